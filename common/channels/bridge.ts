@@ -1,0 +1,3 @@
+export type BridgeRequests = object;
+
+export type BridgePushes = object;

@@ -1,0 +1,3 @@
+export type DesktopRequests = object;
+
+export type DesktopPushes = object;

@@ -1,0 +1,3 @@
+export type FilesRequests = object;
+
+export type FilesPushes = object;

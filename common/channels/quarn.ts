@@ -1,0 +1,3 @@
+export type QuarnRequests = object;
+
+export type QuarnPushes = object;

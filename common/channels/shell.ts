@@ -1,0 +1,3 @@
+export type ShellRequests = object;
+
+export type ShellPushes = object;

@@ -1,0 +1,3 @@
+export type WorkspaceRequests = object;
+
+export type WorkspacePushes = object;

@@ -1,0 +1,84 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { UpstreamClient } from './upstream';
+
+/** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
+export interface QuarnHostContext {
+  getBridgeJwt(): string | undefined;
+  getCoreApiUrl(): string;
+  /** The project the bridge is signed in to; it doubles as the default project. */
+  getWorkspaceId(): string | undefined;
+  getDefaultProjectId(): string | undefined;
+}
+
+export type Autonomy = 'auto' | 'ask' | 'plan';
+
+/** The live agent run a request comes from. */
+export interface RouteRunContext {
+  id: string;
+  projectId: string;
+  autonomy?: Autonomy;
+  origin?: string;
+}
+
+/** What a live run tells the request pipeline about itself. */
+export interface LiveRun {
+  projectId: string;
+  autonomy?: Autonomy;
+  origin?: string;
+}
+
+/** The project and organization a caller may touch. */
+export interface RequestScope {
+  source: 'folder' | 'active' | 'none';
+  projectId?: string;
+  orgId?: string;
+  projectName?: string;
+  projectRoot?: string;
+}
+
+/** The organization of a project, or nothing. Never fails; nothing counts as another organization. */
+export type OrgLookup = (projectId: string) => Promise<string | undefined>;
+
+/** Everything a route gets to know about its request. */
+export interface RouteContext {
+  host: QuarnHostContext;
+  /** The way to the cloud backend. */
+  upstream: UpstreamClient;
+  /** Decoded path parts after `/v1/`. */
+  segments: string[];
+  query: URLSearchParams;
+  /** In upper case. */
+  method: string;
+  run?: RouteRunContext;
+  scope: RequestScope;
+  /** The app's own call, not one of an agent or a shell. */
+  internal: boolean;
+  orgOf: OrgLookup;
+}
+
+/**
+ * Answers a request and gives true, or gives false at once when `segments` and `method`
+ * say that it isn't its own: then nothing was written and nobody was asked.
+ */
+export type RouteHandler = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+) => Promise<boolean>;
+
+/** What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over. */
+export interface DaemonHooks {
+  routeHandlers: readonly RouteHandler[];
+  getActiveRun(runKey: string): LiveRun | undefined;
+  flushPendingSettlements(): Promise<{ sent: number; kept: number }>;
+  /** Returns the function that stops the watch. */
+  startHealthWatch(upstream: UpstreamClient, defaultProjectId: () => string | undefined): () => void;
+  stopAllPreviewRoots(): void;
+}
+
+/** What the daemon needs of the desktop around it; absent members mean that there is no desktop. */
+export interface DaemonPorts {
+  isPackaged: boolean;
+  resourcesPath: string;
+  userDataPath: string;
+}

@@ -1,0 +1,69 @@
+import type { ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/**
+ * Every process the app starts stands here from its start until its whole group has ended,
+ * so that quitting leaves nothing behind.
+ */
+const children = new Set<ChildProcess>();
+
+/** Registers a child. `system/run-process` does it for all it starts. */
+export function trackChild<C extends ChildProcess>(child: C): C {
+  if (child.pid === undefined) return child;
+  children.add(child);
+  child.once('close', () => {
+    if (!groupAlive(child)) children.delete(child);
+  });
+  return child;
+}
+
+/** Whether the child or anything it started (in its own process group) still runs. */
+export function groupAlive(child: ChildProcess): boolean {
+  if (child.pid === undefined) return false;
+  if (process.platform === 'win32') return child.exitCode === null && child.signalCode === null;
+  try {
+    process.kill(-child.pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/**
+ * Ends a child with all it started: asked first, forced after `graceMs`.
+ * Resolves once nothing of it is left.
+ */
+export async function killTree(child: ChildProcess, graceMs = 3_000): Promise<void> {
+  if (child.pid === undefined) return;
+  signalTree(child, 'SIGTERM');
+  const until = Date.now() + graceMs;
+  while (groupAlive(child) && Date.now() < until) await sleep(25);
+  if (groupAlive(child)) {
+    signalTree(child, 'SIGKILL');
+    for (let i = 0; groupAlive(child) && i < 80; i++) await sleep(25);
+  }
+  children.delete(child);
+}
+
+/** Signals the whole tree without waiting. */
+export function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+  if (child.pid === undefined) return;
+  if (process.platform === 'win32') {
+    // Windows has no gentle signal for console programs; the tree is ended at once.
+    spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on(
+      'error',
+      () => child.kill(),
+    );
+    return;
+  }
+  try {
+    process.kill(-child.pid, signal);
+  } catch {
+    child.kill(signal);
+  }
+}
+
+export async function stopAllChildren(graceMs = 3_000): Promise<void> {
+  await Promise.all([...children].map((child) => killTree(child, graceMs)));
+}

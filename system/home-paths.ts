@@ -1,0 +1,23 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+/** The name under which the app and its background work appear to the system. */
+export const APP_PROCESS_NAME = 'Brimlet AI Agent';
+
+/** The daemon's own small files. */
+export const brimletDir = () => join(homedir(), '.brimlet');
+/** A file in the daemon's folder, such as `session.json`. */
+export const brimletFile = (name: string) => join(brimletDir(), name);
+/** Where app folders live: `~/brimlet/<org>/<project>/<app>`. */
+export const appsRoot = () => join(homedir(), 'brimlet');
+/** The local workspace. On macOS and Windows this is the same folder as `appsRoot`. */
+export const workspaceRoot = () => join(homedir(), 'Brimlet');
+
+/** Folders of the workspace that are never an organization's, where both roots are one folder. */
+export const RESERVED_ROOT_NAMES: ReadonlySet<string> = new Set([
+  'projects',
+  'agents',
+  'skills',
+  'workspace',
+  'goals',
+]);

@@ -1,0 +1,64 @@
+import { mkdir, readFile, rename } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import writeFileAtomic from 'write-file-atomic';
+import { serialQueue } from './serial-queue';
+
+export interface WriteJsonOptions {
+  /** 0600 for anything secret. */
+  mode?: number;
+  indent?: number;
+  trailingNewline?: boolean;
+}
+
+/** Files that were there but could not be understood: they are set aside before they are written again. */
+const unreadable = new Set<string>();
+const queue = serialQueue();
+
+/**
+ * Reads one of our small state files. A missing file gives `undefined`; so does one that is no JSON,
+ * which then stays on disk under another name when the file is next written.
+ */
+export async function readJsonFile<T>(path: string): Promise<T | undefined> {
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') unreadable.add(resolve(path));
+    return undefined;
+  }
+  try {
+    const value = JSON.parse(text) as T;
+    unreadable.delete(resolve(path));
+    return value;
+  } catch {
+    if (text.trim() !== '') unreadable.add(resolve(path));
+    return undefined;
+  }
+}
+
+/** Writes the file whole: readers see the old text or the new one, never half of it. */
+export function writeJsonFile(path: string, value: unknown, options: WriteJsonOptions = {}): Promise<void> {
+  return queue(resolve(path), () => write(path, value, options));
+}
+
+/** Reads, changes and writes the file as one step; concurrent updates follow one another. */
+export function updateJsonFile<T>(
+  path: string,
+  change: (current: T | undefined) => T,
+  options: WriteJsonOptions = {},
+): Promise<T> {
+  return queue(resolve(path), async () => {
+    const next = change(await readJsonFile<T>(path));
+    await write(path, next, options);
+    return next;
+  });
+}
+
+async function write(path: string, value: unknown, options: WriteJsonOptions): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  if (unreadable.delete(resolve(path))) {
+    await rename(path, `${path}.unreadable-${Date.now()}`).catch(() => {});
+  }
+  const text = JSON.stringify(value, null, options.indent ?? 2) + (options.trailingNewline ? '\n' : '');
+  await writeFileAtomic(path, text, options.mode === undefined ? {} : { mode: options.mode });
+}

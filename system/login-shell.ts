@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { type RunOptions, type RunResult, runProcess } from './run-process';
+
+/** The shell the user logs in with: `SHELL`, else the first of the usual ones that exists. */
+export function userShell(env: NodeJS.ProcessEnv = process.env): string {
+  const own = env.SHELL || (process.platform === 'win32' ? '' : (userInfo().shell ?? ''));
+  return (
+    [own, '/bin/zsh', '/bin/bash', '/bin/sh'].find((path) => path !== '' && existsSync(path)) ?? '/bin/sh'
+  );
+}
+
+/** Runs a command line the way the user's own terminal would, start-up files included. POSIX only. */
+export function execLoginShell(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
+  return runProcess(userShell(options.env), ['-l', '-c', commandLine], options);
+}
+
+const MARK = '__brimlet_path__';
+
+/**
+ * The PATH that the user's start-up files make. An app started from a desktop has only the system's,
+ * and the agent tools are rarely on that. Nothing on Windows, where there is only one.
+ */
+export async function loginShellPath(timeoutMs = 5_000): Promise<string | undefined> {
+  if (process.platform === 'win32') return undefined;
+  const { stdout } = await execLoginShell(`printf '%s' "${MARK}$PATH${MARK}"`, {
+    timeoutMs,
+    maxChars: 100_000,
+  });
+  const path = stdout.split(MARK)[1]?.trim();
+  return path === '' ? undefined : path;
+}

@@ -1,0 +1,134 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { StringDecoder } from 'node:string_decoder';
+import { killTree, trackChild } from './child-registry';
+
+export { killTree } from './child-registry';
+
+export interface StartOptions {
+  cwd?: string;
+  /** The whole environment of the child; the app's own when absent. */
+  env?: NodeJS.ProcessEnv;
+  /** Only for the last-resort `cmd.exe` launch on Windows. */
+  windowsVerbatimArguments?: boolean;
+}
+
+export interface RunOptions extends StartOptions {
+  /** Written to the child's standard input, which is closed either way. */
+  input?: string | Uint8Array;
+  /** The whole tree is ended after this time. No limit when absent. */
+  timeoutMs?: number;
+  /** How much of each output is kept, in characters (default 10 million). */
+  maxChars?: number;
+  /** Which end of a longer output is kept. */
+  keep?: 'head' | 'tail';
+  signal?: AbortSignal;
+  onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
+}
+
+export interface RunResult {
+  /** The program ran and ended with exit code 0. */
+  ok: boolean;
+  code: number | null;
+  signal: NodeJS.Signals | null;
+  stdout: string;
+  stderr: string;
+  timedOut: boolean;
+  truncated: boolean;
+  /** Why the program could not be started, such as `ENOENT`. */
+  error?: NodeJS.ErrnoException;
+}
+
+/**
+ * Starts a program that goes on running, without a shell, in a process group of its own.
+ * It is registered, so that quitting ends it; `killTree` ends it earlier.
+ */
+export function startProcess(
+  command: string,
+  args: readonly string[],
+  options: StartOptions = {},
+): ChildProcessWithoutNullStreams {
+  return trackChild(
+    spawn(command, args, {
+      ...options,
+      stdio: 'pipe',
+      windowsHide: true,
+      detached: process.platform !== 'win32',
+    }),
+  );
+}
+
+/** Runs a program to its end and answers what it printed. Never rejects. */
+export function runProcess(
+  command: string,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<RunResult> {
+  const { input, timeoutMs, maxChars = 10_000_000, keep = 'head', signal, onOutput, ...start } = options;
+  return new Promise((done) => {
+    const result: RunResult = {
+      ok: false,
+      code: null,
+      signal: null,
+      stdout: '',
+      stderr: '',
+      timedOut: false,
+      truncated: false,
+    };
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = startProcess(command, args, start);
+    } catch (error) {
+      // Thrown at once for, say, a NUL in an argument.
+      done({ ...result, error: error as NodeJS.ErrnoException });
+      return;
+    }
+
+    const collect = (from: 'stdout' | 'stderr') => {
+      const decoder = new StringDecoder('utf8');
+      const take = (text: string) => {
+        if (text === '') return;
+        onOutput?.(text, from);
+        const all = result[from] + text;
+        if (all.length > maxChars) result.truncated = true;
+        result[from] = keep === 'head' ? all.slice(0, maxChars) : all.slice(-maxChars);
+      };
+      child[from].on('data', (chunk: Buffer) => take(decoder.write(chunk)));
+      child[from].on('end', () => take(decoder.end()));
+      child[from].on('error', () => {});
+    };
+    collect('stdout');
+    collect('stderr');
+
+    let settled = false;
+    const finish = (end: Partial<RunResult>) => {
+      if (settled) return;
+      settled = true;
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', stop);
+      done({ ...result, ...end });
+    };
+    let ending: Promise<void> | undefined;
+    const stop = () => {
+      ending ??= killTree(child);
+      // A grandchild that left the group can hold the pipes open: what was read by then is the answer.
+      void ending.then(() => setTimeout(finish, 200, {}));
+    };
+    const timer = timeoutMs
+      ? setTimeout(() => {
+          result.timedOut = true;
+          stop();
+        }, timeoutMs)
+      : undefined;
+    if (signal?.aborted) stop();
+    else signal?.addEventListener('abort', stop, { once: true });
+
+    child.once('error', (error) => finish({ error }));
+    child.once('close', async (code, endSignal) => {
+      await ending; // Whoever stopped it may count on nothing being left.
+      finish({ code, signal: endSignal, ok: code === 0 && !result.timedOut && !signal?.aborted });
+    });
+    child.stdin.on('error', () => {}); // The child may end without reading its input.
+    child.stdin.end(input);
+  });
+}

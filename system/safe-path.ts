@@ -1,0 +1,46 @@
+import { lstat, realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+
+/** Whether `child` is `parent` or lies below it, going by the texts alone. */
+export function isInside(parent: string, child: string): boolean {
+  const way = relative(parent, child);
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}
+
+/**
+ * The absolute path of `path` below `root`, or nothing when it would leave it, by `..` or through a link.
+ * What doesn't exist yet is judged by its nearest folder that does.
+ */
+export async function resolveInside(root: string, path: string): Promise<string | undefined> {
+  if (path.includes('\0')) return undefined;
+  const wanted = resolve(root, path);
+  if (!isInside(resolve(root), wanted)) return undefined;
+  const [realRoot, realWanted] = await Promise.all([nearestReal(resolve(root)), nearestReal(wanted)]);
+  return realRoot && realWanted && isInside(realRoot, realWanted) ? wanted : undefined;
+}
+
+/** The path with its links followed; a link that leads nowhere gives nothing, since it could lead anywhere later. */
+async function nearestReal(path: string): Promise<string | undefined> {
+  const missing: string[] = [];
+  for (let at = path; ; at = dirname(at)) {
+    try {
+      return join(await realpath(at), ...missing);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(at) === at) return undefined;
+      if (
+        await lstat(at).then(
+          () => true,
+          () => false,
+        )
+      )
+        return undefined;
+      missing.unshift(basename(at));
+    }
+  }
+}
+
+/** A single file or folder name made of outside text, or nothing when none is left. */
+export function safeLeafName(name: string): string | undefined {
+  const leaf = name.replace(/[\\/:*?"<>|\0-\x1f]+/g, '-').replace(/^[.\s-]+|[.\s]+$/g, '');
+  return leaf === '' ? undefined : leaf.slice(0, 200);
+}
