@@ -1,0 +1,132 @@
+import type { ToolStepType } from '@/common/steps/run-records';
+import type { Autonomy } from '@/quarn/daemon/server/types';
+
+/**
+ * The one shape in which the daemon knows an agent tool. Each tool has its own command line,
+ * its own stream of events and its own idea of a session; an adapter is the table and the pure
+ * functions that translate between them, so that nothing behind it reads a tool's own schema.
+ */
+export interface AgentAdapter {
+  readonly id: string;
+  /** The program to start, looked up on the run's PATH. */
+  readonly binary: string;
+  /** The daemon chooses the id of a new session; otherwise the tool reports the id it chose. */
+  readonly setsSessionIdUpFront: boolean;
+  /**
+   * "stdin": write the whole prompt to the child's input, then close it.
+   * "argument": `buildArgs` holds the prompt; close the child's input at once.
+   */
+  readonly promptTransport: 'stdin' | 'argument';
+  /** There exactly when `setsSessionIdUpFront` is true. */
+  readonly newSessionId?: () => string;
+  /** Without a model the tool waits for ever instead of failing. */
+  readonly requiresModel?: true;
+  /** Arguments of one headless turn. Reads which flags the tool knows: await `ensureCliFlags` first. */
+  buildArgs(prompt: string, options: BuildArgsOptions): string[];
+  /** The meaning of one decoded output line. Never fails, whatever it is given. */
+  parseEvent(line: unknown): ParsedEvent;
+  readonly commands: readonly AgentCommand[];
+}
+
+/** An adapter leaves out what its tool cannot take. */
+export interface BuildArgsOptions {
+  autonomy?: Autonomy;
+  /** A session the tool itself confirmed on an earlier turn. */
+  resumeSessionId?: string;
+  /** A fresh id from `newSessionId`; `resumeSessionId` wins over it. */
+  sessionId?: string;
+  /** The tool's own model id. */
+  model?: string;
+  effort?: string;
+  /** File with the turn's `mcpServers`. */
+  mcpConfigPath?: string;
+}
+
+/** Several members may come together; an empty event means there is nothing to act on. */
+export interface ParsedEvent {
+  /** The tool accepted this session: the one to resume next time. */
+  sessionId?: string;
+  /** New text of the reply, never blank; it is added to what came before. */
+  assistantText?: string;
+  toolCall?: ParsedToolCall;
+  toolResult?: ParsedToolResult;
+  /** The answer of this turn is complete. */
+  done?: true;
+  /** With `done` why the turn ended badly, without it a problem the run may survive. May be empty. */
+  errorText?: string;
+  /** An increment: the spend of a turn is the sum of all of them. */
+  usage?: ParsedUsage;
+  /** Models the tool says this account can run. */
+  observedModels?: string[];
+}
+
+export interface ParsedToolCall {
+  /** The tool's own id of the call; its result carries the same one. */
+  id?: string;
+  name: string;
+  input?: unknown;
+  stepType: ToolStepType;
+  /** Plain words for the owner. */
+  title: string;
+  /** The file the call names; only a "file_edit" produced it. */
+  filePath?: string;
+}
+
+export interface ParsedToolResult {
+  id?: string;
+  output: string;
+  isError: boolean;
+}
+
+/** Only figures the tool stated itself: nothing is estimated, and a missing one is never zero. */
+export interface ParsedUsage {
+  costUsd?: number;
+  inputTokens?: number;
+  /** Reasoning tokens included. */
+  outputTokens?: number;
+  /** Read from a cache; writing one is not counted here. */
+  cachedInputTokens?: number;
+  reasoningTokens?: number;
+  /** GitHub Copilot's own unit, neither dollars nor tokens. */
+  premiumRequests?: number;
+}
+
+/** An entry of the agent menu in a conversation. */
+export interface AgentCommand {
+  id: string;
+  label: string;
+  /** False: it exists only while the tool runs interactively in a terminal. */
+  headless: boolean;
+  description: string;
+}
+
+/** What went wrong with an agent tool, as a word that code can act on. */
+export type RunErrorCode =
+  | 'not_installed'
+  | 'not_signed_in'
+  | 'not_entitled'
+  | 'broken_install'
+  | 'needs_permission'
+  | 'rate_limited'
+  | 'timed_out'
+  | 'no_answer'
+  | 'unsupported'
+  | 'network_error'
+  | 'upstream_error'
+  | 'failed';
+
+/** Why a run failed, in the owner's terms. */
+export interface RunError {
+  code: RunErrorCode;
+  summary: string;
+  fix?: RunErrorFix;
+  /** The tool's own words. */
+  detail?: string;
+}
+
+export interface RunErrorFix {
+  /** What to do, as a sentence. */
+  label: string;
+  /** A terminal command that does it. */
+  command?: string;
+}
