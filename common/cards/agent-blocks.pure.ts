@@ -1,0 +1,454 @@
+/**
+ * The blocks agents write into their text: JSON in fences that become cards and questions.
+ * This module is the only reader of that format; it finds the blocks, checks and evens out what
+ * they say, and takes them out of the text that is shown.
+ */
+
+export const CARD_KINDS = [
+  'file',
+  'link',
+  'summary',
+  'result',
+  'error',
+  'options',
+  'stats',
+  'checklist',
+  'scope',
+  'surface',
+] as const;
+export type CardKind = (typeof CARD_KINDS)[number];
+
+const CARD_FORMATS = [
+  'spreadsheet',
+  'document',
+  'page',
+  'image',
+  'video',
+  'data',
+  'code',
+  'folder',
+  'other',
+] as const;
+export type CardFormat = (typeof CARD_FORMATS)[number];
+
+const VERDICTS = ['done', 'partial', 'waiting', 'failed'] as const;
+export type CardVerdict = (typeof VERDICTS)[number];
+
+export interface CardChoice {
+  value: string;
+  label: string;
+  note?: string;
+}
+
+export interface AgentCard {
+  /** The same for the same block text, so that callers can drop repeats. */
+  id: string;
+  kind: CardKind;
+  title: string;
+  summary?: string;
+  format: CardFormat;
+  path?: string;
+  url?: string;
+  facts?: { label: string; value: string }[];
+  points?: string[];
+  changes?: string[];
+  verdict?: CardVerdict;
+  message?: string;
+  action?: { label: string; url?: string; command?: string };
+  choices?: CardChoice[];
+  multiple: boolean;
+  items?: { label: string; done: boolean }[];
+  doneWhen?: string[];
+  outOfScope?: string[];
+  images?: string[];
+  surface?: string;
+  appId?: string;
+}
+
+export const ASK_KINDS = [
+  'secret',
+  'question',
+  'choice',
+  'confirm',
+  'create_app',
+  'command',
+  'open_file',
+  'open_folder',
+  'open_url',
+  'pick_file',
+  'pick_folder',
+] as const;
+export type AskKind = (typeof ASK_KINDS)[number];
+export type AskTarget = 'local' | 'preview' | 'production';
+
+export interface AgentAsk {
+  id: string;
+  kind: AskKind;
+  title?: string;
+  why?: string;
+  key?: string;
+  docsUrl?: string;
+  command?: string;
+  cwd?: string;
+  path?: string;
+  url?: string;
+  actionLabel?: string;
+  appType?: string;
+  appFramework?: string;
+  appName?: string;
+  targets?: AskTarget[];
+  choices?: { value: string; label: string }[];
+  multiple: boolean;
+}
+
+/** The suffixes after the product word in a fence's tag. */
+export const FENCE_TAGS = {
+  card: ['card', 'file', 'link', 'summary', 'result', 'error', 'options', 'stats', 'checklist', 'scope'],
+  ask: ['ask'],
+} as const;
+
+const MAX_CARD_IMAGES = 12;
+
+type Json = Record<string, unknown>;
+
+// Agents misspell the product's word in one way often enough to be understood.
+const fence = (tags: readonly string[]) =>
+  new RegExp(`\`\`\`[ \\t]*bri(?:m)?let[-_](?:${tags.join('|')})[ \\t]*\\r?\\n([\\s\\S]*?)\`\`\``, 'gi');
+const hasFences = (text: string) => text.includes('brimlet') || text.includes('brilet');
+const BARE_LINE = /^[ \t]*(\{.*?\})[ \t]*\r?$/gm;
+
+interface Block {
+  /** The text as it stands, fence included. */
+  whole: string;
+  body: string;
+}
+
+const blocks = (text: string, pattern: RegExp): Block[] =>
+  Array.from(text.matchAll(pattern), (match) => ({ whole: match[0], body: match[1] ?? '' }));
+
+/** The body of every card block, in text order: what other readers of requests look at. */
+export const cardBodies = (text: string) => blocks(text, fence(FENCE_TAGS.card)).map((block) => block.body);
+/** The body of every ask block, in text order. */
+export const askBodies = (text: string) => blocks(text, fence(FENCE_TAGS.ask)).map((block) => block.body);
+
+export function parseAgentCards(text: string | null | undefined): AgentCard[] {
+  if (!text) return [];
+  const found = hasFences(text)
+    ? blocks(text, fence(FENCE_TAGS.card))
+    : blocks(text, BARE_LINE).filter((block) => isCardLine(block.body));
+  return found.flatMap((block) => {
+    const fields = parseObject(block.body);
+    const card = fields && readCard(fields);
+    return card ? [{ id: `card_${blockHash(block.whole)}`, ...card }] : [];
+  });
+}
+
+/** The text without its card blocks, also those that were no valid card. */
+export function stripAgentCards(text: string | null | undefined): string {
+  if (!text) return '';
+  return tidy(
+    hasFences(text)
+      ? text.replace(fence(FENCE_TAGS.card), '')
+      : text.replace(BARE_LINE, (line, body: string) => (isCardLine(body) ? '' : line)),
+  );
+}
+
+export function parseAgentAsks(text: string | null | undefined): AgentAsk[] {
+  if (!text || !hasFences(text)) return [];
+  return blocks(text, fence(FENCE_TAGS.ask)).flatMap((block) => {
+    const fields = parseObject(block.body);
+    const ask = fields && readAsk(fields);
+    return ask ? [{ id: `ask_${blockHash(block.whole)}`, ...ask }] : [];
+  });
+}
+
+export function stripAgentAsks(text: string | null | undefined): string {
+  if (!text) return '';
+  return hasFences(text) ? tidy(text.replace(fence(FENCE_TAGS.ask), '')) : text;
+}
+
+/** Drops "waiting on you" cards once nothing waits any more. */
+export function dropAnsweredWaits(
+  cards: AgentCard[],
+  states: readonly { approvalState?: string | null; status?: string | null }[],
+): AgentCard[] {
+  const waiting = states.some((state) => state.approvalState === 'awaiting' || state.status === 'ready');
+  if (states.length === 0 || waiting) return cards;
+  return cards.filter((card) => !(card.kind === 'result' && card.verdict === 'waiting'));
+}
+
+const FORMAT_LABELS: Record<CardFormat, string> = {
+  spreadsheet: 'Spreadsheet',
+  document: 'Document',
+  page: 'Web page',
+  image: 'Image',
+  video: 'Video',
+  data: 'Data file',
+  code: 'Code',
+  folder: 'Folder',
+  other: 'File',
+};
+export const formatLabel = (format: CardFormat) => FORMAT_LABELS[format];
+
+export function askTitle(ask: Pick<AgentAsk, 'kind' | 'title' | 'key' | 'path'>): string {
+  if (ask.title) return ask.title;
+  switch (ask.kind) {
+    case 'secret':
+      return `Your agent needs ${ask.key ?? 'a key'}`;
+    case 'question':
+      return 'Your agent has a question';
+    case 'choice':
+      return 'Your agent needs you to choose';
+    case 'confirm':
+      return 'Your agent needs your go-ahead';
+    case 'create_app':
+      return 'Add an app to this project';
+    case 'command':
+      return 'Your agent wants to run a command';
+    case 'open_file':
+      return ask.path ? `Open ${ask.path.split('/').pop()}` : 'Open a file';
+    case 'open_folder':
+      return 'Open your project folder';
+    case 'open_url':
+      return 'Open this page';
+    case 'pick_file':
+      return 'Your agent needs a file';
+    case 'pick_folder':
+      return 'Your agent needs a folder';
+  }
+}
+
+const ACTIONABLE: ReadonlySet<AskKind> = new Set([
+  'command',
+  'open_file',
+  'open_folder',
+  'open_url',
+  'pick_file',
+  'pick_folder',
+]);
+/** Whether answering the ask means doing something on this computer. */
+export const isActionableAsk = (kind: AskKind) => ACTIONABLE.has(kind);
+
+// Reading one block
+
+const CARD_KIND_OF = new Map<string, CardKind>([
+  ...CARD_KINDS.map((kind) => [kind, kind] as const),
+  ['artifact', 'file'],
+  ['choice', 'options'],
+  ['tab', 'surface'],
+  ['open_tab', 'surface'],
+]);
+
+function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
+  const kind = CARD_KIND_OF.get(word(json.kind));
+  const title = textOf(json.title, json.name);
+  if (!kind || !title) return undefined;
+
+  const path = textOf(json.path, json.file);
+  const url = textOf(json.url, json.href);
+  const verdict = VERDICTS.find((known) => known === textOf(json.verdict)?.toLowerCase());
+  const actionLabel = isObject(json.action) ? textOf(json.action.label) : undefined;
+  const card = compact<Omit<AgentCard, 'id'>>({
+    kind,
+    title,
+    summary: textOf(json.summary, json.description, json.why),
+    format: cardFormat(textOf(json.format), path, url),
+    path,
+    url,
+    facts: listOf(json.facts, (fact) => {
+      const label = textOf(fact.label, fact.name, fact.key);
+      const value = textOf(fact.value);
+      return label && value ? { label, value } : undefined;
+    }),
+    points: texts(json.points ?? json.bullets),
+    changes: texts(json.changes),
+    verdict,
+    message: textOf(json.message, json.detail),
+    action:
+      actionLabel && isObject(json.action)
+        ? compact({ label: actionLabel, url: textOf(json.action.url), command: textOf(json.action.command) })
+        : undefined,
+    choices: listOf(json.choices ?? json.options, (choice) => {
+      const value = textOf(choice.value, choice.id);
+      return value
+        ? compact({ value, label: textOf(choice.label, choice.title) ?? value, note: textOf(choice.note) })
+        : undefined;
+    }),
+    multiple: json.multiple === true,
+    items: listOf(json.items, (item) => {
+      const label = textOf(item.label, item.title);
+      return label ? { label, done: item.done === true } : undefined;
+    }),
+    doneWhen: texts(json.doneWhen ?? json.done_when),
+    outOfScope: texts(json.outOfScope ?? json.out_of_scope),
+    images: unique(texts(json.images ?? json.screenshots))?.slice(0, MAX_CARD_IMAGES),
+    surface: textOf(json.surface, json.tab),
+    appId: textOf(json.appId, json.app_id),
+  });
+  const needs: Partial<Record<CardKind, unknown>> = {
+    file: card.path,
+    link: card.url,
+    result: card.verdict,
+    error: card.message,
+    options: card.choices,
+    stats: card.facts,
+    checklist: card.items,
+    scope: card.doneWhen,
+  };
+  return kind in needs && !needs[kind] ? undefined : card;
+}
+
+const FORMAT_OF_EXTENSION = new Map<string, CardFormat>(
+  (
+    [
+      ['spreadsheet', 'xlsx xls csv tsv'],
+      ['document', 'md txt pdf docx rtf'],
+      ['page', 'html htm'],
+      ['image', 'png jpg jpeg gif svg webp'],
+      ['video', 'mp4 mov webm'],
+      ['data', 'json yaml yml xml'],
+      ['code', 'ts tsx js jsx py sql sh'],
+    ] as const
+  ).flatMap(([format, extensions]) => extensions.split(' ').map((extension) => [extension, format] as const)),
+);
+
+function cardFormat(given?: string, path?: string, url?: string): CardFormat {
+  const named = CARD_FORMATS.find((format) => format === given?.toLowerCase());
+  if (named) return named;
+  if (url) return 'page';
+  if (!path) return 'other';
+  if (path.endsWith('/')) return 'folder';
+  return FORMAT_OF_EXTENSION.get(path.toLowerCase().split('.').pop() ?? '') ?? 'other';
+}
+
+const ASK_KIND_OF = new Map<string, AskKind>([
+  ...ASK_KINDS.map((kind) => [kind, kind] as const),
+  ['secret_key_request', 'secret'],
+  ['secret_request', 'secret'],
+  ['secret_key', 'secret'],
+]);
+
+function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
+  const kind = ASK_KIND_OF.get(word(json.kind));
+  if (!kind) return undefined;
+  const url = textOf(json.url);
+  const app = readAppType(json);
+  const ask = compact<Omit<AgentAsk, 'id'>>({
+    kind,
+    title: textOf(json.title),
+    why: textOf(json.why, json.reason, json.message),
+    key: textOf(json.key),
+    docsUrl: textOf(json.docsUrl, json.docs_url) ?? url,
+    command: textOf(json.command),
+    cwd: textOf(json.cwd),
+    path: textOf(json.path, json.file),
+    url,
+    actionLabel: textOf(json.actionLabel, json.action_label),
+    appType: app?.type,
+    appFramework: app?.framework,
+    appName: textOf(json.appName, json.app_name, json.name),
+    targets: readTargets(json.targets),
+    choices: readAskChoices(json.choices),
+    multiple: json.multiple === true,
+  });
+  const needs: Partial<Record<AskKind, unknown>> = {
+    secret: ask.key,
+    choice: ask.choices,
+    command: ask.command,
+    open_file: ask.path,
+    open_url: ask.url,
+    create_app: ask.appType,
+  };
+  return kind in needs && !needs[kind] ? undefined : ask;
+}
+
+/** Names under which agents ask for an API, with the framework each means. */
+const API_STACKS = new Map([
+  ['api', 'hono'],
+  ['api-hono', 'hono'],
+  ['api-python', 'fastapi'],
+  ['python', 'fastapi'],
+]);
+
+function readAppType(json: Json): { type: string; framework?: string } | undefined {
+  const written = textOf(json.appType, json.app_type, json.type)
+    ?.toLowerCase()
+    .replace(/[_\s]+/g, '-');
+  if (!written) return undefined;
+  const named = written.replace(/-app$/, '') || written;
+  return {
+    type: API_STACKS.has(named) ? 'api' : named,
+    framework: textOf(json.framework)?.toLowerCase() ?? API_STACKS.get(named),
+  };
+}
+
+function readTargets(value: unknown): AskTarget[] | undefined {
+  const known = texts(value)
+    ?.map((target) => target.toLowerCase())
+    .map((target) => (target === 'prod' ? 'production' : target))
+    .filter((target): target is AskTarget => ['local', 'preview', 'production'].includes(target));
+  return unique(known);
+}
+
+function readAskChoices(value: unknown): { value: string; label: string }[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const choices = value.flatMap((entry) => {
+    const chosen = isObject(entry) ? textOf(entry.value, entry.label) : textOf(entry);
+    return chosen ? [{ value: chosen, label: (isObject(entry) && textOf(entry.label)) || chosen }] : [];
+  });
+  return choices.length ? choices : undefined;
+}
+
+// Small tools
+
+const isObject = (value: unknown): value is Json =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function parseObject(text: string): Json | undefined {
+  try {
+    const value: unknown = JSON.parse(text.trim());
+    return isObject(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isCardLine(line: string): boolean {
+  return line.includes('"kind"') && CARD_KINDS.some((kind) => kind === parseObject(line)?.kind);
+}
+
+/** The first of the values that says something. */
+function textOf(...values: unknown[]): string | undefined {
+  for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();
+  return undefined;
+}
+
+const word = (value: unknown) => textOf(value)?.toLowerCase().replaceAll('-', '_') ?? '';
+
+function texts(value: unknown): string[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const kept = value.flatMap((entry) => textOf(entry) ?? []);
+  return kept.length ? kept : undefined;
+}
+
+function listOf<T>(value: unknown, read: (entry: Json) => T | undefined): T[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const kept = value.filter(isObject).flatMap((entry) => read(entry) ?? []);
+  return kept.length ? (kept as T[]) : undefined;
+}
+
+function unique<T>(list: T[] | undefined): T[] | undefined {
+  return list?.length ? [...new Set(list)] : undefined;
+}
+
+function compact<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
+
+const tidy = (text: string) => text.replace(/\n{3,}/g, '\n\n').trim();
+
+function blockHash(text: string): string {
+  let hash = 5381;
+  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) + text.charCodeAt(i)) | 0;
+  return (hash >>> 0).toString(36);
+}

@@ -1,0 +1,79 @@
+import { askBodies, cardBodies } from './agent-blocks.pure';
+
+/** What the owner is told when an agent needs them. */
+export interface RequestNotice {
+  title: string;
+  body: string | null;
+}
+
+const MAX_NOTICE = 180;
+
+const NOTICE_TITLES: Record<string, string> = {
+  confirm: 'The team needs your approval',
+  confirmation: 'The team needs your approval',
+  approval: 'The team needs your approval',
+  choice: 'The team needs your choice',
+  question: 'The team asked you a question',
+  input: 'The team asked you a question',
+  information: 'The team asked you a question',
+  secret: 'The team needs secure information',
+};
+
+export const containsAsk = (content: string | null | undefined) => askBodies(content ?? '').length > 0;
+
+/**
+ * The notice for a message that asks the owner something, or nothing. Only explicit evidence counts
+ * (an ask block, an options card): prose is never read, and only the assistant asks.
+ */
+export function requestNoticeFor(message: { role: string; content?: string | null }): RequestNotice | null {
+  if (message.role !== 'assistant' || !message.content) return null;
+
+  const [ask] = askBodies(message.content);
+  if (ask !== undefined) {
+    const request = parseObject(ask) ?? {};
+    const kind = textOf(request.kind, request.type)?.toLowerCase() ?? '';
+    return {
+      title: (Object.hasOwn(NOTICE_TITLES, kind) && NOTICE_TITLES[kind]) || 'The team has a request',
+      body: compact(textOf(request.title, request.question, request.message, request.why)),
+    };
+  }
+
+  for (const body of cardBodies(message.content)) {
+    const card = parseObject(body);
+    if (!card || textOf(card.kind)?.toLowerCase() !== 'options') continue;
+    const choices = Array.isArray(card.choices) ? card.choices : card.options;
+    if (Array.isArray(choices) && choices.length > 0) {
+      return {
+        title: 'The team needs your choice',
+        body: compact(textOf(card.title, card.name, card.summary)),
+      };
+    }
+  }
+  return null;
+}
+
+/** How the message is stored, so that a board knows of the question without reading every message. */
+export const messageTypeFor = (message: { role: string; content?: string | null }) =>
+  requestNoticeFor(message) ? ('request' as const) : ('text' as const);
+
+function parseObject(text: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text.trim());
+    return typeof value === 'object' && value !== null && !Array.isArray(value)
+      ? (value as Record<string, unknown>)
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function textOf(...values: unknown[]): string | undefined {
+  for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();
+  return undefined;
+}
+
+function compact(text: string | undefined): string | null {
+  const line = text?.replace(/\s+/g, ' ').trim();
+  if (!line) return null;
+  return line.length > MAX_NOTICE ? `${line.slice(0, MAX_NOTICE - 1).trimEnd()}…` : line;
+}

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest';
+import { parsePointedAt, readSelection, selectionContext, selectionLabel } from './selection-context.pure';
+
+it('reads back what was sent ahead of a message', () => {
+  const selection = readSelection({
+    type: 'bm-canvas:select',
+    selector: 'main > h1',
+    tag: 'h1',
+    component: 'Hero',
+    text: ' Say "hi" ',
+    src: 'src/Hero.tsx:12:4',
+    rect: { x: 1, y: 'no' },
+  });
+  if (!selection) throw new Error('not read');
+  expect(selection.rect).toEqual({ x: 1, y: 0, width: 0, height: 0 });
+  const { body, references } = parsePointedAt(`${selectionContext(selection)}\n\nMake it blue`);
+  expect(body).toBe('Make it blue');
+  expect(references).toMatchObject([
+    { tag: 'h1', component: 'Hero', text: 'Say "hi"', src: 'src/Hero.tsx:12:1' },
+  ]);
+  expect(readSelection({ type: 'bm-canvas:select' })).toBeUndefined();
+});
+
+it('cuts references out of the words, and leaves what only looks like one', () => {
+  const text =
+    'Fix [<img alt="Cat [1]"> in Card (at src/Card.tsx:3:7)]  now [<b unbalanced and [<i> nothing]';
+  const { body, references } = parsePointedAt(text);
+  expect(references).toEqual([
+    { tag: 'img', component: 'Card', src: 'src/Card.tsx:3:7', selector: 'img', text: 'Cat [1]' },
+  ]);
+  expect(body).toBe('Fix now [<b unbalanced and [<i> nothing]');
+  expect(selectionLabel({ tag: 'img', src: 'src/Card.tsx:3:7', selector: 'img', text: '' })).toBe(
+    '<img> in Card.tsx',
+  );
+});
