@@ -1,3 +1,93 @@
-export type FilesRequests = object;
+import type { AttachmentDescription } from './shell';
 
-export type FilesPushes = object;
+type Done = { success: true } | { success: false; error: string };
+
+export interface FileTreeEntry {
+  relativePath: string;
+  name: string;
+  isDirectory: boolean;
+  /** Null for a folder, and for an entry that can't be examined. */
+  size: number | null;
+}
+
+export interface SearchOptions {
+  regex?: boolean;
+  caseSensitive?: boolean;
+  /** File-name suffixes, separated by commas. */
+  include?: string;
+}
+
+export interface SearchHit {
+  relativePath: string;
+  line: number;
+  column: number;
+  text: string;
+}
+
+export interface FolderSearchResult {
+  results: SearchHit[];
+  truncated: boolean;
+  scanned: number;
+  error?: string;
+}
+
+export interface ResolvedApp {
+  macosAppName: string;
+  displayLabel: string;
+  iconKey: string;
+  iconDataUrl?: string;
+}
+
+export interface DefaultApplication {
+  name: string;
+  iconDataUrl: string;
+}
+
+export interface OpenInAppParams {
+  /** A path, an address or an application's name, by action. */
+  location: string;
+  action_type: string;
+  app_type?: string;
+  working_directory?: string;
+  command?: string;
+}
+
+export interface FilesRequests {
+  'collab:approveDirectory': (folder: string) => Done;
+  'collab:listDirectory': (folder: string) => FileTreeEntry[];
+  'collab:listDirectoryShallow': (folder: string) => FileTreeEntry[];
+  'collab:readFile': (path: string) => string;
+  'collab:readFileAsDataUrl': (path: string) => string;
+  'collab:writeFile': (path: string, text: string) => Done;
+  'collab:createFile': (path: string, text?: string) => Done;
+  'collab:writeFileBase64': (path: string, base64: string) => Done;
+  'collab:createDirectory': (path: string) => Done;
+  'collab:deleteEntry': (path: string) => Done;
+  'collab:renameEntry': (from: string, to: string) => Done;
+  'collab:searchInDirectory': (folder: string, query: string, options?: SearchOptions) => FolderSearchResult;
+  'collab:watchDirectory': (folder: string) => Done;
+  'collab:unwatchDirectory': () => Done;
+  'collab:openInNativeApp': (path: string) => Done;
+  'collab:openInFinder': (path: string) => Done;
+  'collab:openUrlInBrowser': (url: string) => Done;
+
+  'files:get-default-application': (path: string) => DefaultApplication | null;
+  'files:attach-paths': (paths: string[]) => AttachmentDescription[];
+  'files:attach-bytes': (items: { name?: string; bytes: Uint8Array }[]) => AttachmentDescription[];
+
+  'localArtifact:getResolvedApps': () => Record<string, ResolvedApp>;
+  'localArtifact:checkProcess': (pid: number) => { alive: boolean };
+  'localArtifact:openInApp': (params: OpenInAppParams) => Done;
+
+  'terminal:create': (cwd: string, options?: { injectBrimletPath?: boolean }) => { id: string };
+  'terminal:write': (id: string, data: string) => void;
+  'terminal:resize': (id: string, cols: number, rows: number) => void;
+  'terminal:destroy': (id: string) => void;
+  'terminal:bindConversation': (id: string, conversationId: string) => { ok: true };
+}
+
+export interface FilesPushes {
+  'collab:fileChanged': { eventType: string; fileName: string };
+  'terminal:data': { id: string; data: string };
+  'terminal:exit': { id: string; exitCode: number };
+}

@@ -1,3 +1,217 @@
-export type QuarnRequests = object;
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
 
-export type QuarnPushes = object;
+/** How an agent tool on this computer was found. */
+export interface AgentDetection {
+  /** Detector id: `claude`, `codex`, `opencode`, `cursor`, `copilot` or `brimlet_code`. */
+  id: string;
+  bin: string;
+  installed: boolean;
+  version?: string;
+  authed: boolean | 'unknown';
+}
+
+export interface CliInstallResult {
+  installed: boolean;
+  binPath: string;
+  version?: string;
+  inAppPathReady: boolean;
+  agentShims: { file: string; ok: boolean; error?: string }[];
+  error?: string;
+  note?: string;
+}
+
+/** What an agent was taught about the `brimlet` tool. */
+export interface TeachingResult {
+  agent: string;
+  copied: boolean;
+  from: string;
+  to: string;
+  kind: 'skill' | 'agents';
+  merged?: boolean;
+  error?: string;
+}
+
+export interface RolesInjection {
+  to: string;
+  kind: 'skill' | 'agents';
+  changed: boolean;
+  roleCount: number;
+  error?: string;
+}
+
+export type ConnectResult =
+  | {
+      ok: true;
+      detected?: AgentDetection;
+      agent: string;
+      sessionFile: string;
+      cli: CliInstallResult;
+      teaching: TeachingResult;
+      roles?: RolesInjection;
+    }
+  | { ok: false; error: { code: string; message: string } };
+
+export interface AgentInstallStatus {
+  cliInstalled: boolean;
+  binPath: string;
+  inAppPathReady: boolean;
+  shellRcPatched: boolean;
+  shellRcFiles: string[];
+  sessionPresent: boolean;
+  teaching: { claude: boolean };
+}
+
+export interface CliEnsureResult {
+  installed: boolean;
+  /** No `brimlet` tool was on this computer when the call began. */
+  firstInstall: boolean;
+  version?: string;
+  binPath?: string;
+  error?: string;
+}
+
+export interface InjectRolesResult {
+  ok: boolean;
+  result?: RolesInjection;
+  reason?: string;
+}
+
+/** A question of the daemon to the owner, as pages see it: without the values the route acts on. */
+export interface PendingApproval {
+  id: string;
+  action: string;
+  projectId?: string;
+  /** One sentence that says what happens. */
+  summary: string;
+  risk: 'low' | 'medium' | 'high';
+  reversible: boolean | 'unknown';
+  destinationLabel?: string;
+  preview?: Record<string, unknown>;
+  createdAt: number;
+  expiresAt: number;
+}
+
+export interface ApprovalResolution {
+  id: string;
+  decision: 'allow' | 'deny';
+  /** Only when nobody answered in time. */
+  reason?: 'timeout';
+}
+
+export interface DeployProgressEvent {
+  deployId: string;
+  projectId: string;
+  webAppId?: string;
+  taskId?: string;
+  taskTitle?: string;
+  status: string;
+  phase?: string;
+  url?: string;
+  message?: string;
+  terminal?: boolean;
+}
+
+export interface LogProgressEvent {
+  projectId: string;
+  entries: { ts?: string | number; level?: string; message?: string }[];
+  cursor?: string | number | null;
+}
+
+/** Names a task that changed; whoever shows it reads it again. */
+export interface TaskChangedEvent {
+  taskId: string;
+  parentTaskId?: string;
+  projectId?: string;
+}
+
+export interface ConsoleFeedEvent {
+  projectId: string | null;
+  data: unknown;
+  error: { status?: number; message: string } | null;
+  at: number;
+}
+
+export interface ActiveRunSummary {
+  key: string;
+  projectId?: string;
+  projectTaskId?: string;
+  parentTaskId?: string;
+  taskId?: string;
+  subtaskId?: string;
+  stepTitle?: string;
+  model?: string;
+  traceRunId?: string;
+  conversationId?: string;
+  webAppId?: string;
+  cwd?: string;
+  agent?: string;
+  effort?: string;
+  role?: string;
+  projectChannelId?: string;
+  projectChannelMessageId?: string;
+  headline?: string;
+  startedAt: number;
+}
+
+export interface DaemonDiagnostics {
+  running: boolean;
+  transport?: 'socket' | 'tcp';
+  endpoint?: string;
+  startedAt?: number;
+  activeRuns: ActiveRunSummary[];
+  approvals: Pick<PendingApproval, 'id' | 'action' | 'summary' | 'projectId' | 'createdAt'>[];
+  healthWatch: { running: boolean; intervalMs: number; trackedTargets: number };
+  progress: { deployPollers: number; logTails: number };
+}
+
+export interface SetProjectInput {
+  /** Blank or absent clears the scope. */
+  projectId?: string;
+  orgId?: string;
+  projectName?: string;
+}
+
+export type SetProjectReply = { ok: true; scoped: boolean; projectFolder?: string | null };
+
+export interface CaptureRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export type CaptureReply = { ok: true; dataUrl: string } | { ok: false; reason: string };
+
+export interface QuarnRequests {
+  'quarn:getStatus': () => DaemonStatus;
+  'quarn:getDiagnostics': () => DaemonDiagnostics;
+  /** Undefined while no daemon runs. Never with the token. */
+  'quarn:getSession': () => Omit<SessionHandshake, 'token'> | undefined;
+  'quarn:getActiveScope': () => ActiveScope;
+  'quarn:setActiveProject': (input: SetProjectInput) => SetProjectReply;
+  'quarn:registerPreviewUrl': (url: string) => boolean;
+  'quarn:detectAgents': () => AgentDetection[];
+  'quarn:connectAgent': (input: { agent: string; projectDir?: string }) => ConnectResult;
+  'quarn:agentInstallStatus': () => AgentInstallStatus;
+  'quarn:ensureCli': (input?: { force?: boolean }) => CliEnsureResult;
+  'quarn:injectRoles': (input?: { projectDir?: string }) => InjectRolesResult;
+  'quarn:apiFetch': (request: ApiFetchRequest) => ApiFetchResult;
+  'quarn:design:captureRect': (rect: CaptureRect) => CaptureReply;
+  'quarn:approval:respond': (input: { id: string; allow: boolean }) => boolean;
+  'quarn:approval:pending': () => PendingApproval[];
+  'quarn:console:subscribe': (options: Record<string, unknown>) => void;
+  'quarn:console:unsubscribe': () => void;
+  'quarn:console:setExpanded': (expanded: boolean) => void;
+  'quarn:console:refresh': () => void;
+}
+
+export interface QuarnPushes {
+  'quarn:scope:changed': ActiveScope;
+  'quarn:console:feed': ConsoleFeedEvent;
+  'quarn:approval:request': PendingApproval;
+  'quarn:approval:resolved': ApprovalResolution;
+  'quarn:deploy:progress': DeployProgressEvent;
+  'quarn:logs:progress': LogProgressEvent;
+  'quarn:tasks:changed': TaskChangedEvent;
+}

@@ -1,3 +1,250 @@
-export type ShellRequests = object;
+/** The newest release as the update feed describes it. */
+export interface ReleaseInfo {
+  version: string;
+  releaseDate?: string;
+  releaseName?: string | null;
+  releaseNotes?: unknown;
+}
 
-export type ShellPushes = object;
+/** Replaced whole at every change: a `downloading` state carries no `info`. */
+export type UpdateState =
+  | { status: 'idle' | 'checking' }
+  | { status: 'available' | 'not-available' | 'downloaded'; info: ReleaseInfo }
+  | {
+      status: 'downloading';
+      progress: { percent: number; bytesPerSecond: number; total: number; transferred: number };
+    }
+  | { status: 'error'; error: string };
+
+/** A sign-in under way in the system browser. Its secret stays in the process. */
+export interface DesktopAuthTransaction {
+  transactionId: string;
+  /** What the user opens in the browser. */
+  verificationUri: string;
+  expiresAt: string;
+  intervalSeconds: number;
+  [more: string]: unknown;
+}
+
+export interface DesktopAuthPoll {
+  /** `approved`, `cancelled`, `expired`; anything else means: not yet. */
+  status: string;
+  consumeToken?: string;
+}
+
+export interface DesktopAuthTokens {
+  accessToken: string;
+  refreshToken: string;
+}
+
+/** `path` is null when the user cancelled. */
+export interface PickedPath {
+  path: string | null;
+  name: string;
+}
+
+export interface PickedImage extends PickedPath {
+  dataUrl: string | null;
+}
+
+export interface ClassifiedPath {
+  path: string;
+  name: string;
+  type: 'directory' | 'file' | 'unknown';
+}
+
+/** `dataUrl` is a preview: only of images, and only up to a size. */
+export interface AttachmentDescription {
+  path: string;
+  name: string;
+  dataUrl: string | null;
+}
+
+export type MediaType = 'microphone' | 'camera';
+export type DeckMode = 'deck' | 'peek' | 'notification';
+export type DeckAnchor = 'top-left' | 'top-center' | 'top-right';
+export type DeckSize = 'compact' | 'left' | 'right' | 'wide';
+
+/** A notification card's content. `href` is a route of the app. */
+export interface DeckReveal {
+  title: string;
+  body: string | null;
+  href: string | null;
+}
+
+export interface DeckSnapshot {
+  mode: DeckMode | 'hidden';
+  reveal: DeckReveal | null;
+}
+
+export interface DeckLayout {
+  anchor: DeckAnchor;
+  size: DeckSize;
+}
+
+export interface DeckConfig extends DeckLayout {
+  enabled: boolean;
+  hoverToExpand: boolean;
+  launchAtStart: boolean;
+  hideWhenIdle: boolean;
+}
+
+/** The saved `commandDeck` record. */
+export interface DeckSettings extends Partial<DeckLayout> {
+  enabled?: boolean;
+  [more: string]: unknown;
+}
+
+export type ApprovalSurface = 'hud' | 'in-app';
+export type VoiceConnectionState = 'connected' | 'speaking' | 'idle';
+
+/** What the voice session heard or said last. */
+export interface VoiceTranscriptUpdate {
+  source: 'user' | 'agent';
+  text: string;
+  final?: boolean;
+}
+
+/** One item of the voice HUD's feed. `clear` empties it. */
+export type VoiceHudContent =
+  | {
+      type: 'task_progress';
+      taskName: string;
+      currentStep: number;
+      totalSteps: number;
+      stepDescription: string;
+      status: 'in_progress' | 'completed' | 'failed';
+      agent?: VoiceHudAgent;
+    }
+  | {
+      type: 'step_result';
+      stepName: string;
+      status: 'completed' | 'failed';
+      resultText: string;
+      screenshotUrl?: string;
+      stepType?: string;
+      description?: string;
+      metadata?: Record<string, unknown>;
+      stepResults?: unknown;
+      errorMessage?: string;
+      agent?: VoiceHudAgent;
+    }
+  | {
+      type: 'artifact';
+      artifactType:
+        | 'text'
+        | 'image'
+        | 'screenshot'
+        | 'video'
+        | 'audio'
+        | 'code'
+        | 'json'
+        | 'csv'
+        | 'link'
+        | 'html'
+        | 'file';
+      title: string;
+      content: string;
+      imageUrl?: string;
+      url?: string;
+      mimeType?: string;
+    }
+  | { type: 'message'; text: string; source: 'user' | 'agent' | 'system' }
+  | { type: 'clear' };
+
+/** Who runs the task that an item is about. */
+export interface VoiceHudAgent {
+  id: string;
+  name: string;
+  icon?: string;
+  isLocal: boolean;
+}
+
+type Done = { success: true } | { success: false; error: string };
+type Accepted = { ok: boolean };
+
+export interface ShellRequests {
+  ping: () => string;
+  /** Turns light into dark and back for all windows; answers whether it is dark now. */
+  'dark-mode:toggle': () => boolean;
+  /** Follows the system again. */
+  'dark-mode:system': () => void;
+
+  'window:is-full-screen': () => boolean;
+  /** Opens an http, https or mailto address in the system browser. */
+  'shell:openExternal': (url: string) => Done;
+  'shell:openFolder': (path: string) => Done;
+  'shell:openTerminalCommand': (folder: string, command: string) => Done;
+
+  'updater:getState': () => UpdateState;
+  'updater:checkForUpdates': () => unknown;
+  'updater:downloadUpdate': () => Done;
+  'updater:quitAndInstall': () => void;
+
+  'desktop-auth:start': () => DesktopAuthTransaction;
+  'desktop-auth:poll': (transactionId: string) => DesktopAuthPoll;
+  'desktop-auth:consume': (transactionId: string, consumeToken: string) => DesktopAuthTokens;
+  'desktop-auth:cancel': (transactionId: string) => void;
+
+  'dialog:select-file': () => PickedPath;
+  'dialog:select-image': () => PickedImage;
+  'dialog:select-images': () => AttachmentDescription[];
+  'dialog:select-folder': () => PickedPath;
+  'files:get-native-icon': (pathOrFileUrl: string) => string | null;
+  'fs:classifyPaths': (paths: string[]) => ClassifiedPath[];
+  // biome-ignore lint/suspicious/noConfusingVoidType: nothing at all when it worked
+  'send-notification': (title: string, body: string) => { error: string } | void;
+  'show-ai-request-dialog': (
+    title: string,
+    message: string,
+    type: string,
+  ) => { action: 'open' | 'dismiss' } | { error: string };
+  'request-media-access': (
+    type: MediaType,
+  ) => { success: true; granted: boolean } | { success: false; error: string; granted: false };
+  'get-media-access-status': (
+    type: MediaType,
+  ) => { success: true; status: string } | { success: false; error: string; status: 'unknown' };
+  'notification:play-sound': () => void;
+
+  'deck:ready': () => DeckSnapshot;
+  'deck:resize': (measurement: { mode: DeckMode; height: number }) => Accepted;
+  'deck:setMode': (mode: 'deck' | 'peek') => Accepted;
+  'deck:hide': () => Accepted;
+  'deck:engaged': (hovering?: boolean) => Accepted;
+  'deck:toggle': () => Accepted;
+  'deck:getConfig': () => DeckConfig;
+  'deck:setConfig': (settings: DeckSettings) => DeckSettings;
+  'deck:setLayout': (layout: Partial<DeckLayout>) => ({ ok: true } & DeckLayout) | { ok: false };
+  /** Opens a route of the app in the main window. */
+  'deck:navigate': (path: string) => Accepted;
+
+  'minimize-chat-window': () => void;
+  'set-chat-title': (title: string) => void;
+
+  'voice-hud:set-content': (content: VoiceHudContent) => void;
+  'voice-hud:resize': (contentHeight: number) => void;
+  'voice-hud:collapse': () => void;
+  'voice-hud:dismiss': () => void;
+  'voice-hud:open': () => void;
+  'voice-hud:set-transcript': (update: VoiceTranscriptUpdate) => void;
+  'voice-hud:set-state': (state: VoiceConnectionState) => void;
+
+  'approval:getSurface': () => ApprovalSurface;
+  'approval:setSurface': (surface: ApprovalSurface) => ApprovalSurface;
+  'approval:resize': (contentHeight: number) => void;
+}
+
+export interface ShellPushes {
+  /** A route the main window's page goes to. */
+  'shell:navigate': string;
+  'window:full-screen-changed': boolean;
+  'updater:stateChanged': UpdateState;
+  'deck:state': DeckSnapshot;
+  'voice:toggle': undefined;
+  'voice-hud:update': VoiceTranscriptUpdate;
+  'voice-hud:state': VoiceConnectionState;
+  'voice-hud:content': { content: VoiceHudContent; timestamp: string };
+  'voice-hud:hide': undefined;
+  'voice-hud:show': undefined;
+}

@@ -1,0 +1,32 @@
+/**
+ * The one door of `main/` to the desktop runtime. A name that isn't here isn't available where
+ * Electron's program is missing: add it here and to the stand-in together.
+ */
+
+export type {
+  BrowserWindowConstructorOptions,
+  Display,
+  IpcMainInvokeEvent,
+  MenuItemConstructorOptions,
+  NativeImage,
+  Rectangle,
+  Session,
+  WebContents,
+  WebFrameMain,
+} from 'electron';
+export {
+  app,
+  BrowserWindow,
+  clipboard,
+  dialog,
+  globalShortcut,
+  ipcMain,
+  Menu,
+  Notification,
+  nativeImage,
+  screen,
+  session,
+  shell,
+  systemPreferences,
+  Tray,
+} from 'electron';
