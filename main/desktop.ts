@@ -24,6 +24,7 @@ export {
   Menu,
   Notification,
   nativeImage,
+  nativeTheme,
   screen,
   session,
   shell,
