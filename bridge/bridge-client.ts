@@ -1,0 +1,364 @@
+import { EventEmitter } from 'node:events';
+import WebSocket from 'ws';
+import type {
+  BridgeActivityEntry,
+  BridgeConfig,
+  BridgeResult,
+  BridgeState,
+  BridgeStatus,
+  CapabilityParams,
+  SecurityPolicy,
+  ToolResolution,
+} from '@/common/bridge/bridge-types';
+import { BridgeAuth } from './bridge-auth';
+import { BridgeLogger } from './bridge-logger';
+import { BridgeSecurity } from './bridge-security';
+import { type CapabilityPort, noCapabilities } from './capability-port';
+import { readCommand, resolveToolCall, runCommand } from './command-pipeline';
+
+const INITIAL_RECONNECT_DELAY = 1_000;
+const MAX_RECONNECT_DELAY = 30_000;
+const CONNECT_TIMEOUT = 15_000;
+/** One and a half times the interval at which the server pings. */
+const PONG_TIMEOUT = 45_000;
+const WAKE_CHECK_INTERVAL = 10_000;
+const WAKE_GAP_THRESHOLD = 30_000;
+
+const TOKEN_EXPIRED_CLOSE_CODE = 4001;
+const DEVICE_NOT_REGISTERED_CLOSE_CODE = 4002;
+const USER_NOT_FOUND_CLOSE_CODE = 4003;
+
+/** What the client needs of the process around it. */
+export interface BridgeServices {
+  /** The app's configuration manager, as far as the bridge uses it. */
+  configManager: {
+    getConfig(): { bridge: BridgeConfig } | Promise<{ bridge: BridgeConfig }>;
+    updateConfig(updates: { bridge: BridgeConfig }): Promise<unknown>;
+  };
+  /** The activity log's file. */
+  logPath: string;
+  capabilities?: CapabilityPort;
+  /** Shows a command in the conversation that is open; must not fail. */
+  recordBridgeActivity?(entry: BridgeActivityEntry): void;
+}
+
+interface BridgeEvents {
+  stateChange: [BridgeState];
+  activity: [BridgeActivityEntry];
+  tokenExpired: [];
+  deviceNotRegistered: [];
+  loggedOut: [];
+  bridgeError: [Error];
+  error: [Error];
+}
+
+/**
+ * Keeps this computer's one connection to the cloud, over which agents there send it commands.
+ * The connection comes back by itself for as long as the user wants it and the sign-in is good.
+ */
+export class BridgeClient extends EventEmitter<BridgeEvents> {
+  private socket: WebSocket | undefined;
+  /** The token the socket was opened with: a sign-in since then is not what the server judges. */
+  private socketToken: string | undefined;
+  private state: BridgeState = 'disconnected';
+  private readonly security: BridgeSecurity;
+  private readonly auth: BridgeAuth;
+  private readonly logger: BridgeLogger;
+  private readonly capabilities: CapabilityPort;
+  private reconnectTimer: NodeJS.Timeout | undefined;
+  private reconnectDelay = INITIAL_RECONNECT_DELAY;
+  private reconnectAttempts = 0;
+  private connectedSince: number | undefined;
+  private shouldReconnect = false;
+  private pongTimer: NodeJS.Timeout | undefined;
+  private connectTimer: NodeJS.Timeout | undefined;
+  private wakeCheckTimer: NodeJS.Timeout | undefined;
+  private loginInProgress = false;
+
+  constructor(
+    private config: BridgeConfig,
+    private readonly services: BridgeServices,
+  ) {
+    super();
+    this.capabilities = services.capabilities ?? noCapabilities;
+    this.security = new BridgeSecurity(config.security);
+    this.auth = new BridgeAuth(config, (bridge) => services.configManager.updateConfig({ bridge }));
+    this.logger = new BridgeLogger(services.logPath);
+    if (config.alwaysAllowRules) this.capabilities.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
+  }
+
+  connect(): void {
+    if (this.state === 'connecting' || this.state === 'connected') return;
+    const token = this.auth.getAuthToken();
+    if (!token) {
+      console.log('[BridgeClient] Not authenticated, cannot connect');
+      return;
+    }
+    this.shouldReconnect = true;
+    this.setState('connecting');
+    const url = bridgeUrl(this.config.serverUrl);
+    console.log(`[BridgeClient] Connecting to ${url}`);
+    try {
+      this.socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` } });
+    } catch (error) {
+      console.error('[BridgeClient] Failed to create WebSocket:', error);
+      this.setState('error');
+      this.scheduleReconnect();
+      return;
+    }
+    this.socketToken = token;
+    this.listen(this.socket);
+    this.connectTimer = setTimeout(() => {
+      console.warn(`[BridgeClient] Connection timed out after ${CONNECT_TIMEOUT}ms`);
+      this.socket?.terminate();
+    }, CONNECT_TIMEOUT);
+  }
+
+  disconnect(): void {
+    this.shouldReconnect = false;
+    clearTimeout(this.reconnectTimer);
+    this.cleanup();
+    this.setState('disconnected');
+  }
+
+  /** A fresh attempt now, without the waits that earlier failures added up. */
+  forceReconnect(): BridgeResult {
+    clearTimeout(this.reconnectTimer);
+    this.reconnectDelay = INITIAL_RECONNECT_DELAY;
+    this.reconnectAttempts = 0;
+    this.cleanup();
+    this.state = 'disconnected';
+    if (!this.auth.isAuthenticated()) return { success: false, error: 'not_authenticated' };
+    this.connect();
+    return { success: true };
+  }
+
+  async login(userId: string, projectId: string, accessToken: string): Promise<BridgeResult> {
+    this.loginInProgress = true;
+    try {
+      const result = await this.auth.login(userId, projectId, accessToken);
+      if (result.success) {
+        await this.reloadConfig();
+        this.connect();
+      }
+      return result;
+    } finally {
+      this.loginInProgress = false;
+    }
+  }
+
+  async logout(): Promise<void> {
+    this.disconnect();
+    await this.auth.logout();
+    await this.reloadConfig();
+    this.emit('loggedOut');
+  }
+
+  getStatus(): BridgeStatus {
+    const { enabled, deviceId, deviceName, platform, serverUrl } = this.config;
+    const { userId, projectId, projectName, bridgeDeviceId } = this.config;
+    return {
+      state: this.state,
+      enabled,
+      deviceId,
+      deviceName,
+      platform,
+      serverUrl,
+      isLoggedIn: this.auth.isAuthenticated(),
+      userId,
+      projectId,
+      projectName,
+      bridgeDeviceId,
+      connectedSince: this.connectedSince,
+      requestsToday: this.logger.getTodayCount(),
+      loginInProgress: this.loginInProgress,
+    };
+  }
+
+  getActivityLog(limit?: number): BridgeActivityEntry[] {
+    return this.logger.getEntries(limit);
+  }
+
+  clearActivityLog(): void {
+    this.logger.clear();
+  }
+
+  getSecurity(): SecurityPolicy {
+    return this.security.getPolicy();
+  }
+
+  /** A field that is given replaces the old one whole, lists included. */
+  async updateSecurity(policy: Partial<SecurityPolicy>): Promise<void> {
+    this.config.security = { ...this.config.security, ...policy };
+    this.security.updatePolicy(this.config.security);
+    await this.saveConfig();
+  }
+
+  /** Switching the bridge on doesn't connect it. */
+  async setEnabled(enabled: boolean): Promise<void> {
+    this.config.enabled = enabled;
+    if (!enabled) this.disconnect();
+    await this.saveConfig();
+  }
+
+  updateConfig(config: BridgeConfig): void {
+    this.config = config;
+    this.security.updatePolicy(config.security);
+    this.auth.updateConfig(config);
+    if (config.alwaysAllowRules) this.capabilities.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
+  }
+
+  /** The checks for a tool call of a local agent; the caller asks for the approval. */
+  resolveToolCall(name: string, params: CapabilityParams): ToolResolution {
+    return resolveToolCall(name, params, this.capabilities, this.security);
+  }
+
+  /** Runs a call that `resolveToolCall` has let through. */
+  executeCapability(capability: string, method: string, params: CapabilityParams): Promise<unknown> {
+    return this.capabilities.execute(capability, method, params);
+  }
+
+  async destroy(): Promise<void> {
+    this.disconnect();
+    await Promise.all([this.capabilities.cleanup(), this.logger.flush()]);
+  }
+
+  private listen(socket: WebSocket): void {
+    socket.on('open', () => {
+      clearTimeout(this.connectTimer);
+      console.log('[BridgeClient] Connected to bridge server');
+      this.connectedSince = Date.now();
+      this.reconnectDelay = INITIAL_RECONNECT_DELAY;
+      this.reconnectAttempts = 0;
+      this.resetPongTimer();
+      this.startWakeDetector();
+      this.setState('connected');
+    });
+    socket.on('message', (data) => void this.handleMessage(String(data)));
+    socket.on('ping', () => this.resetPongTimer());
+    socket.on('close', (code, reason) => this.handleClose(code, String(reason)));
+    socket.on('error', (error) => {
+      console.error('[BridgeClient] WebSocket error:', error.message);
+      this.emitError(error);
+    });
+  }
+
+  private handleClose(code: number, reason: string): void {
+    console.log(`[BridgeClient] Disconnected: ${code} ${reason}`);
+    const refusedToken = this.socketToken;
+    this.cleanup();
+    const signInLost = code === TOKEN_EXPIRED_CLOSE_CODE || code === USER_NOT_FOUND_CLOSE_CODE;
+    if (signInLost && refusedToken === this.auth.getAuthToken()) {
+      const fault = code === TOKEN_EXPIRED_CLOSE_CODE ? 'Token expired/revoked' : 'User not found';
+      console.log(`[BridgeClient] ${fault} (${code}), clearing auth`);
+      this.shouldReconnect = false;
+      void this.auth.clearToken();
+      this.setState('disconnected');
+      this.emit('tokenExpired');
+    } else if (code === DEVICE_NOT_REGISTERED_CLOSE_CODE) {
+      console.log('[BridgeClient] Device not registered (4002), need to login');
+      this.shouldReconnect = false;
+      this.setState('disconnected');
+      this.emit('deviceNotRegistered');
+    } else {
+      this.setState('disconnected');
+      this.scheduleReconnect();
+    }
+  }
+
+  /** Each message starts at once; answers leave in the order in which the work is done. */
+  private async handleMessage(text: string): Promise<void> {
+    let command: ReturnType<typeof readCommand>;
+    try {
+      command = readCommand(text);
+    } catch {
+      console.error('[BridgeClient] Invalid message format');
+      return;
+    }
+    if (!command) return;
+    const { answer, entry } = await runCommand(command, this.capabilities, this.security);
+    // The socket may have been replaced meanwhile; the cloud matches answers by their id.
+    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(answer);
+    this.logger.log(entry);
+    this.emit('activity', entry);
+    try {
+      this.services.recordBridgeActivity?.(entry);
+    } catch {
+      // The mirror in the conversation is a courtesy; the command is done and answered.
+    }
+  }
+
+  private scheduleReconnect(): void {
+    if (!this.shouldReconnect) return;
+    clearTimeout(this.reconnectTimer);
+    console.log(
+      `[BridgeClient] Reconnecting in ${this.reconnectDelay}ms (attempt ${this.reconnectAttempts + 1})`,
+    );
+    this.reconnectTimer = setTimeout(() => {
+      this.reconnectAttempts += 1;
+      this.reconnectDelay = Math.min(this.reconnectDelay * 2, MAX_RECONNECT_DELAY);
+      this.connect();
+    }, this.reconnectDelay);
+  }
+
+  private resetPongTimer(): void {
+    clearTimeout(this.pongTimer);
+    this.pongTimer = setTimeout(() => {
+      console.warn(`[BridgeClient] No server ping in ${PONG_TIMEOUT}ms, connection likely dead`);
+      this.socket?.terminate();
+    }, PONG_TIMEOUT);
+  }
+
+  /** A sleeping computer stops its timers, so a late tick tells that the socket lived through a sleep. */
+  private startWakeDetector(): void {
+    clearInterval(this.wakeCheckTimer);
+    let lastWakeCheck = Date.now();
+    this.wakeCheckTimer = setInterval(() => {
+      const gap = Date.now() - lastWakeCheck;
+      lastWakeCheck = Date.now();
+      if (gap <= WAKE_GAP_THRESHOLD || this.state !== 'connected') return;
+      console.log(`[BridgeClient] Wake detected (gap ${gap}ms), forcing reconnect`);
+      this.socket?.terminate();
+    }, WAKE_CHECK_INTERVAL);
+  }
+
+  /** Lets go of the socket and its timers. State and reconnecting are the caller's. */
+  private cleanup(): void {
+    clearTimeout(this.connectTimer);
+    clearTimeout(this.pongTimer);
+    clearInterval(this.wakeCheckTimer);
+    this.connectedSince = undefined;
+    const { socket } = this;
+    if (!socket) return;
+    this.socket = undefined;
+    socket.removeAllListeners();
+    // A socket torn down while it is still opening fails a moment later.
+    socket.on('error', (error) => console.warn('[BridgeClient] error on discarded socket:', error.message));
+    if (socket.readyState === WebSocket.OPEN || socket.readyState === WebSocket.CONNECTING) socket.close();
+  }
+
+  private setState(state: BridgeState): void {
+    if (state === this.state) return;
+    this.state = state;
+    this.emit('stateChange', state);
+  }
+
+  /** An unreachable cloud is an ordinary condition: it must not end up as a fault of the process. */
+  private emitError(error: Error): void {
+    this.emit('bridgeError', error);
+    if (this.listenerCount('error') > 0) this.emit('error', error);
+  }
+
+  private async reloadConfig(): Promise<void> {
+    this.updateConfig((await this.services.configManager.getConfig()).bridge);
+  }
+
+  private saveConfig(): Promise<unknown> {
+    return this.services.configManager.updateConfig({ bridge: this.config });
+  }
+}
+
+/** The cloud hands out its address with or without the bridge path; here it stands in it exactly once. */
+function bridgeUrl(serverUrl: string): string {
+  return `${serverUrl.replace(/\/$/, '').replace(/\/ws\/bridge$/, '')}/ws/bridge`;
+}

@@ -1,0 +1,71 @@
+import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
+import { pageChannels } from '@/system/page-channels';
+import { BridgeClient, type BridgeServices } from './bridge-client';
+
+let client: BridgeClient | null = null;
+let stopAnswering: (() => void)[] = [];
+
+const done: BridgeResult = { success: true };
+const notInitialized: BridgeResult = { success: false, error: 'Bridge not initialized' };
+
+/** Creates the process's one bridge client and opens it to the pages. The caller decides when to connect. */
+export function setupBridgeIPC(config: BridgeConfig, services: BridgeServices): BridgeClient {
+  registerChannels();
+  const bridge = new BridgeClient(config, services);
+  const pages = pageChannels();
+  bridge.on('stateChange', (state) => pages.broadcast('bridge:stateChanged', state));
+  bridge.on('activity', (entry) => pages.broadcast('bridge:activity', entry));
+  bridge.on('tokenExpired', () => pages.broadcast('bridge:tokenExpired', undefined));
+  bridge.on('deviceNotRegistered', () => pages.broadcast('bridge:deviceNotRegistered', undefined));
+  bridge.on('bridgeError', (error) => console.warn('[Bridge] connection error:', error.message));
+  client = bridge;
+  return bridge;
+}
+
+/** The process's bridge client, or null before the bridge is set up. */
+export function getBridgeClient(): BridgeClient | null {
+  return client;
+}
+
+/** Stops answering the pages. The client stays, and is ended by its own `destroy`. */
+export function cleanupBridgeIPC(): void {
+  for (const stop of stopAnswering) stop();
+  stopAnswering = [];
+}
+
+/** Pages get an answer also when the bridge could not be set up. */
+function registerChannels(): void {
+  const { handle } = pageChannels();
+  stopAnswering = [
+    handle('bridge:getStatus', () => client?.getStatus() ?? null),
+    handle('bridge:connect', () => {
+      client?.connect();
+      return done;
+    }),
+    handle('bridge:forceReconnect', () => client?.forceReconnect() ?? notInitialized),
+    handle('bridge:disconnect', () => {
+      client?.disconnect();
+      return done;
+    }),
+    handle(
+      'bridge:login',
+      (_page, userId, projectId, accessToken) =>
+        client?.login(userId, projectId, accessToken) ?? notInitialized,
+    ),
+    handle('bridge:logout', () => whenDone(client?.logout())),
+    handle('bridge:getActivityLog', (_page, limit) => client?.getActivityLog(limit) ?? []),
+    handle('bridge:clearActivityLog', () => {
+      client?.clearActivityLog();
+      return done;
+    }),
+    handle('bridge:updateSecurity', (_page, policy) => whenDone(client?.updateSecurity(policy))),
+    handle('bridge:getSecurity', () => client?.getSecurity() ?? null),
+    handle('bridge:setEnabled', (_page, enabled) => whenDone(client?.setEnabled(enabled))),
+  ];
+}
+
+async function whenDone(work: Promise<void> | undefined): Promise<BridgeResult> {
+  if (!work) return notInitialized;
+  await work;
+  return done;
+}
