@@ -1,0 +1,55 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';
+
+const backend = (apps: string[], folders: [appId: string | null, path: string][] | 'down') => ({
+  upstream: {
+    call: async ({ path }: { path: string }) => {
+      if (path === '/apps') return { ok: true, status: 200, data: apps.map((id) => ({ id })) };
+      if (folders === 'down') throw new Error('down');
+      return {
+        ok: true,
+        status: 200,
+        data: folders.map(([web_app_id, local_path]) => ({ web_app_id, local_path })),
+      };
+    },
+  } as unknown as UpstreamLike,
+});
+
+const two: [string | null, string][] = [
+  ['web', '/p/web/'],
+  ['api', '/p/web/api'],
+  [null, '/p'],
+];
+
+it.each([
+  ['the app that was named', two, { webAppId: ' api ', cwd: '/p/web' }, { webAppId: 'api' }],
+  ['the folder stood in', two, { cwd: '/p/web/src/routes' }, { webAppId: 'web' }],
+  ['the innermost folder', two, { cwd: '/p/web/api/' }, { webAppId: 'api' }],
+])('takes %s', async (_, folders, options, expected) => {
+  expect(await resolveAppForFolder(backend(['web', 'api'], folders), 'p', options)).toEqual(expected);
+});
+
+it('refuses rather than guesses, unless there is only one app', async () => {
+  const options = { cwd: '/p/web-admin', verb: 'publish' };
+  expect(await resolveAppForFolder(backend(['web', 'api'], two), 'p', options)).toEqual({
+    error: "Couldn't tell which app to publish. Run this from the app's folder, or say which app.",
+  });
+  expect(await resolveAppForFolder(backend(['web'], 'down'), 'p', options)).toEqual({ webAppId: 'web' });
+  expect(await resolveAppForFolder(backend([], two), 'p', options)).toEqual({
+    error: 'This project has no app yet.',
+  });
+});
+
+it('finds the project beside its apps', async () => {
+  const project = mkdtempSync(join(tmpdir(), 'brimlet-project-'));
+  const rows: [string, string][] = [
+    ['web', join(project, 'web')],
+    ['api', join(project, 'api')],
+  ];
+  expect(await resolveProjectWorkspace(backend([], rows), 'p')).toBe(project);
+  expect(await resolveProjectWorkspace(backend([], []), 'unknown-project')).toBeUndefined();
+});

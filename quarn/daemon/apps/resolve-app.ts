@@ -1,0 +1,81 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, join } from 'node:path';
+import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { appOfFolder, folderRowsOf } from './app-folder-rows.pure';
+import { findProjectFolder } from './app-workspace';
+
+/**
+ * Which app a folder is, and where an app or a project lies on this computer. A wrong answer would write into
+ * the wrong repository or ship the wrong app, so what can't be told is refused with a sentence, never guessed.
+ */
+
+export interface WithUpstream {
+  upstream: UpstreamLike;
+}
+
+export type AppResolution = { webAppId: string; error?: undefined } | { webAppId?: undefined; error: string };
+
+export interface ResolveOptions {
+  webAppId?: string | null;
+  cwd?: string | null;
+  /** What the app is wanted for, in the refusal's words. */
+  verb?: string;
+}
+
+export async function resolveAppForFolder(
+  { upstream }: WithUpstream,
+  projectId: string,
+  { webAppId, cwd, verb = 'do that' }: ResolveOptions = {},
+): Promise<AppResolution> {
+  const named = webAppId?.trim();
+  if (named) return { webAppId: named };
+
+  if (cwd) {
+    const standing = appOfFolder(await readFolders(upstream, { project: projectId }), cwd);
+    if (standing) return { webAppId: standing };
+  }
+
+  const answer = await upstream.call({ path: '/apps', query: { project: projectId } });
+  const apps = answer.ok && Array.isArray(answer.data) ? (answer.data as { id?: string }[]) : [];
+  const [only] = apps;
+  if (apps.length === 1 && only?.id) return { webAppId: only.id };
+  if (apps.length === 0) return { error: 'This project has no app yet.' };
+  return { error: `Couldn't tell which app to ${verb}. Run this from the app's folder, or say which app.` };
+}
+
+/** The app's folder on this device; having none is an ordinary state. */
+export async function resolveAppFolder(
+  { upstream }: WithUpstream,
+  appId: string,
+): Promise<string | undefined> {
+  const [row] = await readFolders(upstream, { webAppId: appId });
+  return row?.local_path || undefined;
+}
+
+/** The project's own folder, beside its apps: files written into an app would be published with it. */
+export async function resolveProjectWorkspace(
+  { upstream }: WithUpstream,
+  projectId: string | null | undefined,
+): Promise<string | undefined> {
+  if (!projectId) return undefined;
+  const rows = await readFolders(upstream, { project: projectId });
+  const parents = new Set(
+    rows.flatMap(({ local_path: path }) => (path && isAbsolute(path) ? [dirname(path)] : [])),
+  );
+  const marked = [...parents].find((parent) => existsSync(join(parent, PROJECT_MARKER)));
+  if (marked) return marked;
+  const [shared] = parents;
+  if (parents.size === 1 && shared && existsSync(shared)) return shared;
+  return findProjectFolder({ home: homedir() }, projectId);
+}
+
+async function readFolders(upstream: UpstreamLike, query: Record<string, string>) {
+  try {
+    const answer = await upstream.call({ path: '/app-folders', query });
+    return answer.ok ? folderRowsOf(answer.data) : [];
+  } catch {
+    return [];
+  }
+}
