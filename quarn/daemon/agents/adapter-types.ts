@@ -1,3 +1,4 @@
+import type { AgentFix } from '@/common/agents/detection';
 import type { ToolStepType } from '@/common/steps/run-records';
 import type { Autonomy } from '@/quarn/daemon/server/types';
 
@@ -119,14 +120,7 @@ export type RunErrorCode =
 export interface RunError {
   code: RunErrorCode;
   summary: string;
-  fix?: RunErrorFix;
+  fix?: AgentFix;
   /** The tool's own words. */
   detail?: string;
-}
-
-export interface RunErrorFix {
-  /** What to do, as a sentence. */
-  label: string;
-  /** A terminal command that does it. */
-  command?: string;
 }

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { UpstreamClient } from './upstream';
+import type { Upstream } from './upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext {
@@ -43,7 +43,7 @@ export type OrgLookup = (projectId: string) => Promise<string | undefined>;
 export interface RouteContext {
   host: QuarnHostContext;
   /** The way to the cloud backend. */
-  upstream: UpstreamClient;
+  upstream: Upstream;
   /** Decoded path parts after `/v1/`. */
   segments: string[];
   query: URLSearchParams;
@@ -60,25 +60,35 @@ export interface RouteContext {
  * Answers a request and gives true, or gives false at once when `segments` and `method`
  * say that it isn't its own: then nothing was written and nobody was asked.
  */
-export type RouteHandler = (
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-) => Promise<boolean>;
+export interface RouteHandler {
+  (request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<boolean>;
+  /**
+   * Set by a family that takes longer bodies than usual (pictures, attachments): the limit in characters of
+   * the paths it is for, nothing for every other. The body may be read before the route sees it.
+   */
+  maxBodyChars?(method: string, segments: readonly string[]): number | undefined;
+}
 
-/** What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over. */
+/**
+ * What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over.
+ * A hook whose area isn't there is left out.
+ */
 export interface DaemonHooks {
   routeHandlers: readonly RouteHandler[];
-  getActiveRun(runKey: string): LiveRun | undefined;
-  flushPendingSettlements(): Promise<{ sent: number; kept: number }>;
+  getActiveRun?(runKey: string): LiveRun | undefined;
+  /** Delivers what earlier runs still owe the wallet. */
+  flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
-  startHealthWatch(upstream: UpstreamClient, defaultProjectId: () => string | undefined): () => void;
-  stopAllPreviewRoots(): void;
+  startHealthWatch?(upstream: Upstream, defaultProjectId: () => string | undefined): () => void;
+  stopAllPreviewRoots?(): void;
+  /** The daemon moved to another door while it ran: whoever finds it through the session file must be told. */
+  sessionChanged?(): void;
 }
 
 /** What the daemon needs of the desktop around it; absent members mean that there is no desktop. */
 export interface DaemonPorts {
+  /** An installed app, not a development run. */
   isPackaged: boolean;
-  resourcesPath: string;
-  userDataPath: string;
+  resourcesPath?: string;
+  userDataPath?: string;
 }

@@ -1,0 +1,25 @@
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { handleMeta } from './meta';
+
+/**
+ * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
+ * ends it. Most families claim paths of their own and may stand anywhere in their group. The order that
+ * matters is the order of the groups: the last of `apps/:appId/…` and of `projects/:id/…` answer every path
+ * that reaches them, so whatever claims a part of these stands above.
+ */
+export const ROUTE_HANDLERS: readonly RouteHandler[] = [
+  // Paths of their own.
+  handleMeta,
+
+  // Parts of apps/:appId/…
+
+  // apps and the rest of apps/:appId/… (app-types right before apps)
+
+  // Parts of project-tasks/:id/…
+
+  // project-tasks and the rest of project-tasks/:id/…
+
+  // Parts of projects/:id/…
+
+  // projects and the rest of projects/:id/…: always last
+];

@@ -1,0 +1,128 @@
+/**
+ * Masks credentials in text that leaves this computer or reaches the screen. Agents read the session file
+ * and call the daemon themselves, so live credentials end up in terminal output, step titles and artifacts.
+ * Values this process knows are masked word for word; patterns catch the ones it never saw.
+ *
+ * Whoever records or shows text calls `redact`. What carries a secret on purpose (an environment value being
+ * set, a source bundle) never passes through here: masking it would destroy the user's data.
+ */
+const MASK = '[redacted]';
+const MIN_SECRET_LENGTH = 8;
+const MAX_DEPTH = 6;
+
+/** Key names whose values are secret. Not "session": a session id is how an agent resumes its work. */
+export const SENSITIVE_KEY = /token|secret|password|passwd|api_?key|credential|authorization|cookie/i;
+
+const SCHEME = String.raw`(?:(?:bearer|basic|digest|token)\s+)?`;
+const QUOTED = `"[^"]*"|'[^']*'`;
+
+/**
+ * Rules in order: the structural forms first, so that a general one can't take half of a value and leave the
+ * rest. `$1` keeps the label in front of a value. Open-ended runs have a limit wherever a text could
+ * otherwise make the search quadratic.
+ */
+const PATTERNS: readonly [pattern: RegExp, replacement: string][] = [
+  [new RegExp(String.raw`\b(authorization\s*:\s*)${SCHEME}[\w.~+/=-]{8,}`, 'gi'), `$1${MASK}`],
+  [
+    new RegExp(
+      String.raw`\b((?:x-api-key|x-auth-token|api-key|proxy-authorization)\s*:\s*)${SCHEME}[^\s"'&]{8,}`,
+      'gi',
+    ),
+    `$1${MASK}`,
+  ],
+  [
+    new RegExp(
+      String.raw`(--(?:token|password|api-key|apikey|secret|auth)[=\s]+)(?:${QUOTED}|[^\s"']+)`,
+      'gi',
+    ),
+    `$1${MASK}`,
+  ],
+  // A password in an address, with or without a user in front of it (redis://:password@host).
+  [/\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s:/@]{0,256}:)[^\s@]{1,2048}@/gi, `$1${MASK}@`],
+  [/([?&](?:token|access_token|api_key|apikey|key|secret|password|sig|signature)=)[^&\s"']+/gi, `$1${MASK}`],
+  // Keys of this product: management, runner, per-project cloud.
+  [/\bbrm_(?:mgmt|run)_[A-Za-z0-9]{16,}/g, MASK],
+  [/\bbrc_[\w-]{16,}/g, MASK],
+  // Anthropic; OpenAI in its old and its project, service and admin forms; OpenRouter.
+  [/\bsk-ant-[\w-]{16,}/g, MASK],
+  [/\bsk-(?:(?:proj|svcacct|admin|None|or-v1)-[\w-]{20,}|[A-Za-z0-9]{20,})/g, MASK],
+  // Stripe keys and webhook secrets.
+  [/\b(?:sk|rk)_(?:live|test)_[A-Za-z0-9]{16,}/g, MASK],
+  [/\bwhsec_[A-Za-z0-9+/=]{16,}/g, MASK],
+  // GitHub: prefixed tokens (the newest carry a signed part after dots) and fine-grained ones.
+  [/\bgh[pousr]_[\w-]{20,}(?:\.[\w-]+)*/g, MASK],
+  [/\bgithub_pat_\w{20,}/g, MASK],
+  // Slack, with the rotating and the app-level forms.
+  [/\b(?:xoxe\.)?xox[a-z]-[A-Za-z0-9-]{10,}/g, MASK],
+  [/\bxapp-[A-Za-z0-9-]{10,}/g, MASK],
+  // Google API keys, old and new.
+  [/\b(?:AIza|AQ\.)[\w-]{30,}/g, MASK],
+  // AWS key ids, lasting and temporary.
+  [/\b(?:AKIA|ASIA)[A-Z0-9]{12,}/g, MASK],
+  [/\bSG\.[\w-]{20,}\.[\w-]{20,}/g, MASK],
+  [/\bnpm_[A-Za-z0-9]{30,}/g, MASK],
+  // JSON Web Tokens.
+  [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/g, MASK],
+  // NAME_WITH_SECRET=value in shells and dotenv files.
+  [
+    new RegExp(
+      String.raw`\b(?=[A-Z0-9_]*(?:TOKEN|SECRET|PASSWORD|PASSWD|API_?KEY|CREDENTIAL|PRIVATE_KEY))` +
+        String.raw`([A-Z][A-Z0-9_]*\s*=\s*)(?:${QUOTED}|[^\s;&|]+)`,
+      'g',
+    ),
+    `$1${MASK}`,
+  ],
+  [
+    /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----[\s\S]{0,20000}?-----END (?:[A-Z0-9]+ )*PRIVATE KEY-----/g,
+    MASK,
+  ],
+  // A stale copy of the daemon's token; longer than any git commit hash.
+  [/\b[0-9a-f]{48,}\b/gi, MASK],
+];
+
+const known = new Set<string>();
+/** Longest first, so that of two secrets that begin alike the longer one is masked whole. */
+let knownByLength: string[] = [];
+
+function sortKnown(): void {
+  knownByLength = [...known].sort((a, b) => b.length - a.length);
+}
+
+/** Masks this value from now on. Too short a value is ignored: it would blank out ordinary text. */
+export function registerSecret(value: unknown): void {
+  if (typeof value !== 'string' || value.length < MIN_SECRET_LENGTH) return;
+  known.add(value);
+  sortKnown();
+}
+
+export function forgetSecret(value: string): void {
+  if (known.delete(value)) sortKnown();
+}
+
+export function clearKnownSecrets(): void {
+  known.clear();
+  knownByLength = [];
+}
+
+/** The text with every credential masked. Anything but text gives an empty one. */
+export function redact(input: unknown): string {
+  if (typeof input !== 'string' || input === '') return '';
+  let text = input;
+  for (const secret of knownByLength) text = text.replaceAll(secret, MASK);
+  for (const [pattern, replacement] of PATTERNS) text = text.replace(pattern, replacement);
+  return text;
+}
+
+/** A deep copy for the bags attached to steps and artifacts, masked by key name and by content. */
+export function redactValue(value: unknown, depth = 0): unknown {
+  if (depth > MAX_DEPTH) return '[truncated]';
+  if (typeof value === 'string') return redact(value);
+  if (Array.isArray(value)) return value.map((item) => redactValue(item, depth + 1));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [
+      key,
+      SENSITIVE_KEY.test(key) ? MASK : redactValue(item, depth + 1),
+    ]),
+  );
+}

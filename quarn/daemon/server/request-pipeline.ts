@@ -1,0 +1,164 @@
+import { timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { resolveRequestScope } from './project-scope';
+import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
+import { MAX_BODY_CHARS, readJsonBody } from './read-body';
+import { redact } from './redact.pure';
+import { sendError, sendJson } from './respond';
+import { resolveRouteRunContext } from './run-context.pure';
+import type { DaemonHooks, OrgLookup, QuarnHostContext, RouteContext, RouteHandler } from './types';
+import type { Upstream } from './upstream';
+
+export const SERVICE_NAME = 'brimlet-quarn-daemon';
+/**
+ * Only the user's own processes can reach a POSIX socket of mode 0600, so reaching it is the authorization.
+ * Every account can read a Windows pipe: there the token is needed.
+ */
+export const SOCKET_IS_AUTH_BOUNDARY = process.platform !== 'win32';
+
+const LIVENESS = { ok: true, service: SERVICE_NAME };
+
+export interface PipelineParts {
+  host: QuarnHostContext;
+  upstream: Upstream;
+  orgOf: OrgLookup;
+  hooks: Pick<DaemonHooks, 'routeHandlers' | 'getActiveRun'>;
+  token: string;
+  internalKey: string;
+}
+
+/** The one road of every request: who asks, from where, for which projects, and which route answers. */
+export function requestPipeline(parts: PipelineParts) {
+  const { host, upstream, orgOf, hooks } = parts;
+  const token = Buffer.from(parts.token);
+  const internalKey = Buffer.from(parts.internalKey);
+  const statesLimit = hooks.routeHandlers.filter((handler) => handler.maxBodyChars);
+
+  async function handle(request: IncomingMessage, response: ServerResponse, viaSocket: boolean) {
+    const target = readTarget(request.url);
+    if (target?.path === '/v1/health' || target?.path === '/health') return sendJson(response, 200, LIVENESS);
+    if (!(viaSocket && SOCKET_IS_AUTH_BOUNDARY) && !carriesToken(request, token)) {
+      return sendError(response, 'unauthorized', 'Invalid or missing session token.', 401);
+    }
+    if (!target) {
+      return sendError(
+        response,
+        'bad_request',
+        'The address of this request is not valid. Check its "%" signs.',
+      );
+    }
+    if (!target.path.startsWith('/v1/')) {
+      return sendError(response, 'bad_request', 'Not a /v1 route.', 404);
+    }
+    const { segments, query } = target;
+    const method = (request.method ?? 'GET').toUpperCase();
+    const internal = sameBytes(firstHeader(request, 'x-brimlet-internal'), internalKey);
+
+    const runId = firstHeader(request, 'x-brimlet-run-id');
+    const liveRun = runId ? hooks.getActiveRun?.(runId) : undefined;
+    const routeProject = segments[0] === 'projects' ? segments[1] : undefined;
+    const run = resolveRouteRunContext(runId, routeProject, liveRun);
+
+    const scope = internal ? UNSCOPED : resolveRequestScope(callerFolder(request));
+    const writes = method !== 'GET' && method !== 'HEAD';
+    let body: unknown;
+    if (writes) {
+      const limit = bodyLimit(statesLimit, method, segments);
+      // A project named only in the body must not slip past the guard below. Reading it here also fixes the
+      // limit for the route, which finds the body in memory.
+      if (!internal && (scope.projectId || liveRun)) body = await readJsonBody(request, limit);
+      else if (limit > MAX_BODY_CHARS) await readJsonBody(request, limit);
+    }
+
+    const requested = projectIdsInRequest({ segments, query, body });
+    const denial = await scopeDenial({ scope, targets: requested, runProjectId: liveRun?.projectId, orgOf });
+    if (denial) {
+      const details = { scopeProjectId: scope.projectId ?? null, requested };
+      return sendError(response, 'out_of_scope', denial, 403, details);
+    }
+
+    const context: RouteContext = {
+      host,
+      upstream,
+      segments,
+      query,
+      method,
+      run,
+      scope,
+      internal,
+      orgOf,
+    };
+    for (const handler of hooks.routeHandlers) {
+      if (await handler(request, response, context)) return;
+    }
+    sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
+  }
+
+  return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {
+    handle(request, response, viaSocket).catch((error) => failRoute(response, error));
+  };
+}
+
+/** The last resort for a request whose route threw. Neither the answer nor the log shows a credential. */
+export function failRoute(response: ServerResponse, error: unknown): void {
+  console.error('[Brimlet Code] Unhandled route error:', redact(describe(error)));
+  if (response.headersSent) {
+    // No envelope can follow; a cut connection tells the caller that the answer is not complete.
+    response.destroy();
+    return;
+  }
+  const message = redact(error instanceof Error ? error.message : String(error));
+  sendError(response, 'internal', `Internal daemon error${message && `: ${message}`}`, 500);
+}
+
+const describe = (error: unknown) =>
+  error instanceof Error ? (error.stack ?? error.message) : String(error);
+
+/** Path and query of a request; nothing when they can't be read. */
+function readTarget(url = '/') {
+  try {
+    const { pathname: path, searchParams: query } = new URL(url, 'http://daemon');
+    const segments = path.startsWith('/v1/')
+      ? path.slice(4).split('/').filter(Boolean).map(decodeURIComponent)
+      : [];
+    return { path, query, segments };
+  } catch {
+    return undefined;
+  }
+}
+
+function bodyLimit(handlers: readonly RouteHandler[], method: string, segments: readonly string[]): number {
+  return Math.max(
+    MAX_BODY_CHARS,
+    ...handlers.map((handler) => handler.maxBodyChars?.(method, segments) ?? 0),
+  );
+}
+
+function firstHeader(request: IncomingMessage, name: string): string | undefined {
+  const value = request.headers[name];
+  return Array.isArray(value) ? value[0] : value;
+}
+
+/** The folder a caller stands in. It travels percent-encoded, because a folder's name can be in any script. */
+function callerFolder(request: IncomingMessage): string | undefined {
+  const folder = firstHeader(request, 'x-brimlet-cwd');
+  try {
+    return folder && decodeURIComponent(folder);
+  } catch {
+    return undefined;
+  }
+}
+
+function carriesToken(request: IncomingMessage, token: Buffer): boolean {
+  // Node keeps the first of several; a request with two credentials is refused all the same.
+  const values = request.headersDistinct.authorization;
+  const match = values?.length === 1 ? /^bearer\s+(.+)$/i.exec(values[0] ?? '') : null;
+  return sameBytes(match?.[1], token);
+}
+
+/** In constant time: the socket is local and fast, which would make guessing by time easy. */
+function sameBytes(given: string | undefined, expected: Buffer): boolean {
+  if (!given) return false;
+  const bytes = Buffer.from(given);
+  return bytes.length === expected.length && timingSafeEqual(bytes, expected);
+}

@@ -1,0 +1,58 @@
+import type { ServerResponse } from 'node:http';
+import type { QuarnErrorCode } from '@/common/daemon/envelope';
+
+/** What `relayUpstream` needs of a cloud answer; every `UpstreamResult` fits. */
+export interface RelayableResult {
+  ok: boolean;
+  status?: number;
+  data?: unknown;
+  errorCode?: QuarnErrorCode;
+  errorMessage?: string;
+}
+
+export function sendJson(response: ServerResponse, status: number, body: unknown): void {
+  const text = JSON.stringify(body);
+  response.writeHead(status, {
+    'content-type': 'application/json',
+    'content-length': Buffer.byteLength(text),
+  });
+  response.end(text);
+}
+
+/** The one form of success. */
+export function sendData(response: ServerResponse, data: unknown, status = 200): void {
+  sendJson(response, status, { data: data ?? null });
+}
+
+/** The one form of failure. `message` is a whole sentence that names the next step where there is one. */
+export function sendError(
+  response: ServerResponse,
+  code: QuarnErrorCode,
+  message: string,
+  status = 400,
+  details?: unknown,
+): void {
+  sendJson(response, status, { ok: false, error: { code, message, status, details } });
+}
+
+/** The answer of a gated action that the owner has not allowed. */
+export function sendAwaitingApproval(
+  response: ServerResponse,
+  message = 'Waiting for approval in Brimlet Code.',
+): void {
+  sendError(response, 'awaiting_approval', message, 423);
+}
+
+/** Hands an answer of the cloud on in the daemon's envelope. */
+export function relayUpstream(response: ServerResponse, result: RelayableResult): void {
+  if (result.ok) {
+    sendData(response, result.data, result.status === 201 ? 201 : 200);
+  } else {
+    sendError(
+      response,
+      result.errorCode ?? 'upstream_error',
+      result.errorMessage ?? 'Upstream error',
+      result.status || 502,
+    );
+  }
+}

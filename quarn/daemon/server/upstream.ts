@@ -1,0 +1,210 @@
+import { Agent, type Dispatcher } from 'undici';
+import type { QuarnErrorCode } from '@/common/daemon/envelope';
+import type { QuarnHostContext } from './types';
+
+export interface UpstreamRequest {
+  path: string;
+  /** POST when there is something to send, else GET. */
+  method?: string;
+  /** Absent values are left out. */
+  query?: Record<string, unknown>;
+  body?: unknown;
+  /** Sent as it is, in place of `body`. */
+  binary?: Uint8Array;
+  /** Of `binary`. */
+  contentType?: string;
+  /** Gives the call up; it then ends like one that reached nobody. */
+  signal?: AbortSignal;
+}
+
+export type UpstreamResult<T = unknown> =
+  /** `data` is the cloud's body as it came: a `data` field in it belongs to the payload. */
+  | { ok: true; status: number; data: T; errorCode?: undefined; errorMessage?: undefined }
+  | { ok: false; status: number; data?: undefined; errorCode: QuarnErrorCode; errorMessage: string };
+
+export type UpstreamStreamResult =
+  { ok: true; body: Dispatcher.ResponseData['body'] } | { ok: false; status: number; message: string };
+
+/** The part of the client that routes and stores use; tests hand in their own. */
+export type Upstream = Pick<UpstreamClient, 'call' | 'callAbsolute' | 'stream'>;
+export type UpstreamLike = Pick<UpstreamClient, 'call'>;
+
+const USER_AGENT = 'brimlet-quarn-daemon';
+/** Codes that say "the same call would fail again": only the caller can act on them. */
+const PASSED_THROUGH: ReadonlySet<unknown> = new Set(['insufficient_credits', 'image_quota_reached']);
+const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?=\/|$)/i;
+
+/** No limit on how long the cloud may think: some calls wait for a workflow or an approval. */
+const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+
+/**
+ * The daemon's only road to the cloud backend. Every outcome is a value, ready for `relayUpstream`.
+ * Token and address are read on every call, so that signing in or out counts at once.
+ */
+export class UpstreamClient {
+  constructor(readonly host: QuarnHostContext) {}
+
+  /** Calls the daemon's part of the cloud API: `path` is what follows `/quarn`. */
+  call<T = unknown>(request: UpstreamRequest): Promise<UpstreamResult<T>> {
+    return this.request<T>(`/quarn${request.path}`, request);
+  }
+
+  /** Calls a path outside the daemon's part, with the same credential. */
+  callAbsolute<T = unknown>(path: string, request: Omit<UpstreamRequest, 'path'> = {}) {
+    return this.request<T>(path, request);
+  }
+
+  async request<T = unknown>(
+    fullPath: string,
+    request: Omit<UpstreamRequest, 'path'>,
+  ): Promise<UpstreamResult<T>> {
+    const token = this.host.getBridgeJwt();
+    if (!token) return failure(401, 'unauthorized', 'Not signed in to Brimlet (no bridge JWT).');
+    if (DOT_SEGMENT.test(pathOf(fullPath))) {
+      return failure(400, 'bad_request', 'An id can\'t be "." or "..". Check the id and try again.');
+    }
+
+    let url: URL | undefined;
+    let response: Dispatcher.ResponseData;
+    try {
+      url = this.address(fullPath, request.query);
+      const { body, contentType } = contentOf(request);
+      response = await connections.request({
+        origin: url.origin,
+        path: url.pathname + url.search,
+        method: (request.method ?? (body === undefined ? 'GET' : 'POST')) as Dispatcher.HttpMethod,
+        headers: {
+          accept: 'application/json',
+          authorization: `Bearer ${token}`,
+          'user-agent': USER_AGENT,
+          ...(contentType && { 'content-type': contentType }),
+        },
+        body,
+        signal: request.signal,
+      });
+    } catch (error) {
+      return failure(502, 'not_connected', unreachable(url?.origin, error));
+    }
+    const payload = parse(await response.body.text());
+    const status = response.statusCode;
+    if (status >= 200 && status <= 299) return { ok: true, status, data: payload as T };
+    return refusal(status, payload);
+  }
+
+  /**
+   * Opens an event stream at an absolute path and hands its bytes over unread. The caller ends it through
+   * `signal` as soon as its own client is gone.
+   */
+  async stream(
+    path: string,
+    options: { query?: Record<string, unknown>; signal?: AbortSignal } = {},
+  ): Promise<UpstreamStreamResult> {
+    const token = this.host.getBridgeJwt();
+    if (!token) return { ok: false, status: 401, message: 'Not signed in to Brimlet.' };
+    try {
+      const url = this.address(path, options.query);
+      const response = await connections.request({
+        origin: url.origin,
+        path: url.pathname + url.search,
+        method: 'GET',
+        headers: { accept: 'text/event-stream', authorization: `Bearer ${token}`, 'user-agent': USER_AGENT },
+        signal: options.signal,
+      });
+      if (response.statusCode >= 200 && response.statusCode <= 299) return { ok: true, body: response.body };
+      void response.body.dump();
+      const message = `Upstream refused the stream (${response.statusCode}).`;
+      return { ok: false, status: response.statusCode, message };
+    } catch (error) {
+      return { ok: false, status: 502, message: reasonOf(error) || 'Could not reach Brimlet.' };
+    }
+  }
+
+  private address(path: string, query: Record<string, unknown> = {}): URL {
+    const url = new URL(this.host.getCoreApiUrl().replace(/\/$/, '') + path);
+    for (const [name, value] of Object.entries(query)) {
+      if (value !== undefined) url.searchParams.set(name, String(value));
+    }
+    return url;
+  }
+}
+
+let client: UpstreamLike | undefined;
+
+/** Sets the client of the whole process, for stores that work far from any route. */
+export function initUpstream(source: QuarnHostContext | UpstreamLike): void {
+  client = 'call' in source ? source : new UpstreamClient(source);
+}
+
+/** Throws before `initUpstream`: callers take that as "not available right now". */
+export function getUpstream(): UpstreamLike {
+  if (!client) {
+    throw new Error('[Brimlet Code] Upstream client is not available (initUpstream() has not run).');
+  }
+  return client;
+}
+
+function failure(status: number, errorCode: QuarnErrorCode, errorMessage: string) {
+  return { ok: false, status, errorCode, errorMessage } as const;
+}
+
+const pathOf = (path: string) => path.split(/[?#]/, 1)[0] ?? '';
+
+function contentOf(request: Omit<UpstreamRequest, 'path'>) {
+  if (request.binary) {
+    // A copy: the bytes may be a view into a pooled buffer that is written again while they travel.
+    return {
+      body: Buffer.from(request.binary),
+      contentType: request.contentType ?? 'application/x-git-bundle',
+    };
+  }
+  if (request.body !== undefined) {
+    return { body: JSON.stringify(request.body), contentType: 'application/json' };
+  }
+  return {};
+}
+
+function parse(text: string): unknown {
+  if (text === '') return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Reads either form of failure the cloud answers: its own envelope or its framework's exception. */
+function refusal(status: number, payload: unknown) {
+  const body = (typeof payload === 'object' && payload !== null ? payload : {}) as {
+    error?: { code?: unknown; message?: unknown };
+    message?: unknown;
+  };
+  const declared = body.error?.code;
+  const code =
+    declared === 'unauthorized' || status === 401
+      ? 'unauthorized'
+      : PASSED_THROUGH.has(declared)
+        ? (declared as QuarnErrorCode)
+        : 'upstream_error';
+  const source = body.error?.message ?? body.message;
+  const message = Array.isArray(source)
+    ? source.filter((item) => typeof item === 'string').join('; ')
+    : typeof source === 'string'
+      ? source
+      : '';
+  return failure(status, code, message || (typeof payload === 'string' ? payload : `Upstream ${status}`));
+}
+
+/** Names the origin only: this sentence is shown and copied, and a path can carry ids. */
+function unreachable(origin: string | undefined, error: unknown): string {
+  const local = origin !== undefined && /localhost|127\.0\.0\.1|\[::1\]/.test(origin);
+  const next = local
+    ? 'Nothing is answering there — the local core-api is probably not running.'
+    : 'Check your connection, then try again.';
+  return `Couldn't reach Brimlet${origin ? ` (${origin})` : ''}: ${reasonOf(error)}. ${next}`;
+}
+
+/** A refused connection to a name with two addresses arrives as a group of errors without a text of its own. */
+function reasonOf(error: unknown): string {
+  if (error instanceof AggregateError && !error.message) return reasonOf(error.errors[0]);
+  return error instanceof Error ? error.message : String(error);
+}

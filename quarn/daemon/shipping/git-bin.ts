@@ -1,0 +1,167 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { devOnlyEnv } from '@/quarn/daemon/server/dev-env.pure';
+import {
+  composeGitEnv,
+  gitBinaryIn,
+  gitExecDirIn,
+  gitRootFrom,
+  gitTemplateDirIn,
+  joinPath,
+  type NeutralTargets,
+  pathKeyOf,
+  type ResolvedGit,
+  splitPath,
+} from './git-env.pure';
+
+/**
+ * One answer to "which git" for the whole process. The app ships its own and prefers it: most users never
+ * installed one, and a git that differs from machine to machine is the source of every odd failure.
+ */
+
+export const NO_GIT_MESSAGE =
+  "Brimlet can't find the tools it uses to save and move your code. Reinstalling Brimlet should fix it.";
+
+const PACKAGED_DIR = 'git';
+const PROBE_TIMEOUT_MS = 5_000;
+
+let resolved: ResolvedGit | null | undefined;
+const workingOnPath = new Map<string, string | null>();
+
+/** Resolved at the first call, then remembered: a git installed meanwhile is seen at the next start. */
+export function gitBin(): ResolvedGit | null {
+  if (resolved === undefined) resolved = resolveGit();
+  return resolved;
+}
+
+/** The program to run. Without any git this fails as an ordinary "not found". */
+export const gitPath = () => gitBin()?.path ?? 'git';
+
+export function resetGitBinCache(): void {
+  resolved = undefined;
+  workingOnPath.clear();
+}
+
+function resolveGit(): ResolvedGit | null {
+  const at = (path: string | null | undefined, source: 'override' | 'bundled'): ResolvedGit | null => {
+    const version = path && probe(path);
+    return path && version ? { path, source, version, binDir: dirname(path) } : null;
+  };
+  const own = at(devOnlyEnv('BRIMLET_GIT'), 'override') ?? at(bundledGitPath(), 'bundled');
+  if (own) return own;
+  const version = probe('git');
+  return version ? { path: 'git', source: 'system', version, binDir: '' } : null;
+}
+
+/** Existing is never enough: the stub of a system without developer tools exists, fails and offers an installer. */
+function probe(command: string): string | undefined {
+  const { status, stdout } = spawnSync(command, ['--version'], {
+    timeout: PROBE_TIMEOUT_MS,
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+    encoding: 'utf8',
+  });
+  return status === 0 ? stdout.trim() || undefined : undefined;
+}
+
+/** The git that ships with the app: in its resources, or in a checkout's `resources/` during development. */
+export function bundledGitPath(
+  options: { isPackaged?: boolean; resourcesPath?: string; cwd?: string } = {},
+): string | null {
+  const resources = options.resourcesPath ?? (process as { resourcesPath?: string }).resourcesPath;
+  const packaged = resources ? gitBinaryIn(join(resources, PACKAGED_DIR)) : undefined;
+  const checkout = gitBinaryIn(join(options.cwd ?? process.cwd(), 'resources', PACKAGED_DIR));
+  const asked = options.isPackaged !== undefined || options.resourcesPath !== undefined;
+  const candidates = asked ? [options.isPackaged ? packaged : checkout] : [packaged, checkout];
+  return candidates.find((path) => path !== undefined && isFile(path)) ?? null;
+}
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+// Environments
+
+let neutral: NeutralTargets | undefined;
+
+function neutralTargets(): NeutralTargets {
+  if (neutral) return neutral;
+  neutral = {
+    hooks: join(tmpdir(), 'brimlet-git-no-hooks'),
+    excludes: join(tmpdir(), 'brimlet-git-no-global-excludes'),
+    attributes: join(tmpdir(), 'brimlet-git-no-global-attributes'),
+  };
+  // A place that can't be made is named all the same: what isn't there says nothing either.
+  try {
+    mkdirSync(neutral.hooks, { recursive: true });
+    for (const file of [neutral.excludes, neutral.attributes]) writeFileSync(file, '');
+  } catch {}
+  return neutral;
+}
+
+/** Who commits. The hosting service refuses commits of people it doesn't know, so a deployment sets its own. */
+const identity = () => ({
+  name: process.env.BRIMLET_COMMIT_NAME || 'Brimlet',
+  email: process.env.BRIMLET_COMMIT_EMAIL || 'brimlet@localhost',
+});
+
+/** The environment for one git call of the daemon. */
+export function gitEnv(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const git = gitBin();
+  const root = git?.source === 'bundled' ? gitRootFrom(git.path) : undefined;
+  const templateDir = root && gitTemplateDirIn(root);
+  return composeGitEnv(env, {
+    identity: identity(),
+    neutral: neutralTargets(),
+    ...(root
+      ? {
+          shipped: {
+            execDir: gitExecDirIn(root),
+            ...(templateDir && existsSync(templateDir) ? { templateDir } : {}),
+          },
+        }
+      : {}),
+  });
+}
+
+/**
+ * The environment of a child that may run git. The user's own working git keeps answering, unless
+ * `first` puts ours in front; a machine without one gets ours either way.
+ */
+export function withGitOnPath(
+  env: NodeJS.ProcessEnv = process.env,
+  { first = false }: { first?: boolean } = {},
+): NodeJS.ProcessEnv {
+  const binDir = gitBin()?.binDir;
+  if (!binDir) return env;
+  const { GIT_EXEC_PATH, GIT_TEMPLATE_DIR } = gitEnv(env);
+  const result = {
+    ...env,
+    ...(GIT_EXEC_PATH ? { GIT_EXEC_PATH } : {}),
+    ...(GIT_TEMPLATE_DIR ? { GIT_TEMPLATE_DIR } : {}),
+  };
+  const key = pathKeyOf(env);
+  const entries = splitPath(env[key]);
+  const others = entries.filter((entry) => entry !== binDir);
+  const keepTheirs = !first && workingGitOnPath(joinPath(others)) !== null;
+  if (!keepTheirs) result[key] = joinPath([binDir, ...others]);
+  else if (!entries.includes(binDir)) result[key] = joinPath([...entries, binDir]);
+  return result;
+}
+
+/** The environment of an agent: the product's git first, under the product's name, never asking anything. */
+export const agentGitEnv = (env: NodeJS.ProcessEnv = process.env) =>
+  withGitOnPath(gitEnv(env), { first: true });
+
+/** The first git on a PATH that really runs. */
+export function workingGitOnPath(path: string): string | null {
+  const known = workingOnPath.get(path);
+  if (known !== undefined) return known;
+  const names = process.platform === 'win32' ? ['git.exe', 'git.cmd'] : ['git'];
+  const found =
+    splitPath(path)
+      .flatMap((folder) => names.map((name) => join(folder, name)))
+      .find((candidate) => isFile(candidate) && probe(candidate)) ?? null;
+  workingOnPath.set(path, found);
+  return found;
+}

@@ -1,0 +1,108 @@
+import { dirname, join } from 'node:path';
+
+/** The git that this process uses. */
+export interface ResolvedGit {
+  path: string;
+  source: 'override' | 'bundled' | 'system';
+  version: string;
+  /** Empty for the system's git, which is found through PATH. */
+  binDir: string;
+}
+
+// The layout of the portable git that ships with the app
+
+const win32GitSubfolder = (arch: string) => ({ x64: 'mingw64', arm64: 'clangarm64' })[arch] ?? 'mingw32';
+
+const inside = (root: string, platform: string, arch: string) =>
+  platform === 'win32' ? join(root, win32GitSubfolder(arch)) : root;
+
+export const gitBinaryIn = (root: string, platform: string = process.platform) =>
+  platform === 'win32' ? join(root, 'cmd', 'git.exe') : join(root, 'bin', 'git');
+
+export const gitExecDirIn = (
+  root: string,
+  platform: string = process.platform,
+  arch: string = process.arch,
+) => join(inside(root, platform, arch), 'libexec', 'git-core');
+
+export const gitTemplateDirIn = (
+  root: string,
+  platform: string = process.platform,
+  arch: string = process.arch,
+) => join(inside(root, platform, arch), 'share', 'git-core', 'templates');
+
+/** The launcher sits one folder below the root in both layouts. */
+export const gitRootFrom = (launcher: string) => dirname(dirname(launcher));
+
+// The environment of a git call
+
+/** Empty places that settings point at, so that nothing of the user's own configuration acts on our commits. */
+export interface NeutralTargets {
+  hooks: string;
+  excludes: string;
+  attributes: string;
+}
+
+const hostileConfigOverrides = (neutral: NeutralTargets): [key: string, value: string][] => [
+  ['commit.gpgsign', 'false'],
+  ['merge.verifySignatures', 'false'],
+  ['core.hooksPath', neutral.hooks],
+  ['core.excludesFile', neutral.excludes],
+  ['core.attributesFile', neutral.attributes],
+  ['core.autocrlf', 'false'],
+  // What is committed and written back are the bytes on disk, also where large-file storage is set up globally.
+  ['filter.lfs.clean', 'cat'],
+  ['filter.lfs.smudge', 'cat'],
+  ['filter.lfs.process', ''],
+  ['filter.lfs.required', 'false'],
+  ['credential.helper', ''],
+  ['core.fsmonitor', 'false'],
+];
+
+/**
+ * The environment for one git call: it never waits for input, commits under the product's name and
+ * is deaf to the user's global settings. Settings that `env` already carries for git stay in force.
+ */
+export function composeGitEnv(
+  env: NodeJS.ProcessEnv,
+  given: {
+    identity: { name: string; email: string };
+    neutral: NeutralTargets;
+    /** Where the shipped git keeps its sub-programs; its own notion of that place is out of date. */
+    shipped?: { execDir: string; templateDir?: string };
+  },
+): NodeJS.ProcessEnv {
+  const result: NodeJS.ProcessEnv = {
+    ...env,
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_ASKPASS: 'echo',
+    GIT_AUTHOR_NAME: given.identity.name,
+    GIT_AUTHOR_EMAIL: given.identity.email,
+    GIT_COMMITTER_NAME: given.identity.name,
+    GIT_COMMITTER_EMAIL: given.identity.email,
+  };
+  let slot = Number.parseInt(env.GIT_CONFIG_COUNT ?? '', 10) || 0;
+  for (const [key, value] of hostileConfigOverrides(given.neutral)) {
+    result[`GIT_CONFIG_KEY_${slot}`] = key;
+    result[`GIT_CONFIG_VALUE_${slot}`] = value;
+    slot++;
+  }
+  result.GIT_CONFIG_COUNT = String(slot);
+  if (given.shipped) {
+    result.GIT_EXEC_PATH = env.GIT_EXEC_PATH ?? given.shipped.execDir;
+    const templates = env.GIT_TEMPLATE_DIR ?? given.shipped.templateDir;
+    if (templates) result.GIT_TEMPLATE_DIR = templates;
+  }
+  return result;
+}
+
+// PATH of a child process
+
+export const pathKeyOf = (env: NodeJS.ProcessEnv) =>
+  Object.keys(env).find((key) => key.toLowerCase() === 'path') ?? 'PATH';
+
+export const splitPath = (path: string | undefined, platform: string = process.platform) =>
+  (path ?? '').split(platform === 'win32' ? ';' : ':').filter(Boolean);
+
+export const joinPath = (entries: string[], platform: string = process.platform) =>
+  entries.join(platform === 'win32' ? ';' : ':');

@@ -1,0 +1,92 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { bundledGitPath, gitBin, gitEnv, resetGitBinCache, withGitOnPath, workingGitOnPath } from './git-bin';
+import { runGit } from './run-git';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'brimlet-git-'));
+  resetGitBinCache();
+});
+afterEach(() => vi.unstubAllEnvs());
+
+/** A program called git that prints a version, or fails as a stub does. */
+function fakeGit(name: string, exitCode: number): string {
+  const bin = join(folder, name);
+  mkdirSync(bin, { recursive: true });
+  writeFileSync(join(bin, 'git'), `#!/bin/sh\necho git version 9.9\nexit ${exitCode}\n`);
+  chmodSync(join(bin, 'git'), 0o755);
+  return bin;
+}
+
+it('commits what is on disk, under the product’s name, whatever the user’s global settings say', async () => {
+  const home = join(folder, 'home');
+  const hooks = join(home, 'hooks');
+  mkdirSync(hooks, { recursive: true });
+  writeFileSync(join(hooks, 'pre-commit'), `#!/bin/sh\ntouch ${home}/hook-ran\nexit 1\n`, { mode: 0o755 });
+  writeFileSync(join(home, 'ignore'), 'config/\n');
+  writeFileSync(
+    join(home, '.gitconfig'),
+    `[user]\nname=Someone\nemail=someone@example.com\n[commit]\ngpgsign=true\n[core]\nhooksPath=${hooks}\nexcludesFile=${home}/ignore\nautocrlf=true\n[filter "lfs"]\nclean=false\nrequired=true\n`,
+  );
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('GIT_AUTHOR_EMAIL', 'someone@example.com');
+  const repository = join(folder, 'app');
+  mkdirSync(join(repository, 'config'), { recursive: true });
+  writeFileSync(join(repository, 'config/a.txt'), 'one\r\ntwo\r\n');
+  writeFileSync(join(repository, '.gitattributes'), '*.txt filter=lfs\n');
+  for (const args of [
+    ['init', '-q'],
+    ['add', '-A'],
+    ['commit', '-qm', 'First'],
+  ]) {
+    expect(await runGit(repository, args)).toMatchObject({ ok: true });
+  }
+  expect(existsSync(join(home, 'hook-ran'))).toBe(false);
+  expect((await runGit(repository, ['show', 'HEAD:config/a.txt'])).stdout).toBe('one\r\ntwo\r\n');
+  expect((await runGit(repository, ['log', '-1', '--format=%an %ae %ce'])).stdout.trim()).toBe(
+    'Brimlet brimlet@localhost brimlet@localhost',
+  );
+  expect(readFileSync(join(home, '.gitconfig'), 'utf8')).toContain('Someone');
+});
+
+it('keeps the settings a caller brings for git, without a gap behind them', () => {
+  const env = gitEnv({ GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'user.email', GIT_CONFIG_VALUE_0: 'a@b' });
+  const count = Number(env.GIT_CONFIG_COUNT);
+  expect(env.GIT_CONFIG_KEY_0).toBe('user.email');
+  expect(Array.from({ length: count + 1 }, (_, i) => env[`GIT_CONFIG_KEY_${i}`] !== undefined)).toEqual([
+    ...Array(count).fill(true),
+    false,
+  ]);
+});
+
+describe('which git', () => {
+  it('skips an override that doesn’t run', () => {
+    vi.stubEnv('BRIMLET_GIT', join(fakeGit('broken', 1), 'git'));
+    expect(gitBin()?.source).not.toBe('override');
+  });
+
+  it('never reaches a checkout from a packaged app', () => {
+    const shipped = join(folder, 'resources/git/bin');
+    mkdirSync(shipped, { recursive: true });
+    writeFileSync(join(shipped, 'git'), '');
+    expect(bundledGitPath({ cwd: folder, isPackaged: false })).toBe(join(shipped, 'git'));
+    expect(bundledGitPath({ cwd: folder, isPackaged: true, resourcesPath: '/nowhere' })).toBeNull();
+  });
+
+  it('leaves the user’s working git in front, but not a stub', () => {
+    const ours = fakeGit('ours', 0);
+    const theirs = fakeGit('theirs', 0);
+    const stub = fakeGit('stub', 1);
+    vi.stubEnv('BRIMLET_GIT', join(ours, 'git'));
+    const path = (entries: string[], first = false) =>
+      withGitOnPath({ PATH: entries.join(delimiter) }, { first }).PATH?.split(delimiter);
+    expect(path([theirs])).toEqual([theirs, ours]);
+    expect(path([theirs, ours])).toEqual([theirs, ours]);
+    expect(path([stub])).toEqual([ours, stub]);
+    expect(path([theirs, ours], true)).toEqual([ours, theirs]);
+    expect(workingGitOnPath([stub, theirs].join(delimiter))).toBe(join(theirs, 'git'));
+  });
+});

@@ -1,0 +1,20 @@
+import { type RunOptions, type RunResult, runProcess } from '@/system/run-process';
+import { gitEnv, gitPath } from './git-bin';
+
+const GIT_TIMEOUT_MS = 60_000;
+
+export interface GitOptions extends Omit<RunOptions, 'cwd' | 'env'> {
+  /** Variables on top of those every git call gets, such as `GIT_INDEX_FILE`. */
+  env?: NodeJS.ProcessEnv;
+}
+
+/** Runs git in a folder. Never rejects; writers of a repository also hold its folder lock. */
+export function runGit(cwd: string, args: readonly string[], options: GitOptions = {}): Promise<RunResult> {
+  const { env, ...run } = options;
+  return runProcess(gitPath(), args, {
+    timeoutMs: GIT_TIMEOUT_MS,
+    ...run,
+    cwd,
+    env: { ...gitEnv(), ...env },
+  });
+}
