@@ -1,0 +1,22 @@
+/** Window titles, hyperlinks and the like; one without an end is left alone. */
+const OPERATING_SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g;
+/** Colours and cursor moves. */
+const CONTROL_SEQUENCE = /\x1b\[[\d;?]*[ -/]*[@-~]/g;
+
+/** What an agent tool printed, without its escape sequences. Safe on JSON, which can't hold a raw ESC. */
+export function stripAnsi(text: string): string {
+  return stripControlSequences(text.replace(OPERATING_SYSTEM_COMMAND, ''));
+}
+
+/** The same without touching titles and hyperlinks: for the output of servers, read while it arrives. */
+export function stripControlSequences(text: string): string {
+  return text.replace(CONTROL_SEQUENCE, '');
+}
+
+/**
+ * For recorded steps, where the escape character itself may have been lost on the way. Without it only
+ * colours are taken out, so that "[info]" and "list[i]" stay what they are.
+ */
+export function stripStepAnsi(text: string): string {
+  return text.replace(/\x1b\[[\d;?]*[A-Za-z]|\[\d+(?:;\d+)*m/g, '');
+}

@@ -1,0 +1,74 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { loginShellPath } from '@/system/login-shell';
+import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './path-variable.pure';
+
+/**
+ * An app started from a desktop inherits a bare PATH, while agent tools install themselves where only
+ * the user's own shell looks. So PATH is widened by that shell's, and by the folders installers use.
+ */
+export const EXTRA_BIN_DIRS: readonly string[] = extraBinDirs(homedir(), process.env);
+
+let shellEntries: string[] = [];
+let asking: Promise<void> | undefined;
+
+/** Waits until the user's login shell has said its PATH; asked once per process. */
+export function ensureLoginShellPath(): Promise<void> {
+  asking ??= loginShellPath().then((text) => {
+    shellEntries = pathEntries(text);
+  });
+  return asking;
+}
+
+/** Starts asking, so that the first detection and the first run find the answer ready. */
+export function warmAgentPath(): void {
+  void ensureLoginShellPath();
+}
+
+/** Where to look beyond the inherited PATH, as far as it is known now. */
+export function furtherBinDirs(): string[] {
+  return withEntries(
+    shellEntries,
+    EXTRA_BIN_DIRS.filter((folder) => existsSync(folder)),
+  );
+}
+
+/** The app's environment with the PATH on which agent tools are looked up and run. */
+export async function agentPathEnv(): Promise<NodeJS.ProcessEnv> {
+  await ensureLoginShellPath();
+  return envWithAgentPath();
+}
+
+/** The same at once, without the login shell's part while that is still being asked. */
+export function envWithAgentPath(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const entries = withEntries(pathEntries(pathText(env)), furtherBinDirs());
+  return { ...env, [pathKey(env)]: entries.join(pathSeparator()) };
+}
+
+function extraBinDirs(home: string, env: NodeJS.ProcessEnv): string[] {
+  const below = (folder: string | undefined, ...names: string[]) =>
+    folder ? names.map((name) => join(folder, name)) : [];
+  return [
+    ...below(home, '.local/bin', '.opencode/bin', '.cursor/bin', '.bun/bin', '.cargo/bin', '.deno/bin'),
+    ...below(home, '.npm-global/bin'),
+    ...nodeVersionDirs(join(home, '.nvm/versions/node')),
+    ...below(home, '.volta/bin', '.asdf/shims', '.local/share/mise/shims'),
+    ...below(home, 'Library/pnpm', '.local/share/pnpm', '.yarn/bin'),
+    ...below(env.APPDATA, 'npm'),
+    ...below(env.LOCALAPPDATA, 'pnpm', 'Volta/bin', 'Programs/nodejs'),
+    ...(env.NVM_SYMLINK ? [env.NVM_SYMLINK] : []),
+    '/opt/homebrew/bin',
+    '/usr/local/bin',
+  ];
+}
+
+function nodeVersionDirs(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .sort()
+      .map((version) => join(folder, version, 'bin'));
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,24 @@
+import { join } from 'node:path';
+import { brimletDir } from '@/system/home-paths';
+import { ensureLoginShellPath, furtherBinDirs } from './agent-path';
+import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './path-variable.pure';
+import { launcherFileName } from './script-runtime.pure';
+
+/** Where the `brimlet` command is installed. */
+export const brimletBinDir = () => join(brimletDir(), 'bin');
+export const brimletBinPath = () => join(brimletBinDir(), launcherFileName('brimlet'));
+
+/**
+ * The environment of everything the app starts for an agent or a person: `brimlet` resolves first, and
+ * every tool that detection found is found here too.
+ */
+export function withBrimletPath(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const entries = withEntries([brimletBinDir()], pathEntries(pathText(env)), furtherBinDirs());
+  return { ...env, [pathKey(env)]: entries.join(pathSeparator()) };
+}
+
+/** The same once the login shell has said its PATH: for the first child after the app's start. */
+export async function withBrimletPathAsync(env: NodeJS.ProcessEnv = process.env): Promise<NodeJS.ProcessEnv> {
+  await ensureLoginShellPath();
+  return withBrimletPath(env);
+}
