@@ -35,18 +35,18 @@ export function furtherBinDirs(): string[] {
 }
 
 /** The app's environment with the PATH on which agent tools are looked up and run. */
-export async function agentPathEnv(): Promise<NodeJS.ProcessEnv> {
+export async function agentPathEnv(): Promise<NodeJS.Dict<string>> {
   await ensureLoginShellPath();
   return envWithAgentPath();
 }
 
 /** The same at once, without the login shell's part while that is still being asked. */
-export function envWithAgentPath(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+export function envWithAgentPath(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<string> {
   const entries = withEntries(pathEntries(pathText(env)), furtherBinDirs());
   return { ...env, [pathKey(env)]: entries.join(pathSeparator()) };
 }
 
-function extraBinDirs(home: string, env: NodeJS.ProcessEnv): string[] {
+function extraBinDirs(home: string, env: NodeJS.Dict<string>): string[] {
   const below = (folder: string | undefined, ...names: string[]) =>
     folder ? names.map((name) => join(folder, name)) : [];
   return [

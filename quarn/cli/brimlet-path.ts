@@ -12,13 +12,15 @@ export const brimletBinPath = () => join(brimletBinDir(), launcherFileName('brim
  * The environment of everything the app starts for an agent or a person: `brimlet` resolves first, and
  * every tool that detection found is found here too.
  */
-export function withBrimletPath(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+export function withBrimletPath(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<string> {
   const entries = withEntries([brimletBinDir()], pathEntries(pathText(env)), furtherBinDirs());
   return { ...env, [pathKey(env)]: entries.join(pathSeparator()) };
 }
 
 /** The same once the login shell has said its PATH: for the first child after the app's start. */
-export async function withBrimletPathAsync(env: NodeJS.ProcessEnv = process.env): Promise<NodeJS.ProcessEnv> {
+export async function withBrimletPathAsync(
+  env: NodeJS.Dict<string> = process.env,
+): Promise<NodeJS.Dict<string>> {
   await ensureLoginShellPath();
   return withBrimletPath(env);
 }

@@ -25,7 +25,7 @@ export interface ExecTarget {
 
 export interface ResolveOptions {
   /** The environment the child will get; names are looked up where the child would look. */
-  env?: NodeJS.ProcessEnv;
+  env?: NodeJS.Dict<string>;
   exists?: (path: string) => boolean;
 }
 

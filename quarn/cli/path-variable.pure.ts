@@ -1,9 +1,9 @@
 /** The PATH of an environment. Windows spells its name "Path", and a copied environment tells cases apart. */
-export function pathKey(env: NodeJS.ProcessEnv): string {
+export function pathKey(env: NodeJS.Dict<string>): string {
   return Object.keys(env).find((name) => name.toLowerCase() === 'path') ?? 'PATH';
 }
 
-export function pathText(env: NodeJS.ProcessEnv): string {
+export function pathText(env: NodeJS.Dict<string>): string {
   return env[pathKey(env)] ?? '';
 }
 

@@ -29,14 +29,14 @@ export function runAgentTool(
 export function startAgentTool(
   name: string,
   args: readonly string[],
-  options: { cwd?: string; env?: NodeJS.ProcessEnv } = {},
+  options: { cwd?: string; env?: NodeJS.Dict<string> } = {},
 ): ChildProcessWithoutNullStreams {
   const { command, args: actual, start, problem } = prepare(name, args, options.env);
   if (problem) throw new Error(problem);
   return startProcess(command, actual, { ...options, ...start });
 }
 
-function prepare(name: string, args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
+function prepare(name: string, args: readonly string[], env: NodeJS.Dict<string> = process.env) {
   const target = execTargetFor(name, args, { env });
   return {
     command: target.command,
