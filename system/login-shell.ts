@@ -3,7 +3,7 @@ import { userInfo } from 'node:os';
 import { type RunOptions, type RunResult, runProcess } from './run-process';
 
 /** The shell the user logs in with: `SHELL`, else the first of the usual ones that exists. */
-export function userShell(env: NodeJS.ProcessEnv = process.env): string {
+export function userShell(env: NodeJS.Dict<string> = process.env): string {
   const own = env.SHELL || (process.platform === 'win32' ? '' : (userInfo().shell ?? ''));
   return (
     [own, '/bin/zsh', '/bin/bash', '/bin/sh'].find((path) => path !== '' && existsSync(path)) ?? '/bin/sh'

@@ -8,7 +8,7 @@ export { killTree } from './child-registry';
 export interface StartOptions {
   cwd?: string;
   /** The whole environment of the child; the app's own when absent. */
-  env?: NodeJS.ProcessEnv;
+  env?: NodeJS.Dict<string>;
   /** Only for the last-resort `cmd.exe` launch on Windows. */
   windowsVerbatimArguments?: boolean;
 }
@@ -51,6 +51,7 @@ export function startProcess(
   return trackChild(
     spawn(command, args, {
       ...options,
+      env: options.env as NodeJS.ProcessEnv | undefined,
       stdio: 'pipe',
       windowsHide: true,
       detached: process.platform !== 'win32',

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { devOnlyEnv } from '@/quarn/daemon/server/dev-env.pure';
+import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import {
   composeGitEnv,
   gitBinaryIn,
@@ -106,7 +106,7 @@ const identity = () => ({
 });
 
 /** The environment for one git call of the daemon. */
-export function gitEnv(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+export function gitEnv(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<string> {
   const git = gitBin();
   const root = git?.source === 'bundled' ? gitRootFrom(git.path) : undefined;
   const templateDir = root && gitTemplateDirIn(root);
@@ -129,13 +129,13 @@ export function gitEnv(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv 
  * `first` puts ours in front; a machine without one gets ours either way.
  */
 export function withGitOnPath(
-  env: NodeJS.ProcessEnv = process.env,
+  env: NodeJS.Dict<string> = process.env,
   { first = false }: { first?: boolean } = {},
-): NodeJS.ProcessEnv {
+): NodeJS.Dict<string> {
   const binDir = gitBin()?.binDir;
   if (!binDir) return env;
   const { GIT_EXEC_PATH, GIT_TEMPLATE_DIR } = gitEnv(env);
-  const result = {
+  const result: NodeJS.Dict<string> = {
     ...env,
     ...(GIT_EXEC_PATH ? { GIT_EXEC_PATH } : {}),
     ...(GIT_TEMPLATE_DIR ? { GIT_TEMPLATE_DIR } : {}),
@@ -150,7 +150,7 @@ export function withGitOnPath(
 }
 
 /** The environment of an agent: the product's git first, under the product's name, never asking anything. */
-export const agentGitEnv = (env: NodeJS.ProcessEnv = process.env) =>
+export const agentGitEnv = (env: NodeJS.Dict<string> = process.env) =>
   withGitOnPath(gitEnv(env), { first: true });
 
 /** The first git on a PATH that really runs. */

@@ -64,15 +64,15 @@ const hostileConfigOverrides = (neutral: NeutralTargets): [key: string, value: s
  * is deaf to the user's global settings. Settings that `env` already carries for git stay in force.
  */
 export function composeGitEnv(
-  env: NodeJS.ProcessEnv,
+  env: NodeJS.Dict<string>,
   given: {
     identity: { name: string; email: string };
     neutral: NeutralTargets;
     /** Where the shipped git keeps its sub-programs; its own notion of that place is out of date. */
     shipped?: { execDir: string; templateDir?: string };
   },
-): NodeJS.ProcessEnv {
-  const result: NodeJS.ProcessEnv = {
+): NodeJS.Dict<string> {
+  const result: NodeJS.Dict<string> = {
     ...env,
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: 'echo',
@@ -98,7 +98,7 @@ export function composeGitEnv(
 
 // PATH of a child process
 
-export const pathKeyOf = (env: NodeJS.ProcessEnv) =>
+export const pathKeyOf = (env: NodeJS.Dict<string>) =>
   Object.keys(env).find((key) => key.toLowerCase() === 'path') ?? 'PATH';
 
 export const splitPath = (path: string | undefined, platform: string = process.platform) =>

@@ -5,7 +5,7 @@ const GIT_TIMEOUT_MS = 60_000;
 
 export interface GitOptions extends Omit<RunOptions, 'cwd' | 'env'> {
   /** Variables on top of those every git call gets, such as `GIT_INDEX_FILE`. */
-  env?: NodeJS.ProcessEnv;
+  env?: NodeJS.Dict<string>;
 }
 
 /** Runs git in a folder. Never rejects; writers of a repository also hold its folder lock. */
