@@ -1,0 +1,131 @@
+/**
+ * Reading command lines that agents wrote. Nothing here runs them: a wrong reading costs a wrong
+ * title, never more. Separators inside quotes belong to an argument ("grep 'a|b' notes.md" is one
+ * command), so every splitter here steps over quoted stretches.
+ */
+
+/** Programs whose "-c" holds the command that really runs. */
+export const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
+
+/** Cuts at every separator that stands outside quotes; the pieces are trimmed and never empty. */
+export function splitCommands(command: string, separators: readonly string[]): string[] {
+  const pieces: string[] = [];
+  let start = 0;
+  let at = 0;
+  let closing = -1;
+  while (at < command.length) {
+    const char = command[at];
+    if (at === closing) {
+      at++;
+      continue;
+    }
+    if (char === '\\') {
+      at += 2;
+      continue;
+    }
+    if (char === '"' || char === "'") {
+      const end = quoteEnd(command, at);
+      // A substitution inside double quotes runs a command of its own: it must stay visible.
+      const opens =
+        end > 0 && char === '"' && separators.includes('$(') && runsCommand(command.slice(at + 1, end));
+      if (opens) closing = end;
+      at = end > 0 && !opens ? end + 1 : at + 1;
+      continue;
+    }
+    const separator = separators.find((candidate) => command.startsWith(candidate, at));
+    if (separator) {
+      pieces.push(command.slice(start, at));
+      start = at + separator.length;
+      at = start;
+    } else at++;
+  }
+  pieces.push(command.slice(start));
+  return pieces.map((piece) => piece.trim()).filter((piece) => piece !== '');
+}
+
+const runsCommand = (quoted: string) => /(^|[^\\])(\$\(|`)/.test(quoted);
+
+/** Where the quote that opens at `open` closes, or -1. */
+function quoteEnd(text: string, open: number): number {
+  const quote = text[open];
+  if (quote === "'") return text.indexOf("'", open + 1);
+  for (let at = open + 1; at < text.length; at++) {
+    if (text[at] === '\\') at++;
+    else if (text[at] === quote) return at;
+  }
+  return -1;
+}
+
+/**
+ * The words of a command line as the shell would hand them on: quotes are removed, wherever in a word
+ * they stand. A quote that is never closed is an ordinary character, and so is a backslash that escapes
+ * nothing, because paths on Windows are full of them.
+ */
+export function argsOf(command: string): string[] {
+  const words: string[] = [];
+  let word: string | undefined;
+  let at = 0;
+  while (at < command.length) {
+    const char = command[at] ?? '';
+    const next = command[at + 1] ?? '';
+    const end = char === '"' || char === "'" ? quoteEnd(command, at) : -1;
+    if (end > 0) {
+      const inside = command.slice(at + 1, end);
+      word = (word ?? '') + (char === '"' ? inside.replace(/\\(["\\$`])/g, '$1') : inside);
+      at = end + 1;
+    } else if (/\s/.test(char)) {
+      if (word !== undefined) words.push(word);
+      word = undefined;
+      at++;
+    } else if (char === '\\' && /[\s"']/.test(next)) {
+      // A line that goes on below is one line.
+      if (next !== '\n') word = (word ?? '') + next;
+      at += 2;
+    } else {
+      word = (word ?? '') + char;
+      at++;
+    }
+  }
+  if (word !== undefined) words.push(word);
+  return words;
+}
+
+/**
+ * Plain words for reading the product's own short commands: a quoted run is a word without its quotes,
+ * there are no escapes, and an unclosed quote stays part of an ordinary word.
+ */
+export function commandWords(text: string): string[] {
+  return [...text.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map((match) => match[1] ?? match[2] ?? match[0]);
+}
+
+const BLOCK_SEPARATORS = ['||', '&&', ';', '|', '&', '\n', '$(', '`', '{', '}'];
+
+/** Every command inside a command line, those in substitutions and blocks included. */
+export const commandSegments = (command: string): string[] => splitCommands(command, BLOCK_SEPARATORS);
+
+export const tokenize = argsOf;
+
+/** The program's own name: no folders, no Windows suffix. */
+export function basename(token: string): string {
+  const leaf = token.slice(token.lastIndexOf('/') + 1) || token;
+  return leaf.replace(/\.(exe|cmd|bat)$/i, '');
+}
+
+const WRAPPERS = new Set('sudo env command nohup time npx bunx pnpx exec caffeinate'.split(' '));
+const WRAPPER_PAIRS = new Set(['pnpm dlx', 'yarn dlx', 'bun x']);
+export const ENV_ASSIGNMENT = /^[A-Za-z_]\w*=/;
+
+/** Where the program stands behind assignments and wrappers ("PORT=3000 npx -y codex"), or -1. */
+export function commandWordIndex(tokens: readonly string[]): number {
+  let at = 0;
+  while (at < tokens.length) {
+    const token = tokens[at] ?? '';
+    if (ENV_ASSIGNMENT.test(token)) at++;
+    else if (WRAPPER_PAIRS.has(`${basename(token)} ${tokens[at + 1]}`)) at += 2;
+    else if (WRAPPERS.has(basename(token))) {
+      at++;
+      while (tokens[at]?.startsWith('-')) at++;
+    } else return at;
+  }
+  return -1;
+}
