@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto';
+import type { ServerResponse } from 'node:http';
+import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
+import { pageChannels } from '@/system/page-channels';
+import { actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
+import { sendAwaitingApproval } from './respond';
+import type { RouteContext } from './types';
+
+const DEFAULT_TIMEOUT_MS = 90_000;
+/** How long a press counts at most; it ends earlier, with the call it was made for. */
+const PRESS_LIFETIME_MS = 5 * 60_000;
+
+export type Decision = ApprovalResolution['decision'];
+
+/** What a route tells the owner before it acts. */
+export interface ApprovalInput
+  extends Partial<Pick<PendingApproval, 'projectId' | 'risk' | 'reversible' | 'destinationLabel'>> {
+  /** One of `GATED_ACTIONS`, or `tool.<capability>.<method>`. */
+  action: string;
+  /** One sentence: what happens, to what. */
+  summary: string;
+  /** The real values. They never leave the daemon. */
+  details?: Record<string, unknown>;
+  /** What pages may see in place of `details`; both are sanitised. */
+  preview?: Record<string, unknown>;
+}
+
+export type ApprovalRequest = PendingApproval & Pick<ApprovalInput, 'details'>;
+
+/** Raises and hides the window that asks. */
+export interface ApprovalPresenter {
+  show(): unknown;
+  hide(): unknown;
+}
+
+interface Pending {
+  request: ApprovalRequest;
+  settle(decision: Decision): void;
+  timer: NodeJS.Timeout;
+}
+
+const pending = new Map<string, Pending>();
+let presenter: ApprovalPresenter | undefined;
+
+/**
+ * Lets a gated action through or asks the owner, and waits. When it gives false the request has been
+ * answered, and the route does nothing.
+ */
+export async function passGate(
+  response: ServerResponse,
+  context: Pick<RouteContext, 'run' | 'internal'>,
+  input: ApprovalInput & { /** The words of the refusal. */ waiting?: string },
+): Promise<boolean> {
+  const { waiting, ...request } = input;
+  if (!isGated(request.action, context.run?.autonomy)) return true;
+  // Only the app's own call can stand on a press of its button, never one that came through the socket.
+  if (context.internal && consumePreApproval(request.action, request.projectId)) return true;
+  if ((await requestApproval(request)) === 'allow') return true;
+  sendAwaitingApproval(response, waiting);
+  return false;
+}
+
+/** Asks the owner. Nobody answering is a refusal. */
+export function requestApproval(input: ApprovalInput, timeoutMs = DEFAULT_TIMEOUT_MS): Promise<Decision> {
+  const createdAt = Date.now();
+  const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
+  const request: ApprovalRequest = {
+    ...actionMeta(input.action),
+    ...(given as unknown as ApprovalInput),
+    id: randomUUID(),
+    createdAt,
+    expiresAt: createdAt + timeoutMs,
+    preview: sanitizePreview(input.preview ?? input.details),
+  };
+  return new Promise((settle) => {
+    const timer = setTimeout(() => finish(request.id, 'deny', 'timeout'), timeoutMs);
+    timer.unref();
+    pending.set(request.id, { request, settle, timer });
+    // The window draws what the push brings, so it is raised after it.
+    pageChannels().broadcast('quarn:approval:request', toRendererRequest(request));
+    present();
+  });
+}
+
+/** The owner's answer. False when nothing of that id waits any more. */
+export function resolveApproval(id: string, allow: boolean): boolean {
+  return finish(id, allow ? 'allow' : 'deny');
+}
+
+/** What waits for an answer, oldest first. */
+export function listPendingApprovals(): PendingApproval[] {
+  return [...pending.values()].map(({ request }) => toRendererRequest(request));
+}
+
+export function toRendererRequest({ details: _kept, ...request }: ApprovalRequest): PendingApproval {
+  return request;
+}
+
+export function setApprovalPresenter(next: ApprovalPresenter | undefined): void {
+  presenter = next;
+}
+
+function finish(id: string, decision: Decision, reason?: 'timeout'): boolean {
+  const entry = pending.get(id);
+  if (!entry) return false;
+  pending.delete(id);
+  clearTimeout(entry.timer);
+  pageChannels().broadcast('quarn:approval:resolved', { id, decision, ...(reason && { reason }) });
+  present();
+  entry.settle(decision);
+  return true;
+}
+
+/** A window that can't be shown takes nothing from the approval: pages show it too. */
+function present(): void {
+  void (async () => (pending.size > 0 ? presenter?.show() : presenter?.hide()))().catch(() => {});
+}
+
+interface Press {
+  action: string;
+  projectId?: string;
+  at: number;
+}
+
+/** Presses of the app's own buttons that no route has used yet. Nothing outside the process can add one. */
+const presses = new Set<Press>();
+
+/**
+ * Records that the user pressed the button for this action. The press belongs to one call: drop it with the
+ * returned function as soon as that call is over, so that nobody else's passes on it.
+ */
+export function preApprove(action: string, projectId?: string, now = Date.now()): () => void {
+  const press = { action, projectId, at: now };
+  presses.add(press);
+  return () => presses.delete(press);
+}
+
+/** Uses up a press for exactly this action and project. */
+export function consumePreApproval(action: string, projectId?: string, now = Date.now()): boolean {
+  for (const press of presses) {
+    if (press.action !== action || press.projectId !== projectId) continue;
+    presses.delete(press);
+    if (now - press.at <= PRESS_LIFETIME_MS) return true;
+  }
+  return false;
+}

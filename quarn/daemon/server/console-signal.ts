@@ -1,0 +1,32 @@
+/** What lower areas may ask of the command centre's feed without knowing it. */
+export interface ConsoleFeedSignals {
+  refresh(): void;
+  reset(): void;
+  notifyAgentRequest(
+    projectId: string | undefined,
+    title: string,
+    body: string | undefined,
+    href: string,
+  ): void;
+}
+
+let feed: ConsoleFeedSignals | undefined;
+
+/** The feed connects itself once it runs; until then nobody watches and the calls below do nothing. */
+export function connectConsoleFeed(signals: ConsoleFeedSignals | undefined): void {
+  feed = signals;
+}
+
+/** Reads the command centre's state at once in place of at the next tick. */
+export function refreshConsoleFeed(): void {
+  feed?.refresh();
+}
+
+/** Another project was selected: what was known of the last one counts no more. */
+export function resetConsoleFeed(): void {
+  feed?.reset();
+}
+
+/** Announces a question of an agent to the owner. `href` is the page that shows it. */
+export const notifyAgentRequest: ConsoleFeedSignals['notifyAgentRequest'] = (projectId, title, body, href) =>
+  feed?.notifyAgentRequest(projectId, title, body, href);
