@@ -1,0 +1,205 @@
+import type {
+  AdvancedSettings,
+  AgentConfig,
+  MainAgentSettings,
+  McpConnection,
+  RoleConfig,
+  RoleReference,
+} from '@/common/agents/agent-config';
+import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { isForeignModel } from '@/common/agents/model-ids.pure';
+
+/**
+ * The team configuration: read defensively from what the backend stores, and asked who does the work.
+ * Repairs (a tool this build doesn't offer, a model of another maker's tool) are never written back, so
+ * switching back finds everything as it was.
+ */
+
+type Json = Record<string, unknown>;
+
+export function normalizeConfig(raw: unknown): AgentConfig {
+  const stored = objectOf(raw);
+  const mainAgent = stored.mainAgent ?? stored.main_agent;
+  const backupAgent = stored.backupAgent ?? stored.backup_agent;
+  return drop({
+    mainAgent: offered(mainAgent),
+    backupAgent: offered(backupAgent),
+    mainAgentConfig: readSettings(stored.mainAgentConfig ?? stored.main_agent_config, mainAgent),
+    backupAgentConfig: readSettings(stored.backupAgentConfig ?? stored.backup_agent_config, backupAgent),
+    roles: Array.isArray(stored.roles) ? stored.roles.map(readRole) : [],
+  });
+}
+
+const offered = (agent: unknown): RoleAgent | null => (isRoleAgent(agent) ? agent : null);
+
+/** Models are judged against the tool they were stored for, also when this build doesn't offer it. */
+const isForeign = (model: string | undefined, agent: unknown) =>
+  isForeignModel(model ?? '', typeof agent === 'string' ? agent : '');
+
+function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefined {
+  const stored = objectOf(raw);
+  const model = said(stored.model);
+  const foreign = isForeign(model, agent);
+  const settings = drop<MainAgentSettings>({
+    instructions: said(stored.instructions),
+    model: foreign ? undefined : model,
+    effort: foreign ? undefined : said(stored.effort),
+    mcp: readMcp(stored.mcp),
+    skills: readSkills(stored.skills),
+    displayName: said(stored.displayName)?.trim(),
+    avatarUrl: readAvatar(stored.avatarUrl ?? stored.avatar_url),
+  });
+  return Object.keys(settings).length > 0 ? settings : undefined;
+}
+
+function readRole(raw: unknown): RoleConfig {
+  const stored = objectOf(raw);
+  const agent = stored.agent ?? 'claude_code';
+  const backupAgent = stored.backupAgent ?? stored.backup_agent;
+  const model = said(stored.model);
+  const backupModel = said(stored.backupModel) ?? said(stored.backup_model);
+  const foreign = isForeign(model, agent);
+  return drop<RoleConfig>({
+    id: String(stored.id ?? ''),
+    role: String(stored.role ?? ''),
+    agent: offered(agent) ?? 'claude_code',
+    backupAgent: offered(backupAgent),
+    instructions: typeof stored.instructions === 'string' ? stored.instructions : undefined,
+    enabled: stored.enabled !== false,
+    model: foreign ? undefined : model,
+    backupModel: isForeign(backupModel, backupAgent) ? undefined : backupModel,
+    effort: foreign ? undefined : said(stored.effort),
+    apps: Array.isArray(stored.apps) ? stored.apps.map(String).filter(Boolean) : undefined,
+    mcp: readMcp(stored.mcp),
+    skills: readSkills(stored.skills),
+    references: readReferences(stored.references),
+    advanced: readAdvanced(stored.advanced),
+    avatarUrl: readAvatar(stored.avatarUrl ?? stored.avatar_url),
+  });
+}
+
+function readMcp(raw: unknown): McpConnection[] | undefined {
+  if (!Array.isArray(raw)) return undefined;
+  return raw.flatMap((entry) => {
+    const stored = objectOf(entry);
+    const id = said(stored.id)?.trim();
+    const name = said(stored.name)?.trim();
+    if (!id || !name) return [];
+    const env = objectOf(stored.env);
+    return drop<McpConnection>({
+      id,
+      name,
+      transport: stored.transport === 'http' || stored.transport === 'sse' ? stored.transport : 'stdio',
+      command: typeof stored.command === 'string' ? stored.command : undefined,
+      args: Array.isArray(stored.args) ? stored.args.map(String) : undefined,
+      url: typeof stored.url === 'string' ? stored.url : undefined,
+      env: stored.env ? (env as Record<string, string>) : undefined,
+      enabled: stored.enabled !== false,
+    });
+  });
+}
+
+const REFERENCE_KINDS = ['folder', 'file', 'url', 'doc'] as const;
+
+function readReferences(raw: unknown): RoleReference[] | undefined {
+  if (!Array.isArray(raw)) return undefined;
+  const references = raw.flatMap((entry) => {
+    const stored = objectOf(entry);
+    const value = said(stored.value)?.trim();
+    if (!value) return [];
+    return drop<RoleReference>({
+      id: String(stored.id ?? ''),
+      kind: REFERENCE_KINDS.find((kind) => kind === stored.kind) ?? 'doc',
+      value,
+      description: said(stored.description)?.trim(),
+    });
+  });
+  return references.length > 0 ? references : undefined;
+}
+
+function readAdvanced(raw: unknown): AdvancedSettings | undefined {
+  const stored = objectOf(raw);
+  const extraArgs = Array.isArray(stored.extraArgs)
+    ? stored.extraArgs.map((argument) => String(argument).trim()).filter(Boolean)
+    : [];
+  const env = Object.entries(objectOf(stored.env)).flatMap(([key, value]) =>
+    key.trim() && typeof value === 'string' ? [[key.trim(), value] as const] : [],
+  );
+  if (extraArgs.length === 0 && env.length === 0) return undefined;
+  return {
+    ...(extraArgs.length > 0 ? { extraArgs } : {}),
+    ...(env.length > 0 ? { env: Object.fromEntries(env) } : {}),
+  };
+}
+
+function readSkills(raw: unknown): string[] | undefined {
+  const skills = Array.isArray(raw) ? raw.map(String).filter(Boolean) : [];
+  return skills.length > 0 ? skills : undefined;
+}
+
+const MAX_AVATAR = 64_000;
+const AVATAR = /^(data:image\/(png|jpeg|webp|gif|svg\+xml);base64,|https:\/\/)/;
+
+const readAvatar = (raw: unknown) =>
+  typeof raw === 'string' && raw.length <= MAX_AVATAR && AVATAR.test(raw) ? raw : undefined;
+
+const objectOf = (value: unknown): Json =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : {};
+
+const said = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? value : undefined);
+
+/** Without its absent members, so that an empty panel doesn't read as a choice. */
+function drop<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
+
+// Who does the work
+
+export type IsInstalled = (agent: RoleAgent) => boolean;
+
+/** The tool that drives the manager here: the configured one is named even when nothing is installed. */
+export function resolveEffectiveMain(
+  { mainAgent, backupAgent }: Pick<AgentConfig, 'mainAgent' | 'backupAgent'>,
+  isInstalled: IsInstalled,
+): RoleAgent | null {
+  const configured = [mainAgent, backupAgent].filter((agent) => agent !== null);
+  return configured.find(isInstalled) ?? configured[0] ?? null;
+}
+
+/** The manager's own card; switched off it leaves the manager to the main slot. */
+export function pmRole(roles: readonly RoleConfig[]): RoleConfig | undefined {
+  const role = roles.find((candidate) => candidate.role === 'pm');
+  return role?.enabled ? role : undefined;
+}
+
+export interface RunOn {
+  agent: RoleAgent | null;
+  model?: string;
+  effort?: string;
+}
+
+/** What a turn of the manager runs on. A stored model goes only with the tool it was stored for. */
+export function resolvePmRunOn(
+  config: AgentConfig,
+  turn: { agentType?: string | null; model?: string | null; effort?: string | null } = {},
+): RunOn {
+  const row = pmRole(config.roles);
+  const agent = turn.agentType ? toRoleAgent(turn.agentType) : (row?.agent ?? config.mainAgent);
+  const slot = row ?? (config.mainAgent ? { agent: config.mainAgent, ...config.mainAgentConfig } : undefined);
+  const stored = slot && slot.agent === agent ? slot : undefined;
+  return { agent, model: turn.model ?? stored?.model, effort: turn.effort ?? stored?.effort };
+}
+
+/**
+ * What a teammate's step runs on: its own tools, then the order everybody falls back to. A resting tool comes
+ * later but never keeps a step from starting; null means that no tool is there at all.
+ */
+export function resolveEffectiveRoleAgent(
+  role: Pick<RoleConfig, 'agent' | 'backupAgent'>,
+  isInstalled: IsInstalled,
+  { isResting = () => false }: { isResting?: (agent: RoleAgent) => boolean } = {},
+): RoleAgent | null {
+  const order = [role.agent, role.backupAgent, ...AUTO_BACKUP_ORDER].filter((agent) => agent !== null);
+  const usable = [...new Set(order)].filter(isInstalled);
+  return usable.find((agent) => !isResting(agent)) ?? usable[0] ?? null;
+}

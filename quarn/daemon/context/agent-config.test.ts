@@ -1,0 +1,113 @@
+import { describe, expect, it } from 'vitest';
+import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import {
+  normalizeConfig,
+  resolveEffectiveMain,
+  resolveEffectiveRoleAgent,
+  resolvePmRunOn,
+} from './agent-config.pure';
+
+describe('normalizeConfig', () => {
+  it('takes anything, and both spellings', () => {
+    expect(normalizeConfig(null)).toEqual({ mainAgent: null, backupAgent: null, roles: [] });
+    expect(normalizeConfig({ main_agent: 'codex', roles: [7] })).toEqual({
+      mainAgent: 'codex',
+      backupAgent: null,
+      roles: [{ id: '', role: '', agent: 'claude_code', backupAgent: null, enabled: true }],
+    });
+  });
+
+  it('drops a model of another maker’s tool with its effort, and keeps everything else', () => {
+    const { mainAgentConfig, mainAgent, roles } = normalizeConfig({
+      mainAgent: 'gemini',
+      mainAgentConfig: { model: 'claude-opus-5', effort: 'high', instructions: ' Be kind ' },
+      roles: [
+        {
+          id: 'r',
+          role: 'qa',
+          agent: 'codex',
+          model: 'Opus',
+          effort: 'low',
+          backupAgent: 'claude_code',
+          backup_model: 'sonnet',
+        },
+      ],
+    });
+    expect(mainAgent).toBeNull();
+    expect(mainAgentConfig).toEqual({ instructions: ' Be kind ' });
+    expect(roles[0]).toEqual({
+      id: 'r',
+      role: 'qa',
+      agent: 'codex',
+      backupAgent: 'claude_code',
+      backupModel: 'sonnet',
+      enabled: true,
+    });
+  });
+
+  it('keeps only well-formed servers, references and pictures', () => {
+    const [role] = normalizeConfig({
+      roles: [
+        {
+          mcp: [{ id: ' a ', name: 'A', transport: 'x' }, { id: 'b' }],
+          references: [{ kind: 'odd', value: ' /docs ' }, { value: ' ' }],
+          advanced: { extraArgs: [' '], env: { ' ': 'x', A: 1 } },
+          avatarUrl: 'http://x/y.png',
+          skills: [''],
+        },
+      ],
+    }).roles;
+    expect(role).toMatchObject({
+      mcp: [{ id: 'a', name: 'A', transport: 'stdio', enabled: true }],
+      references: [{ id: '', kind: 'doc', value: '/docs' }],
+    });
+    expect(Object.keys(role ?? {})).not.toEqual(expect.arrayContaining(['advanced']));
+    expect(role?.avatarUrl ?? role?.skills).toBeUndefined();
+  });
+});
+
+describe('who does the work', () => {
+  const installed =
+    (...agents: RoleAgent[]) =>
+    (agent: RoleAgent) =>
+      agents.includes(agent);
+  const config = normalizeConfig({
+    mainAgent: 'codex',
+    mainAgentConfig: { model: 'gpt-5', effort: 'low' },
+    roles: [{ role: 'pm', agent: 'claude_code', model: 'claude-opus-5', effort: 'high' }],
+  });
+  const withoutRow = { ...config, roles: config.roles.map((role) => ({ ...role, enabled: false })) };
+
+  it.each([
+    ['the manager’s card', config, {}, { agent: 'claude_code', model: 'claude-opus-5', effort: 'high' }],
+    ['the main slot once the card is off', withoutRow, {}, { agent: 'codex', model: 'gpt-5', effort: 'low' }],
+    ['another tool without the first one’s model', config, { agentType: 'codex' }, { agent: 'codex' }],
+    [
+      'the tool’s own default when asked for',
+      config,
+      { model: '' },
+      { agent: 'claude_code', model: '', effort: 'high' },
+    ],
+  ])('takes %s', (_, team, turn, expected) => {
+    expect(resolvePmRunOn(team, turn)).toEqual({ model: undefined, effort: undefined, ...expected });
+  });
+
+  it('falls back to what is installed, and names the configured tool when nothing is', () => {
+    const slots = { mainAgent: 'codex', backupAgent: 'cursor' } as const;
+    expect(resolveEffectiveMain(slots, installed('cursor'))).toBe('cursor');
+    expect(resolveEffectiveMain(slots, installed())).toBe('codex');
+  });
+
+  it('lets resting tools rest while another can work', () => {
+    const role = { agent: 'claude_code', backupAgent: null } as const;
+    const resting = installed('claude_code');
+    expect(resolveEffectiveRoleAgent(role, installed('claude_code', 'codex'), { isResting: resting })).toBe(
+      'codex',
+    );
+    expect(resolveEffectiveRoleAgent(role, installed('claude_code'), { isResting: resting })).toBe(
+      'claude_code',
+    );
+    expect(resolveEffectiveRoleAgent(role, installed('brimlet_code', 'opencode'))).toBe('opencode');
+    expect(resolveEffectiveRoleAgent(role, installed())).toBeNull();
+  });
+});
