@@ -5,6 +5,7 @@
 
 export type {
   BrowserWindowConstructorOptions,
+  CookiesSetDetails,
   Display,
   IpcMainInvokeEvent,
   MenuItemConstructorOptions,

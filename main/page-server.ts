@@ -1,0 +1,132 @@
+import { readFileSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import type { Session } from './desktop';
+import { memoryHttp } from './memory-http';
+import { readSetCookie } from './set-cookie.pure';
+
+export interface PageServerOptions {
+  development: boolean;
+  /** The project's folder in a development run, else the folder of the standalone build. */
+  directory: string;
+  /** The standalone build's own folder name, relative to `directory`. */
+  buildFolder: string;
+  port: number;
+  /** A developer runs the page server outside the app: it is reached over the network, none is started. */
+  external?: boolean;
+}
+
+export interface PageServer {
+  localhostUrl: string;
+  /** Lets the windows of a session load the app's pages. Returns the function that stops it. */
+  createInterceptor(session: Session): () => void;
+  /** Settles once the first page can be rendered. */
+  ready: Promise<void>;
+  close(): Promise<void>;
+}
+
+type Serve = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
+
+interface Framework {
+  prepare(): Promise<void>;
+  getRequestHandler(): Serve;
+  close(): Promise<void>;
+}
+
+/**
+ * The app's pages, served inside this process. No port is opened for them: windows ask for an
+ * ordinary address on this computer, and the request is answered here before it reaches a network.
+ */
+export function createPageServer(options: PageServerOptions): PageServer {
+  const { development, port } = options;
+  const localhostUrl = `http://localhost:${port}`;
+  if (options.external) {
+    return {
+      localhostUrl,
+      createInterceptor: () => () => {},
+      ready: Promise.resolve(),
+      close: async () => {},
+    };
+  }
+
+  let serve: Serve | undefined;
+  const { server, handle } = memoryHttp(async (request, response) => {
+    try {
+      await ready;
+      await serve!(request, response);
+    } catch (error) {
+      console.error('[Brimlet] Page server:', error);
+      if (!response.headersSent) response.writeHead(500, { 'content-type': 'text/plain; charset=utf-8' });
+      response.end('Brimlet could not draw this page. Restart the app; if it stays, install it again.');
+    }
+  });
+
+  let framework: Framework | undefined;
+  const ready = (async () => {
+    framework = loadFramework(options, server);
+    await framework.prepare();
+    serve = framework.getRequestHandler();
+  })();
+  ready.catch(() => {}); // Told with every page that asks.
+
+  if (development) {
+    // Changed code reaches an open page through a WebSocket, which only a real port can serve.
+    server.on('error', (error) => console.warn('[Brimlet] No hot reload in this run:', error.message));
+    server.listen(port, 'localhost');
+  }
+
+  return {
+    localhostUrl,
+    ready,
+    createInterceptor: (session) => intercept(session, localhostUrl, handle),
+    async close() {
+      server.close();
+      server.closeAllConnections();
+      await framework?.close();
+    },
+  };
+}
+
+function loadFramework(options: PageServerOptions, httpServer: unknown): Framework {
+  const { development, directory, buildFolder, port } = options;
+  process.env.NEXT_TELEMETRY_DISABLED = '1';
+  if (!development) {
+    const built = JSON.parse(
+      readFileSync(join(directory, buildFolder, 'required-server-files.json'), 'utf8'),
+    );
+    process.env.__NEXT_PRIVATE_STANDALONE_CONFIG = JSON.stringify(built.config);
+    // The framework would fetch from "itself" over the network, with the user's cookies. Nobody is there.
+    process.env.__NEXT_PRIVATE_ORIGIN = 'http://127.0.0.1:0';
+  }
+  // Taken from where the pages were built, never bundled: it loads its own files by path.
+  const next = createRequire(join(directory, 'package.json'))('next');
+  return next({ dev: development, dir: directory, hostname: 'localhost', port, httpServer, quiet: true });
+}
+
+function intercept(session: Session, origin: string, handle: (request: Request) => Promise<Response>) {
+  session.protocol.handle('http', async (request) => {
+    if (new URL(request.url).origin !== origin) {
+      return session.fetch(request, { bypassCustomProtocolHandlers: true });
+    }
+    // Cookies are the network's business, which this request never reaches.
+    if (!request.headers.has('cookie')) {
+      const cookies = await session.cookies.get({ url: request.url });
+      const text = cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
+      if (text) request.headers.set('cookie', text);
+    }
+    const response = await handle(request);
+    for (const line of response.headers.getSetCookie()) await store(session, line, request.url);
+    return response;
+  });
+  return () => session.protocol.unhandle('http');
+}
+
+async function store(session: Session, line: string, url: string): Promise<void> {
+  const cookie = readSetCookie(line, url);
+  if (!cookie?.name) return;
+  const gone = cookie.expirationDate !== undefined && cookie.expirationDate * 1000 <= Date.now();
+  await (gone ? session.cookies.remove(url, cookie.name) : session.cookies.set(cookie)).catch((error) =>
+    console.warn('[Brimlet] A page could not set a cookie:', error),
+  );
+}
