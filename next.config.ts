@@ -1,12 +1,38 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import type { NextConfig } from 'next';
+
+/** A second page server beside a running one (a test, another window size) builds into its own folder. */
+const ownFolder = process.env.BRIMLET_PAGES_DIST;
+
+/** Next.js adds the types of its folder to a tsconfig: to one of its own, not to everybody's. */
+function ownTsconfig(): string {
+  const folder = path.resolve('node_modules/.cache/page-servers');
+  mkdirSync(folder, { recursive: true });
+  const file = path.join(folder, 'tsconfig.json');
+  writeFileSync(file, JSON.stringify({ extends: '../../../tsconfig.json' }));
+  return path.relative('.', file);
+}
 
 const config: NextConfig = {
   output: 'standalone',
+  distDir: ownFolder || '.next',
   reactStrictMode: true,
   poweredByHeader: false,
   devIndicators: false,
-  // `npm run check` has the types; the build needn't look again.
-  typescript: { ignoreBuildErrors: true },
+  agentRules: false,
+  typescript: {
+    // `npm run check` has the types; the build needn't look again.
+    ignoreBuildErrors: true,
+    ...(ownFolder ? { tsconfigPath: ownTsconfig() } : {}),
+  },
+  experimental: {
+    agentUpgrade: false,
+    // One token holds both its light and its dark value, and a dark island inside a light page takes one
+    // attribute. That needs the browser's own `light-dark()`, which every window has.
+    useLightningcss: true,
+    lightningCssFeatures: { exclude: ['light-dark'] },
+  },
 };
 
 export default config;

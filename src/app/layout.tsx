@@ -1,9 +1,25 @@
+import '@fontsource-variable/inter/opsz.css';
+import '@fontsource-variable/inter/opsz-italic.css';
+import '@fontsource-variable/jetbrains-mono/wght.css';
+import '@/src/components/kit/theme.css';
+import type { Metadata } from 'next';
 import type { ReactNode } from 'react';
+import { ThemeScript } from '@/src/components/kit/theme-script';
+import { Toaster } from '@/src/components/kit/toaster';
+
+export const metadata: Metadata = { title: 'Brimlet' };
 
 export default function RootLayout({ children }: { children: ReactNode }) {
   return (
-    <html lang="en">
-      <body>{children}</body>
+    // The theme is put on the element before React sees it.
+    <html lang="en" suppressHydrationWarning>
+      <head>
+        <ThemeScript />
+      </head>
+      <body>
+        {children}
+        <Toaster />
+      </body>
     </html>
   );
 }

@@ -1,0 +1,76 @@
+'use client';
+
+import { X } from 'lucide-react';
+import { Dialog as Primitive } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { cn } from './cn';
+
+const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
+
+/**
+ * The ordinary dialog of a page, in the page's own theme: title and close button above, content that
+ * scrolls, actions below. Render it while it is wanted; it asks to be taken away through `onClose`.
+ */
+export function Modal({
+  title,
+  description,
+  onClose,
+  width = 'normal',
+  footer,
+  busy = false,
+  className,
+  children,
+}: {
+  title: ReactNode;
+  description?: ReactNode;
+  onClose: () => void;
+  width?: keyof typeof WIDTH;
+  /** Buttons at the lower right; the one to press stands last. */
+  footer?: ReactNode;
+  /** While something is being saved, neither Escape nor a click outside closes it. */
+  busy?: boolean;
+  className?: string;
+  children?: ReactNode;
+}) {
+  return (
+    <Primitive.Root open onOpenChange={(open) => !open && !busy && onClose()}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/30 backdrop-blur-[3px]" />
+        <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-6">
+          <Primitive.Content
+            className={cn(
+              'dialog-motion pointer-events-auto flex max-h-full w-full flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none',
+              WIDTH[width],
+              className,
+            )}
+            {...(description ? {} : { 'aria-describedby': undefined })}
+          >
+            <header className="flex items-start gap-4 px-5 pt-4 pb-3">
+              <div className="min-w-0 flex-1 pt-0.5">
+                <Primitive.Title className="font-semibold text-lg">{title}</Primitive.Title>
+                {description ? (
+                  <Primitive.Description className="mt-1 text-muted-foreground text-sm">
+                    {description}
+                  </Primitive.Description>
+                ) : null}
+              </div>
+              <Primitive.Close
+                disabled={busy}
+                aria-label="Close"
+                className="-mr-1.5 bm-focus grid size-7 shrink-0 place-items-center rounded-md text-muted-foreground hover:bg-accent hover:text-foreground disabled:opacity-40"
+              >
+                <X aria-hidden="true" className="size-4" />
+              </Primitive.Close>
+            </header>
+            <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5">{children}</div>
+            {footer ? (
+              <footer className="flex items-center justify-end gap-2 border-t bg-surface px-5 py-3">
+                {footer}
+              </footer>
+            ) : null}
+          </Primitive.Content>
+        </div>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

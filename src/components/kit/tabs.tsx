@@ -1,0 +1,78 @@
+'use client';
+
+import { Tabs as Primitive, ToggleGroup } from 'radix-ui';
+import type { ComponentProps, ReactNode } from 'react';
+import { cn } from './cn';
+
+export function Tabs({ className, ...rest }: ComponentProps<typeof Primitive.Root>) {
+  return <Primitive.Root className={cn('flex flex-col', className)} {...rest} />;
+}
+
+export function TabsList({ className, ...rest }: ComponentProps<typeof Primitive.List>) {
+  return <Primitive.List className={cn('flex items-center gap-5 border-b', className)} {...rest} />;
+}
+
+export function TabsTrigger({ className, ...rest }: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger
+      className={cn(
+        "-mb-px bm-focus inline-flex h-9 items-center gap-1.5 rounded-t-sm border-transparent border-b-2 font-medium text-muted-foreground text-sm hover:text-foreground data-[state=active]:border-primary data-[state=active]:text-foreground [&_svg:not([class*='size-'])]:size-4",
+        className,
+      )}
+      {...rest}
+    />
+  );
+}
+
+export function TabsContent({ className, ...rest }: ComponentProps<typeof Primitive.Content>) {
+  return <Primitive.Content className={cn('min-h-0 flex-1 outline-none', className)} {...rest} />;
+}
+
+export interface SegmentedOption<V extends string> {
+  value: V;
+  label: ReactNode;
+  icon?: ReactNode;
+}
+
+/** A row of choices of which exactly one holds. */
+export function SegmentedTabs<V extends string>({
+  value,
+  onChange,
+  options,
+  size = 'md',
+  label,
+  className,
+}: {
+  value: V;
+  onChange: (value: V) => void;
+  options: readonly SegmentedOption<V>[];
+  size?: 'sm' | 'md';
+  /** Names the choice for people who listen to the page. */
+  label?: string;
+  className?: string;
+}) {
+  return (
+    <ToggleGroup.Root
+      type="single"
+      value={value}
+      // Pressing the chosen one again would clear it.
+      onValueChange={(next) => next && onChange(next as V)}
+      aria-label={label}
+      className={cn('inline-flex items-center gap-0.5 rounded-md bg-muted p-0.5', className)}
+    >
+      {options.map((option) => (
+        <ToggleGroup.Item
+          key={option.value}
+          value={option.value}
+          className={cn(
+            "bm-focus inline-flex items-center justify-center gap-1.5 whitespace-nowrap rounded-sm font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=on]:bg-raised data-[state=on]:text-foreground data-[state=on]:shadow-sm [&_svg:not([class*='size-'])]:size-3.5",
+            size === 'sm' ? 'h-6 px-2 text-xs' : 'h-7 px-2.5 text-sm',
+          )}
+        >
+          {option.icon}
+          {option.label}
+        </ToggleGroup.Item>
+      ))}
+    </ToggleGroup.Root>
+  );
+}

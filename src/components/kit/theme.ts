@@ -1,0 +1,94 @@
+'use client';
+
+import type { LucideIcon } from 'lucide-react';
+import { Monitor, Moon, Sun } from 'lucide-react';
+import { type CSSProperties, useSyncExternalStore } from 'react';
+import { djb2 } from '@/common/text/hash.pure';
+
+export type ThemePreference = 'system' | 'light' | 'dark';
+
+export const THEME_PREFERENCES: { id: ThemePreference; label: string; icon: LucideIcon }[] = [
+  { id: 'system', label: 'System', icon: Monitor },
+  { id: 'light', label: 'Light', icon: Sun },
+  { id: 'dark', label: 'Dark', icon: Moon },
+];
+
+export const THEME_KEY = 'brimlet-theme';
+const CHANGED = 'brimlet-theme-changed';
+
+function readPreference(): ThemePreference {
+  try {
+    const stored = localStorage.getItem(THEME_KEY);
+    return stored === 'light' || stored === 'dark' ? stored : 'system';
+  } catch {
+    return 'system';
+  }
+}
+
+/** Puts the theme in force on the document, and keeps it there while system or other windows change. */
+export function followTheme(): () => void {
+  const system = matchMedia('(prefers-color-scheme: dark)');
+  const apply = () => {
+    const preference = readPreference();
+    const dark = preference === 'dark' || (preference === 'system' && system.matches);
+    document.documentElement.dataset.theme = dark ? 'dark' : 'light';
+  };
+  apply();
+  system.addEventListener('change', apply);
+  window.addEventListener('storage', apply);
+  window.addEventListener(CHANGED, apply);
+  return () => {
+    system.removeEventListener('change', apply);
+    window.removeEventListener('storage', apply);
+    window.removeEventListener(CHANGED, apply);
+  };
+}
+
+function setPreference(preference: ThemePreference): void {
+  try {
+    localStorage.setItem(THEME_KEY, preference);
+  } catch {
+    // Without storage the choice can't outlive the page; there is nothing better to do.
+  }
+  window.dispatchEvent(new Event(CHANGED));
+}
+
+function subscribe(onChange: () => void): () => void {
+  window.addEventListener('storage', onChange);
+  window.addEventListener(CHANGED, onChange);
+  return () => {
+    window.removeEventListener('storage', onChange);
+    window.removeEventListener(CHANGED, onChange);
+  };
+}
+
+/** The chosen theme with its setter, and a line that explains the choice where one is needed. */
+export function useThemePreference() {
+  const preference = useSyncExternalStore(subscribe, readPreference, () => 'system' as const);
+  const hint = preference === 'system' ? 'Follows your computer’s setting.' : undefined;
+  return { preference, setPreference, hint };
+}
+
+const LABEL_HUES = [262, 300, 195, 152, 70, 27, 350, 280, 220, 50];
+
+/** A tag's colour: the stored one, otherwise always the same one for the same name. */
+export function labelColor(name: string, stored?: string | null): string {
+  if (stored) return stored;
+  const hue = LABEL_HUES[Math.abs(djb2(name.trim().toLowerCase())) % LABEL_HUES.length];
+  return `oklch(0.6 0.15 ${hue})`;
+}
+
+/** Text, fill and border of a tag chip; readable in light and dark whatever the colour. */
+export function labelChipStyle(color: string): CSSProperties {
+  return {
+    color: `color-mix(in oklab, ${color} 45%, var(--bm-text))`,
+    backgroundColor: `color-mix(in oklab, ${color} 12%, transparent)`,
+    borderColor: `color-mix(in oklab, ${color} 30%, transparent)`,
+  };
+}
+
+/** A popover with a list in it: as high as the room beside its trigger, and scrolling from there on. */
+export const POPOVER_LIST_FIT: CSSProperties = {
+  maxHeight: 'min(24rem, var(--radix-popover-content-available-height, 24rem))',
+  overflowY: 'auto',
+};

@@ -1,0 +1,35 @@
+'use client';
+
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from 'lucide-react';
+import { Toaster as Sonner } from 'sonner';
+
+/** Where `toast(...)` of sonner appears; it stands once, in the root layout. */
+export function Toaster() {
+  return (
+    <Sonner
+      position="bottom-right"
+      gap={8}
+      icons={{
+        success: <CircleCheck aria-hidden="true" className="size-4 text-success" />,
+        error: <CircleAlert aria-hidden="true" className="size-4 text-danger" />,
+        warning: <TriangleAlert aria-hidden="true" className="size-4 text-warning" />,
+        info: <Info aria-hidden="true" className="size-4 text-muted-foreground" />,
+        loading: <LoaderCircle aria-hidden="true" className="size-4 animate-spin text-muted-foreground" />,
+      }}
+      toastOptions={{
+        unstyled: true,
+        classNames: {
+          toast:
+            'flex w-(--width) items-start gap-2.5 rounded-lg bg-popover px-3.5 py-3 text-popover-foreground text-sm shadow-lg',
+          icon: 'mt-0.5 shrink-0',
+          content: 'min-w-0 flex-1',
+          description: 'mt-0.5 text-muted-foreground',
+          actionButton:
+            'bm-focus -my-0.5 h-6 shrink-0 rounded-sm bg-secondary px-2 font-medium text-xs hover:bg-secondary/80',
+          cancelButton:
+            'bm-focus -my-0.5 h-6 shrink-0 rounded-sm px-2 text-muted-foreground text-xs hover:bg-accent',
+        },
+      }}
+    />
+  );
+}

@@ -1,0 +1,113 @@
+'use client';
+
+import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+
+const MIN_PANE = 320;
+const MIN_REST = 480;
+
+/** The widest a pane may get: what lies beside it stays usable. */
+export function largestPane(container: number): number {
+  if (!Number.isFinite(container) || container <= 0) return MIN_PANE;
+  const beside = container - MIN_REST;
+  return beside >= MIN_PANE ? beside : Math.max(1, Math.floor(container / 2));
+}
+
+export function clampPane(width: number, container: number): number {
+  const largest = largestPane(container);
+  const smallest = Math.min(MIN_PANE, largest);
+  const wanted = Number.isFinite(width) ? Math.round(width) : smallest;
+  return Math.min(largest, Math.max(smallest, wanted));
+}
+
+function toRatio(width: number, container: number): number {
+  if (!Number.isFinite(container) || container <= 0) return 0;
+  return Math.min(1, Math.max(0, width / container));
+}
+
+/** The stored ratio; an older record in pixels is turned into one. */
+export function storedRatio(text: string | null, container: number): number | null {
+  const value = Number(text);
+  if (!text || !Number.isFinite(value) || value <= 0) return null;
+  return value <= 1 ? value : toRatio(clampPane(value, container), container);
+}
+
+/** Width of a pane at the right edge of a container, dragged by a handle on the pane's left edge. */
+export function useResizablePane(
+  storageKey: string,
+  {
+    initialRatio = 0.36,
+    containerRef: given,
+  }: { initialRatio?: number; containerRef?: RefObject<HTMLDivElement | null> } = {},
+) {
+  const own = useRef<HTMLDivElement | null>(null);
+  const containerRef = given ?? own;
+  const [container, setContainer] = useState(0);
+  const [ratio, setRatio] = useState(initialRatio);
+  const ratioNow = useRef(ratio);
+  const restored = useRef(false);
+  const endDrag = useRef<(() => void) | null>(null);
+
+  const changeRatio = useCallback((next: number) => {
+    ratioNow.current = next;
+    setRatio(next);
+  }, []);
+
+  useEffect(() => {
+    const element = containerRef.current;
+    if (!element) return;
+    const measure = () => {
+      const width = element.getBoundingClientRect().width;
+      setContainer(width);
+      if (width <= 0 || restored.current) return;
+      restored.current = true;
+      try {
+        const stored = storedRatio(localStorage.getItem(storageKey), width);
+        if (stored !== null) changeRatio(stored);
+      } catch {
+        // Storage may be closed to this page; the first width does.
+      }
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [containerRef, storageKey, changeRatio]);
+
+  useEffect(() => () => endDrag.current?.(), []);
+
+  const onPointerDown = (event: PointerEvent) => {
+    event.preventDefault();
+    const startX = event.clientX;
+    const width = containerRef.current?.getBoundingClientRect().width || container || 1200;
+    const startWidth = clampPane(ratioNow.current * width, width);
+    const { cursor, userSelect } = document.body.style;
+    document.body.style.cursor = 'col-resize';
+    document.body.style.userSelect = 'none';
+
+    const onMove = (move: globalThis.PointerEvent) =>
+      changeRatio(toRatio(clampPane(startWidth - (move.clientX - startX), width), width));
+    const stop = () => {
+      window.removeEventListener('pointermove', onMove);
+      window.removeEventListener('pointerup', onUp);
+      window.removeEventListener('pointercancel', onUp);
+      document.body.style.cursor = cursor;
+      document.body.style.userSelect = userSelect;
+      endDrag.current = null;
+    };
+    const onUp = () => {
+      stop();
+      try {
+        localStorage.setItem(storageKey, String(ratioNow.current));
+      } catch {
+        // The width holds for as long as the page does.
+      }
+    };
+    window.addEventListener('pointermove', onMove);
+    window.addEventListener('pointerup', onUp);
+    window.addEventListener('pointercancel', onUp);
+    endDrag.current = stop;
+  };
+
+  const shown = container > 0 ? container : 1200;
+  return { width: clampPane(ratio * shown, shown), onPointerDown, containerRef };
+}
