@@ -9,6 +9,7 @@ export class BridgeLogger {
   private entries: BridgeActivityEntry[] = [];
   private loaded = false;
   private saved: Promise<void> = Promise.resolve();
+  private saveWaits = false;
 
   constructor(private readonly logPath: string) {}
 
@@ -61,10 +62,16 @@ export class BridgeLogger {
     }
   }
 
+  /** One write at a time; whatever is logged while it runs goes into the next one together. */
   private save(): void {
-    // The parameters of a command can hold anything, so the file is for its owner alone.
-    this.saved = writeJsonFile(this.logPath, this.entries, { mode: 0o600 }).catch((error) => {
-      console.error('[BridgeLogger] Failed to save activity log:', error);
-    });
+    if (this.saveWaits) return;
+    this.saveWaits = true;
+    this.saved = this.saved
+      .then(() => {
+        this.saveWaits = false;
+        // The parameters of a command can hold anything, so the file is for its owner alone.
+        return writeJsonFile(this.logPath, this.entries, { mode: 0o600 });
+      })
+      .catch((error) => console.error('[BridgeLogger] Failed to save activity log:', error));
   }
 }

@@ -1,0 +1,279 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BridgeActivityEntry, BridgeConfig, CapabilityRequest } from '@/common/bridge/bridge-types';
+import { BridgeClient } from './bridge-client';
+import { getDefaultBridgeConfig } from './bridge-config';
+import { type ApprovalDecision, type CapabilityPort, noCapabilities } from './capability-port';
+
+/** A connection whose server side the test plays. */
+const FakeSocket = await vi.hoisted(async () => {
+  const { EventEmitter } = await import('node:events');
+  return class FakeSocket extends EventEmitter {
+    static readonly OPEN = 1;
+    static readonly CONNECTING = 0;
+    static opened: FakeSocket[] = [];
+    static get last() {
+      return FakeSocket.opened.at(-1)!;
+    }
+    readyState = 0;
+    sent: unknown[] = [];
+    constructor(
+      readonly url: string,
+      readonly options: { headers: Record<string, string> },
+    ) {
+      super();
+      FakeSocket.opened.push(this);
+    }
+    accept() {
+      this.readyState = 1;
+      this.emit('open');
+    }
+    end(code: number) {
+      this.readyState = 3;
+      this.emit('close', code, Buffer.from(''));
+    }
+    send(text: string) {
+      this.sent.push(JSON.parse(text));
+    }
+    close() {
+      this.readyState = 2;
+    }
+    terminate() {
+      this.end(1006);
+    }
+  };
+});
+
+vi.mock('ws', () => ({ default: FakeSocket }));
+
+const signIn = { authToken: 'bridge-token-1', userId: 'u1', projectId: 'p1', projectName: 'Shop' };
+let config: BridgeConfig;
+let client: BridgeClient;
+let events: unknown[][];
+
+function start(changes: Partial<BridgeConfig> = {}, capabilities?: CapabilityPort) {
+  config = { ...getDefaultBridgeConfig(), serverUrl: 'ws://cloud', autoConnect: true, ...signIn, ...changes };
+  const configManager = { getConfig: () => ({ bridge: config }), updateConfig: vi.fn(async () => {}) };
+  const logPath = join(mkdtempSync(join(tmpdir(), 'bridge-')), 'log.json');
+  client = new BridgeClient(config, { configManager, logPath, capabilities });
+  events = [];
+  for (const name of ['stateChange', 'tokenExpired', 'deviceNotRegistered', 'bridgeError'] as const)
+    client.on(name, (...payload: unknown[]) => events.push([name, ...payload]));
+}
+
+beforeEach(() => {
+  FakeSocket.opened = [];
+  vi.useFakeTimers();
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+afterEach(async () => {
+  await client.destroy();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('opens one socket with the stored token, at the bridge path exactly once', () => {
+  for (const serverUrl of [
+    'wss://cloud',
+    'wss://cloud/',
+    'wss://cloud/ws/bridge',
+    'wss://cloud/ws/bridge/',
+  ]) {
+    start({ serverUrl });
+    client.connect();
+    client.connect();
+    expect(FakeSocket.last.url).toBe('wss://cloud/ws/bridge');
+    expect(FakeSocket.last.options.headers).toEqual({ Authorization: 'Bearer bridge-token-1' });
+  }
+  expect(FakeSocket.opened).toHaveLength(4);
+  start({ authToken: undefined });
+  client.connect();
+  expect(client.forceReconnect()).toEqual({ success: false, error: 'not_authenticated' });
+  expect(FakeSocket.opened).toHaveLength(4);
+  expect(events).toEqual([]);
+});
+
+test.each([4001, 4003])('close code %i forgets the sign-in for good', async (code) => {
+  start();
+  client.connect();
+  FakeSocket.last.accept();
+  FakeSocket.last.end(code);
+  expect(events).toEqual([
+    ['stateChange', 'connecting'],
+    ['stateChange', 'connected'],
+    ['stateChange', 'disconnected'],
+    ['tokenExpired'],
+  ]);
+  expect(config).toMatchObject({ autoConnect: false, deviceId: config.deviceId });
+  expect(Object.keys(signIn).filter((key) => key in config)).toEqual([]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(FakeSocket.opened).toHaveLength(1);
+});
+
+test('a refused token that was replaced meanwhile costs only the connection', async () => {
+  start();
+  client.connect();
+  FakeSocket.last.accept();
+  config.authToken = 'bridge-token-2';
+  FakeSocket.last.end(4001);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(FakeSocket.last.options.headers.Authorization).toBe('Bearer bridge-token-2');
+});
+
+test('an unknown device keeps its sign-in and waits for a new one', async () => {
+  start();
+  client.connect();
+  FakeSocket.last.accept();
+  FakeSocket.last.end(4002);
+  expect(events.at(-1)).toEqual(['deviceNotRegistered']);
+  expect(config.authToken).toBe('bridge-token-1');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(FakeSocket.opened).toHaveLength(1);
+});
+
+test('comes back after ever longer waits, and quickly again after a success', async () => {
+  start();
+  client.connect();
+  for (const seconds of [1, 2, 4, 8, 16, 30, 30]) {
+    const before = FakeSocket.opened.length;
+    FakeSocket.last.emit('error', new Error('connect ECONNREFUSED'));
+    FakeSocket.last.end(1006);
+    await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
+    expect(FakeSocket.opened).toHaveLength(before);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(FakeSocket.opened).toHaveLength(before + 1);
+  }
+  FakeSocket.last.accept();
+  FakeSocket.last.end(1006);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(FakeSocket.opened).toHaveLength(9);
+  await client.setEnabled(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(FakeSocket.opened).toHaveLength(9);
+});
+
+test('drops a connection that never opens, falls silent or slept', async () => {
+  start();
+  client.connect();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(FakeSocket.last.readyState).toBe(3);
+  await vi.advanceTimersByTimeAsync(1_000);
+
+  FakeSocket.last.accept();
+  await vi.advanceTimersByTimeAsync(44_000);
+  FakeSocket.last.emit('ping');
+  await vi.advanceTimersByTimeAsync(44_000);
+  expect(client.getStatus().state).toBe('connected');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(client.getStatus()).toMatchObject({ state: 'disconnected', connectedSince: undefined });
+  await vi.advanceTimersByTimeAsync(1_000);
+
+  FakeSocket.last.accept();
+  vi.setSystemTime(Date.now() + 21_000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(client.getStatus().state).toBe('disconnected');
+});
+
+test('a discarded socket may fail without anybody hearing of it', () => {
+  start();
+  client.connect();
+  const discarded = FakeSocket.last;
+  client.disconnect();
+  events = [];
+  discarded.emit('error', new Error('closed before the connection was established'));
+  expect(events).toEqual([]);
+});
+
+/** Sends commands and gives what was answered and what was logged of each. */
+async function run(...commands: object[]) {
+  const entries: BridgeActivityEntry[] = [];
+  client.on('activity', (entry) => entries.push(entry));
+  client.connect();
+  FakeSocket.last.accept();
+  for (const command of commands) {
+    FakeSocket.last.emit('message', Buffer.from(JSON.stringify({ type: 'command', ...command })));
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  return { answers: FakeSocket.last.sent, entries };
+}
+
+test('without capabilities every command is told so, and the user is not asked', async () => {
+  start();
+  const { answers, entries } = await run(
+    { id: 1, capability: 'tool', action: 'list' },
+    { id: 2, capability: 'tool', action: 'openUrl', params: { url: 'https://example.com' } },
+    { id: 3, capability: 'shell', action: 'runCommand', params: { command: 'ls' } },
+    { type: 'hello' },
+  );
+  expect(answers).toEqual([
+    { id: 1, type: 'response', status: 'success', data: [] },
+    { id: 2, type: 'response', status: 'error', error: "Tool 'openUrl' is not supported" },
+    { id: 3, type: 'response', status: 'error', error: 'Unknown capability: shell.runCommand' },
+  ]);
+  expect(entries.map(({ result, approvalAction }) => [result, approvalAction])).toEqual([
+    ['success', undefined],
+    ['error', undefined],
+    ['error', undefined],
+  ]);
+  expect(client.getStatus().requestsToday).toBe(3);
+});
+
+test('checks paths, command text and approval before a capability runs', async () => {
+  const ran: unknown[] = [];
+  const asked: CapabilityRequest[] = [];
+  const decisions: ApprovalDecision[] = ['allow_once', 'deny'];
+  const runCommand = {
+    name: 'runShellCommand',
+    description: 'Runs a command',
+    category: 'Shell',
+    capability: 'shell',
+    method: 'runCommand',
+    parameters: [],
+  };
+  start(
+    {},
+    {
+      ...noCapabilities,
+      tools: [runCommand],
+      findTool: (name) => (name === runCommand.name ? runCommand : undefined),
+      has: () => true,
+      execute: async (...call) => {
+        ran.push(call);
+        return { success: false, error: 'exit 1' };
+      },
+      approvals: {
+        ...noCapabilities.approvals,
+        requestApproval: async (request) => {
+          asked.push(request);
+          return decisions.shift()!;
+        },
+      },
+    },
+  );
+  const documents = '~/Documents/a.txt';
+  const { answers, entries } = await run(
+    { capability: 'filesystem', action: 'moveFile', params: { source: documents, destination: '~/.ssh/x' } },
+    { capability: 'shell', action: 'runCommand', params: { command: 'cat', args: ['~/.ssh/id_rsa'] } },
+    { capability: 'tool', action: 'runShellCommand', params: { command: 'ls', apiKey: 'live-key' } },
+    { capability: 'shell', action: 'runCommand', params: { command: 'ls' } },
+  );
+  expect(answers).toEqual([
+    { type: 'response', status: 'denied', error: expect.stringMatching(/^Path is blocked: /) },
+    { type: 'response', status: 'denied', error: expect.stringMatching(/protected path: ~\/\.ssh\/id_rsa$/) },
+    { type: 'response', status: 'success', data: { success: false, error: 'exit 1' } },
+    { type: 'response', status: 'denied', error: 'User denied the request' },
+  ]);
+  expect(ran).toEqual([['shell', 'runCommand', { command: 'ls', apiKey: 'live-key' }]]);
+  expect(asked).toHaveLength(2);
+  expect(entries[2]).toMatchObject({
+    method: 'runCommand',
+    result: 'success',
+    approvalAction: 'allowed_once',
+  });
+  expect(entries[3]).toMatchObject({ result: 'denied', approvalAction: 'denied' });
+  expect(entries[3]).not.toHaveProperty('error');
+  expect(JSON.stringify(entries)).not.toContain('live-key');
+});

@@ -1,0 +1,81 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { BridgeConfig, BridgeStatus } from '@/common/bridge/bridge-types';
+import { startCloud } from '@/stand-ins/cloud';
+import { sender, signUp } from '@/stand-ins/cloud/test-account';
+import { type PageAnswer, type PageChannels, setPageChannels } from '@/system/page-channels';
+import { getDefaultBridgeConfig } from './bridge-config';
+import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from './bridge-ipc';
+
+/** Plays the pages: calls what is answered and collects what is pushed. */
+const answered = new Map<string, PageAnswer<never>>();
+const pushed: unknown[][] = [];
+const pages: PageChannels = {
+  handle: (channel, answer) => {
+    answered.set(channel, answer as PageAnswer<never>);
+    return () => answered.delete(channel);
+  },
+  broadcast: (channel, payload) => void pushed.push([channel, payload]),
+  sendTo: () => {},
+};
+const ask = (channel: string, ...args: unknown[]) =>
+  (answered.get(channel) as (...all: unknown[]) => unknown)({ pageId: 1, url: '' }, ...args);
+const status = () => ask('bridge:getStatus') as BridgeStatus;
+
+const temporary = () => mkdtempSync(join(tmpdir(), 'bridge-journey-'));
+let cloud: Awaited<ReturnType<typeof startCloud>>;
+
+beforeAll(async () => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  cloud = await startCloud({ port: 0, dataFolder: temporary(), testing: true });
+});
+
+afterAll(async () => {
+  await getBridgeClient()?.destroy();
+  await cloud.close();
+  setPageChannels(undefined);
+});
+
+test('a page signs this computer in, the cloud reaches it, and losing the sign-in is told to the page', async () => {
+  let bridge: BridgeConfig = { ...getDefaultBridgeConfig(), coreApiUrl: cloud.url };
+  const configManager = {
+    getConfig: () => ({ bridge }),
+    updateConfig: async (updates: { bridge: BridgeConfig }) => {
+      bridge = updates.bridge;
+    },
+  };
+  setPageChannels(pages);
+  setupBridgeIPC(bridge, { configManager, logPath: join(temporary(), 'log.json') });
+  expect(answered.size).toBe(11);
+  expect(ask('bridge:connect')).toEqual({ success: true });
+  expect(status()).toMatchObject({ state: 'disconnected', isLoggedIn: false });
+
+  const { user, project, accessToken, page } = await signUp(cloud.url, 'ada@example.com');
+  expect(await ask('bridge:login', user, project, accessToken)).toEqual({ success: true });
+  await vi.waitFor(() => expect(status().state).toBe('connected'));
+  expect(status()).toMatchObject({ isLoggedIn: true, userId: user, projectName: 'My first project' });
+  expect(JSON.stringify(status())).not.toContain(bridge.authToken);
+
+  const command = { capability: 'system', action: 'getSystemInfo' };
+  expect(await page(`POST /bridge/devices/${bridge.deviceId}/commands`, command)).toMatchObject({
+    status: 'error',
+    error: 'Unknown capability: system.getSystemInfo',
+  });
+  expect(ask('bridge:getActivityLog', 5)).toMatchObject([{ method: 'getSystemInfo', result: 'error' }]);
+
+  await sender(cloud.url)('POST /__dev/bridge/close', { code: 4001 });
+  await vi.waitFor(() => expect(status().isLoggedIn).toBe(false));
+  expect(pushed.map(([channel, payload]) => [channel, typeof payload === 'string' ? payload : ''])).toEqual([
+    ['bridge:stateChanged', 'connecting'],
+    ['bridge:stateChanged', 'connected'],
+    ['bridge:activity', ''],
+    ['bridge:stateChanged', 'disconnected'],
+    ['bridge:tokenExpired', ''],
+  ]);
+  expect(bridge).not.toHaveProperty('authToken');
+
+  cleanupBridgeIPC();
+  expect(answered.size).toBe(0);
+});

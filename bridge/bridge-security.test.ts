@@ -1,0 +1,116 @@
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, sep } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { defaultSecurityPolicy, mergeSecurityPolicy } from '@/common/bridge/security-defaults.pure';
+import { BridgeSecurity } from './bridge-security';
+
+let home: string;
+const policy = () => defaultSecurityPolicy(home, sep);
+
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'bridge-home-')));
+  process.env.HOME = home;
+  process.env.USERPROFILE = home;
+  mkdirSync(join(home, 'Documents'));
+  mkdirSync(join(home, '.ssh'));
+  writeFileSync(join(home, '.ssh', 'id_rsa'), 'key');
+});
+
+test('keeps file paths to the allowed folders and out of the protected ones', () => {
+  const security = new BridgeSecurity(policy());
+  const verdicts = (paths: string[]) => paths.map((path) => security.validateFilePath(path).reason);
+  const outside = (path: string) => `Path not in allowed list: ${path}`;
+  expect(
+    verdicts([
+      '~/Documents/notes.txt',
+      `${home}/Documents/new/deep/file`,
+      '%USERPROFILE%/Downloads/a.txt',
+      '~/Documents',
+      '~/Documents/../.ssh/id_rsa',
+      '~/.env.local',
+      '/etc/passwd',
+      '~/Documents/../secret',
+    ]),
+  ).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    outside('~/Documents'),
+    `Path is blocked: ${home}/.ssh/**`,
+    `Path is blocked: ${home}/.env*`,
+    outside('/etc/passwd'),
+    outside('~/Documents/../secret'),
+  ]);
+  security.updatePolicy({ ...policy(), allowedPaths: [] });
+  expect(verdicts(['/etc/hosts', '~/.env/inside', '~/.ssh/id_rsa'])).toEqual([
+    undefined,
+    undefined,
+    `Path is blocked: ${home}/.ssh/**`,
+  ]);
+});
+
+test('a link inside an allowed folder opens nothing beyond it', () => {
+  symlinkSync(join(home, '.ssh'), join(home, 'Documents', 'keys'));
+  symlinkSync('/etc', join(home, 'Documents', 'system'));
+  const security = new BridgeSecurity(policy());
+  expect(security.validateFilePath('~/Documents/keys/id_rsa').reason).toMatch(/^Path is blocked/);
+  expect(security.validateFilePath('~/Documents/system/passwd').reason).toMatch(/^Path not in allowed list/);
+  expect(security.validateCommand('cat ~/Documents/keys/id_rsa').valid).toBe(false);
+});
+
+test('an allowed folder may itself be a link to another disk', () => {
+  const disk = mkdtempSync(join(tmpdir(), 'bridge-disk-'));
+  symlinkSync(disk, join(home, 'Downloads'));
+  expect(new BridgeSecurity(policy()).validateFilePath('~/Downloads/a.txt').valid).toBe(true);
+});
+
+test('refuses commands by their words and by the protected paths they name', () => {
+  const security = new BridgeSecurity(policy());
+  const blocked = (word: string) => `Command contains blocked pattern: ${word}`;
+  const names = (token: string) => `Command references a protected path: ${token}`;
+  const cases: [string, string | undefined][] = [
+    ['ls -la', undefined],
+    ['cd /usr/local/bin', undefined],
+    ['cat ~/Documents/notes.txt', undefined],
+    ['cat ~/.ssh/id_rsa', names('~/.ssh/id_rsa')],
+    [`cat "${home}/.ssh/id_rsa"`, names(`${home}/.ssh/id_rsa`)],
+    ["import os; os.system('cat ~/.aws/credentials')", names('~/.aws/credentials')],
+    ['sudo SHUTDOWN -h now', blocked('shutdown')],
+    ['rm -rf /tmp/some-project', blocked('rm -rf /')],
+  ];
+  expect(cases.map(([command]) => [command, security.validateCommand(command).reason])).toEqual(cases);
+
+  security.updatePolicy({ ...policy(), allowedCommands: ['git'] });
+  expect(security.validateCommand(' GIT status').valid).toBe(true);
+  expect(security.validateCommand('ls -la').reason).toBe('Command not in allowed list: ls -la');
+});
+
+test('accepts as many requests a minute as the policy says; refused ones do not count', () => {
+  const security = new BridgeSecurity({ ...policy(), rateLimitPerMinute: 2 });
+  const at = (now: number) => security.checkRateLimit(now).allowed;
+  expect([at(0), at(10), at(20), at(59_999), at(60_000), at(60_001)]).toEqual([
+    true,
+    true,
+    false,
+    false,
+    true,
+    false,
+  ]);
+});
+
+test('a saved policy can add to what is refused or asked, never take from it', () => {
+  const merged = mergeSecurityPolicy(policy(), {
+    requireApprovalFor: ['shell.runCommand', 'clipboard.readText'],
+    blockedPaths: [],
+    allowedPaths: [],
+    rateLimitPerMinute: 10,
+  });
+  expect(merged.requireApprovalFor).toEqual([...policy().requireApprovalFor, 'clipboard.readText']);
+  expect(merged.requireApprovalFor).toHaveLength(31);
+  expect(merged).toMatchObject({
+    blockedPaths: policy().blockedPaths,
+    allowedPaths: [],
+    rateLimitPerMinute: 10,
+  });
+});
