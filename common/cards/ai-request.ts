@@ -1,0 +1,106 @@
+import type { AgentAsk, AskKind } from './agent-blocks.pure';
+
+/**
+ * A question to the owner, as every page shows it: from the backend for cloud tasks, or from the daemon's memory
+ * for agents on this computer. Its id tells which of them takes the answer.
+ */
+export interface AiRequest {
+  id: string;
+  /** What the card belongs to: a task, a conversation or a run. */
+  task_id: string;
+  type: AiRequestType;
+  priority: string;
+  title: string;
+  message: string;
+  options?: unknown;
+  status: AiRequestStatus;
+  metadata?: Record<string, unknown> | null;
+  response?: unknown;
+  created_at: string;
+  updated_at: string;
+  timeout_seconds?: number | null;
+}
+
+export const ASK_TYPES = [
+  'approval',
+  'confirmation',
+  'choice',
+  'input',
+  'information',
+  'file_upload',
+  'create_app',
+] as const;
+export type AskType = (typeof ASK_TYPES)[number];
+/** The backend may send types this build doesn't know; they read as questions. */
+export type AiRequestType = AskType | (string & {});
+export type AiRequestStatus = 'pending' | 'answered' | 'cancelled' | 'timeout' | (string & {});
+
+export const LOCAL_ASK_PREFIX = 'local-ask:';
+export const isLocalAskId = (id: string) => id.startsWith(LOCAL_ASK_PREFIX);
+
+/** An answer in one line. */
+export function summarizeAnswer(response: unknown): string {
+  if (response === null || response === undefined) return '(no answer)';
+  if (typeof response === 'string') return response;
+  if (typeof response === 'object') {
+    const answer = response as Record<string, unknown>;
+    if (typeof answer.approved === 'boolean') return answer.approved ? 'Approved' : 'Declined';
+    if (typeof answer.confirmed === 'boolean') return answer.confirmed ? 'Confirmed' : 'Not confirmed';
+    if (Array.isArray(answer.selected)) return answer.selected.join(', ');
+    for (const key of ['value', 'text', 'answer', 'choice', 'input']) {
+      const text = answer[key];
+      if (typeof text === 'string') return text;
+    }
+  }
+  return JSON.stringify(response);
+}
+
+const KIND_OF_TYPE = new Map<string, AskKind>([
+  ['approval', 'confirm'],
+  ['confirmation', 'confirm'],
+  ['choice', 'choice'],
+  ['file_upload', 'pick_file'],
+  ['create_app', 'create_app'],
+]);
+
+/** The request in the shape the question cards understand. */
+export function toAgentAsk(request: Partial<AiRequest> | null | undefined): AgentAsk | undefined {
+  if (!request?.id) return undefined;
+  const choices = readChoices(request.options);
+  const appType = textOf(request.metadata?.appType);
+  const appName = textOf(request.metadata?.appName);
+  let kind = KIND_OF_TYPE.get(request.type ?? 'input') ?? 'question';
+  if (kind === 'create_app' && !appType) kind = 'question';
+  if (kind === 'question' && choices) kind = 'choice';
+  const title = textOf(request.title);
+  const why = textOf(request.message);
+  return {
+    id: request.id,
+    kind,
+    multiple: false,
+    ...(title ? { title } : {}),
+    ...(why ? { why } : {}),
+    ...(choices ? { choices } : {}),
+    ...(kind === 'create_app' ? { appType, ...(appName ? { appName } : {}) } : {}),
+  };
+}
+
+export const toAgentAsks = (requests: unknown): AgentAsk[] =>
+  Array.isArray(requests) ? requests.flatMap((request) => toAgentAsk(request) ?? []) : [];
+
+function readChoices(options: unknown): { value: string; label: string }[] | undefined {
+  if (!Array.isArray(options)) return undefined;
+  const choices = options.flatMap((option: unknown) => {
+    if (typeof option === 'string')
+      return option.trim() ? [{ value: option.trim(), label: option.trim() }] : [];
+    const { value, label } = (option ?? {}) as { value?: unknown; label?: unknown };
+    const chosen = typeof value === 'string' ? value : label;
+    return typeof chosen === 'string'
+      ? [{ value: chosen, label: typeof label === 'string' ? label : chosen }]
+      : [];
+  });
+  return choices.length > 0 ? choices : undefined;
+}
+
+const textOf = (value: unknown) =>
+  typeof value === 'string' && value.trim() !== '' ? value.trim() : undefined;

@@ -1,0 +1,77 @@
+import type { ChildProcess } from 'node:child_process';
+import type { Autonomy } from '@/quarn/daemon/server/types';
+import type { RunSink } from './run-sink';
+import type { SubtaskTrace } from './subtask-trace';
+
+/**
+ * The structured turns alive on this computer. This is the daemon's answer to "does it still run?";
+ * only the turn itself adds, changes and removes its entries, and a restart empties them.
+ */
+export interface ActiveRun {
+  projectId: string;
+  projectTaskId?: string;
+  parentTaskId?: string;
+  taskId?: string;
+  subtaskId?: string;
+  stepTitle?: string;
+  conversationId?: string;
+  webAppId?: string;
+  cwd: string;
+  role?: string;
+  projectChannelId?: string;
+  projectChannelMessageId?: string;
+  /** As asked for until an agent is chosen, then what really runs. */
+  agent?: string;
+  model?: string;
+  effort?: string;
+  headline?: string;
+  startedAt: number;
+  autonomy: Autonomy;
+  origin?: string;
+  /** For routes that record onto the run's own timeline. */
+  sink: RunSink;
+}
+
+export interface ActiveRunSummary extends Omit<ActiveRun, 'sink' | 'autonomy' | 'origin'> {
+  key: string;
+  /** The open record of the step's attempt. */
+  traceRunId?: string;
+}
+
+/** What a stop, the watchdog and the managed model's credit tell the turn. */
+export interface RunControl {
+  stopped?: boolean;
+  timedOut?: 'idle' | 'ceiling';
+  creditStopped?: boolean;
+  proc?: ChildProcess;
+}
+
+export const activeRuns = new Map<string, ActiveRun>();
+export const controls = new Map<string, RunControl>();
+/** By subtask id. */
+export const activeTraces = new Map<string, SubtaskTrace>();
+
+export const getActiveRun = (key: string) => activeRuns.get(key);
+export const isRunActive = (key: string) => activeRuns.has(key);
+
+/** The one live run, for callers that don't say which; nothing when there are several. */
+export function getSoleActiveRun(): { key: string; run: ActiveRun } | undefined {
+  const [only] = activeRuns;
+  return activeRuns.size === 1 && only ? { key: only[0], run: only[1] } : undefined;
+}
+
+export const conversationHasActiveRun = (conversationId: string) =>
+  [...activeRuns.values()].some((run) => run.conversationId === conversationId);
+
+export function traceForRun(key: string): SubtaskTrace | undefined {
+  const subtaskId = activeRuns.get(key)?.subtaskId;
+  return subtaskId ? activeTraces.get(subtaskId) : undefined;
+}
+
+export function listActiveRuns(): ActiveRunSummary[] {
+  return [...activeRuns].map(([key, { sink: _, autonomy: __, origin: ___, ...run }]) => ({
+    key,
+    ...run,
+    traceRunId: traceForRun(key)?.runId,
+  }));
+}

@@ -1,0 +1,98 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { toAgentAsk } from '@/common/cards/ai-request';
+import { answerAsk, cancelAsk, cancelAsksForRun, createAsk, listAsks, toAiRequestShape } from './agent-asks';
+
+const question = {
+  type: 'input',
+  title: 'Which colour?',
+  message: 'For the button',
+  timeoutSeconds: 600,
+} as const;
+const recorder = () => ({
+  createStep: vi.fn(async () => 'step-1'),
+  patchStep: vi.fn(async () => {}),
+});
+
+afterEach(() => {
+  for (const ask of listAsks({ all: true })) cancelAsk(ask.id);
+  vi.useRealTimers();
+});
+
+describe('a question', () => {
+  it('gives its agent the first answer, and keeps it on the timeline', async () => {
+    const timeline = recorder();
+    const { ask, answered } = createAsk({
+      ...question,
+      type: 'create_app',
+      metadata: { appType: 'web', appName: 'Shop', secret: 'x' },
+      runKey: 'r',
+      recorder: timeline,
+    });
+    expect(timeline.createStep).toHaveBeenCalledWith(
+      expect.objectContaining({
+        status: 'in_progress',
+        refId: ask.id,
+        input: expect.objectContaining({ metadata: { appType: 'web', appName: 'Shop' } }),
+      }),
+    );
+    expect([answerAsk(ask.id, { value: 'blue' }), answerAsk(ask.id, 'red')]).toEqual([true, false]);
+    expect(await answered).toEqual({ status: 'answered', response: { value: 'blue' } });
+    await vi.waitFor(() =>
+      expect(timeline.patchStep).toHaveBeenCalledWith('step-1', {
+        status: 'completed',
+        output: expect.objectContaining({ output: 'blue', resolution: 'answered' }),
+      }),
+    );
+  });
+
+  it('never waits for a timeline that fails', async () => {
+    const broken = { createStep: vi.fn(async () => Promise.reject(new Error('down'))), patchStep: vi.fn() };
+    const { ask, answered } = createAsk({ ...question, runKey: 'r', recorder: broken });
+    cancelAsk(ask.id);
+    expect(await answered).toEqual({ status: 'cancelled', reason: 'The user dismissed the question.' });
+  });
+
+  it('ends with its time limit or its run', async () => {
+    vi.useFakeTimers();
+    const late = createAsk({ ...question, runKey: 'a' });
+    const other = createAsk({ ...question, runKey: 'b', timeoutSeconds: 6000 });
+    vi.advanceTimersByTime(600_000);
+    expect(await late.answered).toMatchObject({
+      status: 'timeout',
+      reason: expect.stringContaining('within 600s'),
+    });
+    expect(cancelAsksForRun('a')).toBe(0);
+    expect(cancelAsksForRun('b')).toBe(1);
+    expect(await other.answered).toMatchObject({ status: 'cancelled' });
+  });
+});
+
+it('lists only what was asked for', () => {
+  createAsk({ ...question, runKey: 'a', projectChannelId: 'c1' });
+  createAsk({ ...question, runKey: 'b', conversationId: 'v1' });
+  const titles = (filter: object) => listAsks(filter).map((ask) => ask.runKey);
+  expect([
+    titles({ projectChannelId: 'c1' }),
+    titles({ conversationId: 'c1' }),
+    titles({}),
+    titles({ all: true }),
+  ]).toEqual([['a'], [], [], ['a', 'b']]);
+  expect(listAsks({ all: true }).map((ask) => toAiRequestShape(ask).task_id)).toEqual(['a', 'v1']);
+});
+
+it('becomes a card', () => {
+  const base = { id: 'x', type: 'input' };
+  expect(toAgentAsk({ ...base, options: ['Yes', ' ', { label: 'No' }] })).toMatchObject({
+    kind: 'choice',
+    choices: [
+      { value: 'Yes', label: 'Yes' },
+      { value: 'No', label: 'No' },
+    ],
+  });
+  expect(toAgentAsk({ ...base, type: 'create_app', metadata: { appName: 'Shop' } })).toEqual({
+    id: 'x',
+    kind: 'question',
+    multiple: false,
+  });
+  expect(toAgentAsk({ type: 'input' })).toBeUndefined();
+});

@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto';
+import { type AiRequest, type AskType, LOCAL_ASK_PREFIX, summarizeAnswer } from '@/common/cards/ai-request';
+import type { RunSink } from './run-sink';
+
+export { isLocalAskId, LOCAL_ASK_PREFIX, summarizeAnswer } from '@/common/cards/ai-request';
+
+/**
+ * Open questions of agents on this computer. The agent's command-line call waits for its HTTP answer; what settles
+ * a question first (an answer, a dismissal, the end of the run, its time limit) answers that call at once. The
+ * question also stands on the run's own timeline, where it outlives a reload or a restart.
+ */
+export interface PendingAsk {
+  id: string;
+  runKey: string;
+  taskId?: string;
+  conversationId?: string;
+  projectChannelId?: string;
+  projectId?: string;
+  type: AskType;
+  title: string;
+  message: string;
+  options?: unknown;
+  metadata?: Record<string, unknown>;
+  priority: string;
+  createdAt: string;
+  timeoutSeconds: number;
+}
+
+/** What the waiting agent is told. */
+export type AskOutcome =
+  { status: 'answered'; response: unknown } | { status: 'cancelled' | 'timeout'; reason: string };
+
+export interface AskInput extends Omit<PendingAsk, 'id' | 'createdAt' | 'priority'> {
+  priority?: string;
+  /** The run's timeline. */
+  recorder?: Pick<RunSink, 'createStep' | 'patchStep'>;
+}
+
+export const ASK_STEP_TYPE = 'bridge:requestHumanInput';
+
+const pending = new Map<string, { ask: PendingAsk; settle: (outcome: AskOutcome) => void }>();
+
+export function createAsk({ recorder, ...input }: AskInput): {
+  ask: PendingAsk;
+  answered: Promise<AskOutcome>;
+} {
+  const ask: PendingAsk = {
+    ...input,
+    id: LOCAL_ASK_PREFIX + randomUUID(),
+    priority: input.priority || 'normal',
+    createdAt: new Date().toISOString(),
+  };
+  const recorded = recorder ? recordQuestion(recorder, ask) : undefined;
+
+  const answered = new Promise<AskOutcome>((answer) => {
+    const settle = (outcome: AskOutcome) => {
+      if (!pending.delete(ask.id)) return; // The first to settle it wins.
+      clearTimeout(timer);
+      answer(outcome);
+      if (recorder) {
+        void recorded?.then((stepId) => (stepId ? recordOutcome(recorder, stepId, outcome) : undefined));
+      }
+    };
+    const timer = setTimeout(
+      () =>
+        settle({
+          status: 'timeout',
+          reason: `No answer within ${ask.timeoutSeconds}s. Continue with a documented assumption, or ask again.`,
+        }),
+      ask.timeoutSeconds * 1000,
+    );
+    timer.unref();
+    pending.set(ask.id, { ask, settle });
+  });
+  return { ask, answered };
+}
+
+async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: PendingAsk) {
+  const { appType, appName } = ask.metadata ?? {};
+  return recorder
+    .createStep({
+      type: ASK_STEP_TYPE,
+      title: ask.title,
+      status: 'in_progress',
+      agent: 'brimlet',
+      refType: 'local_ask',
+      refId: ask.id,
+      input: {
+        askId: ask.id,
+        askType: ask.type,
+        message: ask.message,
+        options: ask.options ?? null,
+        // Nothing else an agent attached reaches the record.
+        metadata: ask.type === 'create_app' ? { appType, appName } : null,
+      },
+    })
+    .catch(() => undefined);
+}
+
+function recordOutcome(recorder: NonNullable<AskInput['recorder']>, stepId: string, outcome: AskOutcome) {
+  const answered = outcome.status === 'answered';
+  return recorder
+    .patchStep(stepId, {
+      status: answered ? 'completed' : 'cancelled',
+      output: {
+        output: answered ? summarizeAnswer(outcome.response) : outcome.reason || outcome.status,
+        resolution: outcome.status,
+        resolvedAt: new Date().toISOString(),
+      },
+    })
+    .catch(() => {});
+}
+
+export interface AskFilter {
+  all?: boolean;
+  taskId?: string | null;
+  conversationId?: string | null;
+  projectChannelId?: string | null;
+}
+
+/** Oldest first. Without any filter there is nothing to list, never everything. */
+export function listAsks(filter: AskFilter): PendingAsk[] {
+  const asks = [...pending.values()].map(({ ask }) => ask);
+  if (filter.all) return asks;
+  const key = (['taskId', 'conversationId', 'projectChannelId'] as const).find((name) => filter[name]);
+  return key ? asks.filter((ask) => ask[key] === filter[key]) : [];
+}
+
+export const getAsk = (id: string) => pending.get(id)?.ask;
+
+/** False when the question is gone: answered elsewhere, timed out, or its run has ended. */
+export const answerAsk = (id: string, response: unknown) => settle(id, { status: 'answered', response });
+
+export const cancelAsk = (id: string, reason = 'The user dismissed the question.') =>
+  settle(id, { status: 'cancelled', reason });
+
+function settle(id: string, outcome: AskOutcome): boolean {
+  const entry = pending.get(id);
+  entry?.settle(outcome);
+  return entry !== undefined;
+}
+
+export function cancelAsksForRun(runKey: string): number {
+  const own = [...pending.values()].filter(({ ask }) => ask.runKey === runKey);
+  for (const { ask } of own) cancelAsk(ask.id, 'The run ended before the question was answered.');
+  return own.length;
+}
+
+/** The question as the pages' request cards show it. */
+export function toAiRequestShape(ask: PendingAsk): AiRequest {
+  return {
+    id: ask.id,
+    task_id: ask.taskId ?? ask.conversationId ?? ask.runKey,
+    type: ask.type,
+    priority: ask.priority,
+    title: ask.title,
+    message: ask.message,
+    options: ask.options,
+    status: 'pending',
+    metadata: { ...ask.metadata, source: 'local_agent', run_id: ask.runKey, local: true },
+    created_at: ask.createdAt,
+    updated_at: ask.createdAt,
+    timeout_seconds: ask.timeoutSeconds,
+  };
+}

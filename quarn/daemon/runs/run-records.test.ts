@@ -1,0 +1,83 @@
+import { expect, it, vi } from 'vitest';
+import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
+import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
+import { shouldPromote, startTrace } from './subtask-trace';
+
+it('names runs and their sessions', () => {
+  expect(runKeyFor({ subtaskId: 's', taskId: 't', conversationId: 'c' })).toBe('s');
+  expect([conversationSessionKey('codex', 'designer'), conversationSessionKey('codex', 'pm')]).toEqual([
+    'role:designer:codex',
+    'codex',
+  ]);
+});
+
+it.each([
+  [undefined, undefined, 'auto'],
+  [undefined, 'yolo', 'ask'],
+  [undefined, 'plan', 'plan'],
+  [{ files: 'read-only' }, 'auto', 'plan'],
+])('lets a run with %j asking for %s act as %s', (capability, requested, expected) => {
+  expect(resolveRunAutonomy(capability, requested)).toBe(expected);
+});
+
+it('finds what a prompt is about', () => {
+  const prompt = '# Role\n- a rule\nContext: shop app\n```\ncode line\n```\nMake the checkout faster\nmore';
+  expect(runHeadline(prompt)).toBe('Make the checkout faster');
+  expect(runHeadline('# Only\n- this')).toBeUndefined();
+  expect(runHeadline(`Do ${'x'.repeat(200)}`)).toHaveLength(140);
+});
+
+it('adds up what was stated, and nothing else', () => {
+  noteTurnSpend({ agentId: 'claude_code', taskId: 't1', costUsd: 0.4, inputTokens: 100, at: 1 });
+  noteTurnSpend({ agentId: 'codex', taskId: 't1', inputTokens: 900, at: 2 });
+  noteTurnSpend({ agentId: 'codex', taskId: 't2', inputTokens: 5, at: 3 });
+  noteTurnSpend({ agentId: 'opencode', cachedInputTokens: 5, at: 4 });
+  expect(summarizeSpend({ taskId: 't1' })).toMatchObject({
+    costUsd: 0.4,
+    costCoverage: { stated: 1, total: 2 },
+    inputTokens: 1000,
+    turns: 2,
+    since: 1,
+  });
+  expect(summarizeSpend().byAgent.map((agent) => [agent.agentId, agent.turns])).toEqual([
+    ['codex', 2],
+    ['claude_code', 1],
+  ]);
+  expect(recentSpend(1)).toMatchObject([{ at: 3 }]);
+});
+
+it('records an attempt, and goes on without a record when the backend refuses', async () => {
+  const call = vi.fn(async ({ path }: { path: string }) => ({
+    ok: true as const,
+    status: 201,
+    data: path.endsWith('/runs') ? { id: 'r1' } : { step: { id: 'st' } },
+  }));
+  const trace = await startTrace({ call } as never, { subtaskId: 's1', agentModel: 'm' });
+  expect(
+    await trace?.step({ type: 'command', title: 'x', status: 'completed', refType: 'http', refId: ':4000' }),
+  ).toBe('st');
+  await trace?.finish('passed');
+  expect(call.mock.calls.map(([request]) => request)).toMatchObject([
+    { path: '/project-subtasks/s1/runs', method: 'POST', body: { agentModel: 'm' } },
+    { path: '/project-subtasks/runs/r1/steps', body: { refId: ':4000' } },
+    { path: '/project-subtasks/runs/r1', method: 'PATCH', body: { status: 'passed' } },
+  ]);
+  const down = { call: async () => Promise.reject(new Error('down')) } as never;
+  expect(await startTrace(down, { subtaskId: 's1' })).toBeNull();
+  expect(await startTrace(down, {})).toBeNull();
+});
+
+it('hands over what a step made for the owner', () => {
+  const handed = [
+    ['report', ''],
+    ['html', 'file_edit'],
+    ['pdf', 'agent_declared'],
+  ];
+  const kept = [
+    ['image', 'page_check'],
+    ['html', ''],
+    ['code', 'file_edit'],
+  ];
+  expect(handed.every(([kind = '', ref]) => shouldPromote(kind, ref))).toBe(true);
+  expect(kept.some(([kind = '', ref]) => shouldPromote(kind, ref))).toBe(false);
+});

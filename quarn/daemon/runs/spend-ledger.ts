@@ -1,0 +1,61 @@
+import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
+
+/**
+ * What the turns on this computer have cost since the app started, for the owner to read. It never bills:
+ * dollars, tokens and premium requests stay apart, and nothing is estimated where a tool stated no figure.
+ */
+export interface TurnSpend extends Omit<ParsedUsage, 'reasoningTokens'> {
+  agentId: string;
+  taskId?: string;
+  at: number;
+}
+
+export interface SpendTotals {
+  costUsd: number;
+  /** Of how many turns the dollars are the sum. */
+  costCoverage: { stated: number; total: number };
+  inputTokens: number;
+  outputTokens: number;
+  cachedInputTokens: number;
+  premiumRequests: number;
+  turns: number;
+}
+
+export interface SpendSummary extends SpendTotals {
+  byAgent: ({ agentId: string } & SpendTotals)[];
+  since?: number;
+}
+
+const MAX_TURNS = 2_000;
+const ledger: TurnSpend[] = [];
+
+export function noteTurnSpend(turn: TurnSpend): void {
+  if (turn.costUsd === undefined && !turn.inputTokens && !turn.outputTokens && !turn.premiumRequests) return;
+  ledger.push(turn);
+  if (ledger.length > MAX_TURNS) ledger.splice(0, ledger.length - MAX_TURNS);
+}
+
+/** Everything, or what one task cost. */
+export function summarizeSpend({ taskId }: { taskId?: string } = {}): SpendSummary {
+  const turns = taskId ? ledger.filter((turn) => turn.taskId === taskId) : ledger;
+  const byAgent = [...new Set(turns.map((turn) => turn.agentId))]
+    .map((agentId) => ({ agentId, ...sum(turns.filter((turn) => turn.agentId === agentId)) }))
+    .sort((a, b) => b.turns - a.turns);
+  return { ...sum(turns), byAgent, since: turns[0]?.at };
+}
+
+export const recentSpend = (limit = 50): TurnSpend[] => ledger.slice(-limit).reverse();
+
+function sum(turns: readonly TurnSpend[]): SpendTotals {
+  const add = (figure: (turn: TurnSpend) => number | undefined) =>
+    turns.reduce((total, turn) => total + (figure(turn) ?? 0), 0);
+  return {
+    costUsd: add((turn) => turn.costUsd),
+    costCoverage: { stated: turns.filter((turn) => turn.costUsd !== undefined).length, total: turns.length },
+    inputTokens: add((turn) => turn.inputTokens),
+    outputTokens: add((turn) => turn.outputTokens),
+    cachedInputTokens: add((turn) => turn.cachedInputTokens),
+    premiumRequests: add((turn) => turn.premiumRequests),
+    turns: turns.length,
+  };
+}
