@@ -37,8 +37,12 @@ const PATTERNS: readonly [pattern: RegExp, replacement: string][] = [
     ),
     `$1${MASK}`,
   ],
-  // A password in an address, with or without a user in front of it (redis://:password@host).
-  [/\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s:/@]{0,256}:)[^\s@]{1,2048}@/gi, `$1${MASK}@`],
+  // A password in an address, with or without a user in front of it (redis://:password@host). A port and
+  // the path behind it are none, though an "@" may follow (http://localhost:5173/@vite/client).
+  [
+    /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s:/@]{0,256}:)(?!\d{1,5}\/)(?:[^\s@:]|:(?!\/\/)){1,2048}@/gi,
+    `$1${MASK}@`,
+  ],
   [/([?&](?:token|access_token|api_key|apikey|key|secret|password|sig|signature)=)[^&\s"']+/gi, `$1${MASK}`],
   // Keys of this product: management, runner, per-project cloud.
   [/\bbrm_(?:mgmt|run)_[A-Za-z0-9]{16,}/g, MASK],
@@ -73,7 +77,7 @@ const PATTERNS: readonly [pattern: RegExp, replacement: string][] = [
     `$1${MASK}`,
   ],
   [
-    /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----[\s\S]{0,20000}?-----END (?:[A-Z0-9]+ )*PRIVATE KEY-----/g,
+    /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----(?:[^-]|-(?!----)){0,20000}-----END (?:[A-Z0-9]+ )*PRIVATE KEY-----/g,
     MASK,
   ],
   // A stale copy of the daemon's token; longer than any git commit hash.

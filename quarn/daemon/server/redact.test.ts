@@ -1,0 +1,86 @@
+import { afterEach, expect, test } from 'vitest';
+import { clearKnownSecrets, forgetSecret, redact, redactValue, registerSecret } from './redact.pure';
+
+afterEach(clearKnownSecrets);
+const token = 'ab12'.repeat(16);
+
+test('a value the process knows is masked whole, wherever it stands', () => {
+  for (const secret of ['ok', 'hunter-two', 'hunter-two-and-more', 'a.b*c(d$&']) registerSecret(secret);
+  expect(redact('ok: hunter-two-and-more, hunter-two, a.b*c(d$&')).toBe(
+    'ok: [redacted], [redacted], [redacted]',
+  );
+  forgetSecret('hunter-two');
+  expect(redact('hunter-two')).toBe('hunter-two');
+});
+
+const a = (length: number) => 'aB3'.repeat(40).slice(0, length);
+const jwt = `eyJ${a(20)}.${a(20)}.${a(20)}`;
+test.each([
+  [`curl -H "Authorization: Bearer ${a(20)}" x`, 'curl -H "Authorization: [redacted]" x'],
+  ['authorization: Basic dXNlcjpwYXNz', 'authorization: [redacted]'],
+  ['Proxy-Authorization: Basic dXNlcjpwYXNz', 'Proxy-Authorization: [redacted]'],
+  [`x-api-key: brc_${a(16)}`, 'x-api-key: [redacted]'],
+  ['tool --token abc --password="a b" --name c', 'tool --token [redacted] --password=[redacted] --name c'],
+  ['postgresql://me:p4ss/word@db.host:5432/x', 'postgresql://me:[redacted]@db.host:5432/x'],
+  ['redis://:p4ssword@cache', 'redis://:[redacted]@cache'],
+  ['https://x.y/z?a=1&sig=abc&b=2', 'https://x.y/z?a=1&sig=[redacted]&b=2'],
+  [`export KEY=brm_mgmt_${a(16)}`, 'export KEY=[redacted]'],
+  [`the runner brm_run_${a(20)} is up`, 'the runner [redacted] is up'],
+  [`sk-ant-api03-${a(30)} sk-${a(24)} sk-proj-${a(10)}_${a(20)}`, '[redacted] [redacted] [redacted]'],
+  [
+    `sk_live_${a(16)} rk_test_${a(16)} ghp_${a(36)} github_pat_${a(30)}`,
+    '[redacted] [redacted] [redacted] [redacted]',
+  ],
+  [
+    `xoxb-${a(12)} AIza${a(35)} AKIA${'A2'.repeat(8)} ASIA${'A2'.repeat(8)}`,
+    '[redacted] [redacted] [redacted] [redacted]',
+  ],
+  [`SG.${a(22)}.${a(40)} npm_${a(36)} ${jwt}`, '[redacted] [redacted] [redacted]'],
+  ['STRIPE_SECRET_KEY = "a b" TOKEN=c; NAME=d', 'STRIPE_SECRET_KEY = [redacted] TOKEN=[redacted]; NAME=d'],
+  ['-----BEGIN RSA PRIVATE KEY-----\nabc\n-----END RSA PRIVATE KEY-----\nrest', '[redacted]\nrest'],
+  [`old ${token}`, 'old [redacted]'],
+  // Ordinary text stays.
+  [`commit ${'a1'.repeat(20)}`, `commit ${'a1'.repeat(20)}`],
+  [
+    'see http://localhost:5173/@vite/client and class="sk-fading-circle-of-dots"',
+    'see http://localhost:5173/@vite/client and class="sk-fading-circle-of-dots"',
+  ],
+])('%s', (text, masked) => {
+  expect(redact(text)).toBe(masked);
+});
+
+test('long output that looks like the start of a secret everywhere takes no time', () => {
+  const started = performance.now();
+  for (const piece of [
+    'a.',
+    'a://b:',
+    'TOKEN',
+    'A_',
+    '-----BEGIN PRIVATE KEY-----',
+    'eyJaaaaaaaa.',
+    '--token ',
+  ]) {
+    redact(piece.repeat(500_000 / piece.length));
+  }
+  expect(performance.now() - started).toBeLessThan(1_500);
+});
+
+test('a record loses secrets by name and by content, and keeps what resumes an agent', () => {
+  registerSecret(token);
+  const record = {
+    metadata: { agentSession: { agent: 'codex', sessionId: 's1' } },
+    headers: { authorization: 'x' },
+    apiKey: 1,
+    notes: [`it was ${token}`, 3, null],
+  };
+  expect(redactValue(record)).toEqual({
+    metadata: { agentSession: { agent: 'codex', sessionId: 's1' } },
+    headers: { authorization: '[redacted]' },
+    apiKey: '[redacted]',
+    notes: ['it was [redacted]', 3, null],
+  });
+  const nest = (depth: number): unknown => (depth === 0 ? 'text' : { x: nest(depth - 1) });
+  expect(JSON.stringify(redactValue(nest(6)))).toContain('text');
+  expect(JSON.stringify(redactValue(nest(7)))).toContain('[truncated]');
+  expect([redact(7), redact(null), redact('')]).toEqual(['', '', '']);
+});
