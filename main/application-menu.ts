@@ -1,0 +1,41 @@
+import type { MenuItemConstructorOptions } from './desktop';
+import { removeDeveloperToolsMenuItems } from './window-open.pure';
+
+const separator: MenuItemConstructorOptions = { type: 'separator' };
+
+/** The platform's usual menus, and the daemon's own: one click away when a run is stuck. */
+export function applicationMenu(options: {
+  platform: NodeJS.Platform;
+  developerTools: boolean;
+  openDaemonMonitor(): void;
+}): MenuItemConstructorOptions[] {
+  const view: MenuItemConstructorOptions = {
+    label: 'View',
+    submenu: [
+      { role: 'reload' },
+      { role: 'forceReload' },
+      { role: 'toggleDevTools' },
+      separator,
+      { role: 'resetZoom' },
+      { role: 'zoomIn' },
+      { role: 'zoomOut' },
+      separator,
+      { role: 'togglefullscreen' },
+    ],
+  };
+  const standard: MenuItemConstructorOptions[] = [
+    ...(options.platform === 'darwin' ? [{ role: 'appMenu' as const }] : []),
+    { role: 'fileMenu' },
+    { role: 'editMenu' },
+    view,
+    { role: 'windowMenu' },
+    { role: 'help', submenu: [] },
+  ];
+  const daemon: MenuItemConstructorOptions = {
+    label: 'Daemon',
+    submenu: [
+      { label: 'Open Daemon Monitor', accelerator: 'CmdOrCtrl+Alt+D', click: options.openDaemonMonitor },
+    ],
+  };
+  return [...(options.developerTools ? standard : removeDeveloperToolsMenuItems(standard)), daemon];
+}

@@ -1,0 +1,61 @@
+import './boot';
+
+import { coreApiBaseUrl } from '@/common/service-urls.pure';
+import { setPageChannels } from '@/system/page-channels';
+import { servePagesFrom } from './app-window';
+import { createPageChannels } from './channels/register';
+import { app, BrowserWindow } from './desktop';
+import { enforceExternalPageServer } from './external-page-server';
+import { createMainWindow, showMainWindow } from './main-window';
+import { createPageServer } from './page-server';
+import { PORT_CONFIG } from './ports';
+import { pagesFolder } from './public-files';
+import { quitInOrder, quitOnSignals } from './quit';
+import { ignoreRestartForMemory } from './restart-guard';
+import { quitSteps, startServices } from './startup';
+
+const development = process.env.NODE_ENV === 'development' && !app.isPackaged;
+
+if (isOnlyInstance()) start();
+
+/** A second launch of the installed app hands over to the first, before it touches anything. */
+function isOnlyInstance(): boolean {
+  // A development run shares the lock's name: it would hand itself over to the installed app.
+  if (!app.isPackaged) return true;
+  if (!app.requestSingleInstanceLock()) {
+    console.log('[Brimlet] Another instance is already running — handing over.');
+    app.quit();
+    return false;
+  }
+  app.on('second-instance', showMainWindow);
+  return true;
+}
+
+function start(): void {
+  // The pages read this variable and have no address of their own.
+  process.env.BRIMLET_CORE_API_SERVICE_BASE_URL ||= coreApiBaseUrl();
+
+  app.commandLine.appendSwitch('enable-experimental-web-platform-features');
+  app.commandLine.appendSwitch('js-flags', '--max-old-space-size=512');
+  app.commandLine.appendSwitch('renderer-process-limit', '4');
+  quitOnSignals();
+
+  if (development) ignoreRestartForMemory();
+  const { requested: external } = enforceExternalPageServer(development);
+  const pages = createPageServer({
+    ...pagesFolder(development),
+    development,
+    external,
+    port: PORT_CONFIG.nextServer,
+  });
+  servePagesFrom(pages);
+  setPageChannels(createPageChannels(pages.localhostUrl));
+
+  quitInOrder(quitSteps);
+  // On macOS an app stays without windows: a run in progress and an open question survive.
+  app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit());
+  app.on('activate', () => {
+    if (BrowserWindow.getAllWindows().length === 0) void createMainWindow(pages.localhostUrl);
+  });
+  void app.whenReady().then(() => startServices(pages.localhostUrl));
+}

@@ -1,0 +1,99 @@
+import { pageChannels } from '@/system/page-channels';
+import { createAppWindow } from './app-window';
+import { applicationMenu } from './application-menu';
+import { push } from './channels/register';
+import type { BrowserWindow } from './desktop';
+import { app, Menu, shell } from './desktop';
+import { publicFile } from './public-files';
+import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
+
+let mainWindow: BrowserWindow | undefined;
+
+export function getMainWindow(): BrowserWindow | undefined {
+  return mainWindow;
+}
+
+export function closeMainWindow(): void {
+  mainWindow?.close();
+  mainWindow = undefined;
+}
+
+/** Registered once: the window can be created again, a channel can't. */
+export function registerMainWindowChannels(): void {
+  pageChannels().handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
+}
+
+/** Brings the window in front, wherever it was put away. */
+export function showMainWindow(): void {
+  if (!mainWindow || mainWindow.isDestroyed()) return;
+  if (mainWindow.isMinimized()) mainWindow.restore();
+  if (!mainWindow.isVisible()) mainWindow.show();
+  mainWindow.focus();
+}
+
+/** Creates the app's one large window and resolves when its first page has loaded. */
+export async function createMainWindow(localhostUrl: string): Promise<BrowserWindow> {
+  const window = createAppWindow({
+    width: 1600,
+    height: 800,
+    title: 'Brimlet',
+    titleBarStyle: 'hiddenInset',
+    backgroundColor: '#FFFFFF',
+    show: false,
+    icon: publicFile('brimlet.png'),
+  });
+  mainWindow = window;
+  allowPaymentPopups(window);
+
+  // The page leaves room for the inset window buttons, which are gone in full screen.
+  const tellFullScreen = () => push(window, 'window:full-screen-changed', window.isFullScreen());
+  window.on('enter-full-screen', tellFullScreen);
+  window.on('leave-full-screen', tellFullScreen);
+  window.once('ready-to-show', () => window.show());
+  window.once('closed', () => {
+    if (mainWindow === window) mainWindow = undefined;
+  });
+
+  Menu.setApplicationMenu(
+    Menu.buildFromTemplate(
+      applicationMenu({
+        platform: process.platform,
+        developerTools: areDeveloperToolsEnabled(app.isPackaged),
+        openDaemonMonitor: () => push(mainWindow, 'shell:navigate', '/settings/daemon-monitor'),
+      }),
+    ),
+  );
+
+  await app.whenReady();
+  await window.loadURL(`${localhostUrl}/`).then(
+    () => console.log(`[APP] Loaded ${localhostUrl}`),
+    (error) => console.error(`[APP] Could not load ${localhostUrl}:`, error),
+  );
+  return window;
+}
+
+function allowPaymentPopups(window: BrowserWindow): void {
+  window.webContents.setWindowOpenHandler(({ url, features }) => {
+    const rule = windowOpenRule(url, features);
+    if (rule.open === 'browser') void shell.openExternal(url);
+    if (rule.open !== 'payment') return { action: 'deny' };
+    return {
+      action: 'allow',
+      overrideBrowserWindowOptions: {
+        width: rule.width,
+        height: rule.height,
+        parent: window,
+        modal: true,
+        resizable: false,
+        minimizable: false,
+        maximizable: false,
+        webPreferences: {
+          preload: undefined,
+          contextIsolation: true,
+          nodeIntegration: false,
+          devTools: areDeveloperToolsEnabled(app.isPackaged),
+        },
+      },
+    };
+  });
+}

@@ -1,0 +1,52 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { stopAllChildren } from '@/system/child-registry';
+import { app } from './desktop';
+
+/** Longer than any step should need; the app must not hang on a server that doesn't answer. */
+const QUIT_LIMIT_MS = 8_000;
+
+export interface QuitStep {
+  name: string;
+  run(): unknown;
+}
+
+/**
+ * Runs the steps one after another when the application quits, ahead of its windows closing, and
+ * then ends every process that the app started. Only then the quit goes on.
+ */
+export function quitInOrder(steps: () => readonly QuitStep[]): void {
+  let state: 'running' | 'quitting' | 'done' = 'running';
+  app.on('before-quit', (event) => {
+    if (state === 'done') return;
+    event.preventDefault();
+    if (state === 'quitting') return;
+    state = 'quitting';
+    void Promise.race([runAll(steps()), sleep(QUIT_LIMIT_MS)]).then(() => {
+      state = 'done';
+      app.quit();
+    });
+  });
+}
+
+/** A signal ends the app without the quit sequence, but not without its child processes. */
+export function quitOnSignals(): void {
+  let leaving = false;
+  const leave = () => {
+    if (leaving) process.exit(0);
+    leaving = true;
+    void stopAllChildren(1_000).finally(() => process.exit(0));
+  };
+  process.on('SIGTERM', leave);
+  process.on('SIGINT', leave);
+}
+
+async function runAll(steps: readonly QuitStep[]): Promise<void> {
+  for (const { name, run } of steps) {
+    try {
+      await run();
+    } catch (error) {
+      console.error(`[Brimlet] ${name} did not end cleanly:`, error);
+    }
+  }
+  await stopAllChildren();
+}

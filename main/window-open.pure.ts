@@ -1,0 +1,42 @@
+import type { MenuItemConstructorOptions } from './desktop';
+
+const PAYMENT_HOST = 'stripe.com';
+const TOGGLE_DEVTOOLS_LABEL = 'Toggle Developer Tools';
+
+export type WindowOpenRule =
+  /** The payment provider's check hands its result back to the page that opened it. */
+  { open: 'payment'; width: number; height: number } | { open: 'browser' } | { open: 'nothing' };
+
+/** What becomes of a page's wish to open a window. `features` is the third argument of `window.open`. */
+export function windowOpenRule(url: string, features: string): WindowOpenRule {
+  if (!isWebAddress(url)) return { open: 'nothing' };
+  const { hostname } = new URL(url);
+  if (hostname !== PAYMENT_HOST && !hostname.endsWith(`.${PAYMENT_HOST}`)) return { open: 'browser' };
+  const size = (name: string) => Number(new RegExp(`${name}=(\\d+)`).exec(features)?.[1]);
+  return { open: 'payment', width: size('width') || 480, height: size('height') || 720 };
+}
+
+export function isWebAddress(url: string): boolean {
+  return URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
+}
+
+/** What the system may be asked to open for a page: web pages and letters, never files or programs. */
+export function isExternalAddress(url: unknown): url is string {
+  return typeof url === 'string' && (isWebAddress(url) || /^mailto:[^\s]+$/i.test(url));
+}
+
+/** Developer tools exist only where the app is being developed. */
+export function areDeveloperToolsEnabled(isPackaged: boolean, runMode = process.env.NODE_ENV): boolean {
+  return !isPackaged && runMode === 'development';
+}
+
+/** The same menu without its developer-tools items, and so without their keys. */
+export function removeDeveloperToolsMenuItems(
+  menu: readonly MenuItemConstructorOptions[],
+): MenuItemConstructorOptions[] {
+  return menu
+    .filter(({ role, label }) => role?.toLowerCase() !== 'toggledevtools' && label !== TOGGLE_DEVTOOLS_LABEL)
+    .map((item) =>
+      Array.isArray(item.submenu) ? { ...item, submenu: removeDeveloperToolsMenuItems(item.submenu) } : item,
+    );
+}
