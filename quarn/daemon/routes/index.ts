@@ -1,5 +1,6 @@
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { handleMeta } from './meta';
+import { handleProjects } from './projects';
 
 /**
  * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
@@ -22,4 +23,5 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Parts of projects/:id/…
 
   // projects and the rest of projects/:id/…: always last
+  handleProjects,
 ];
