@@ -1,0 +1,94 @@
+import type { DesktopAuthPoll, DesktopAuthTokens, DesktopAuthTransaction } from '@/common/channels/shell';
+import { coreApiBaseUrl } from '@/common/service-urls.pure';
+import { pageChannels } from '@/system/page-channels';
+
+/**
+ * A sign-in runs in the system browser, so the app never sees a password. Each transaction has a
+ * secret that proves to the cloud who started it; it stays here, in memory, and no page gets it.
+ */
+const desktopAuthSecrets = new Map<string, string>();
+
+export function registerDesktopAuthChannels(): void {
+  const { handle } = pageChannels();
+  handle('desktop-auth:start', start);
+  handle('desktop-auth:poll', (_page, id) => poll(id));
+  handle('desktop-auth:consume', (_page, id, consumeToken) => consume(id, consumeToken));
+  handle('desktop-auth:cancel', (_page, id) => cancel(id));
+}
+
+async function start(): Promise<DesktopAuthTransaction> {
+  const base = signInBaseUrl();
+  const response = await fetch(`${base}/desktop-auth/transactions`, { method: 'POST' }).catch(() => {
+    throw new Error(
+      `Could not reach the sign-in service at ${base}. Check that it is running and that you are online.`,
+    );
+  });
+  const { clientSecret, ...transaction } = await read<DesktopAuthTransaction & { clientSecret: string }>(
+    response,
+  );
+  desktopAuthSecrets.set(transaction.transactionId as string, clientSecret);
+  return transaction as DesktopAuthTransaction;
+}
+
+async function poll(id: string): Promise<DesktopAuthPoll> {
+  return read(await ask(id, ''));
+}
+
+async function consume(id: string, consumeToken: string): Promise<DesktopAuthTokens> {
+  const response = await ask(id, '/consume', {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ consumeToken }),
+  });
+  // Tried once, whatever the answer is.
+  desktopAuthSecrets.delete(id);
+  return read(response);
+}
+
+async function cancel(id: string): Promise<void> {
+  if (!desktopAuthSecrets.has(id)) return;
+  await ask(id, '/cancel', { method: 'POST' });
+  desktopAuthSecrets.delete(id);
+}
+
+function ask(id: string, path: '' | '/consume' | '/cancel', init: RequestInit = {}): Promise<Response> {
+  const secret = desktopAuthSecrets.get(id);
+  if (!secret) throw new Error('Desktop sign-in request is unavailable');
+  return fetch(`${signInBaseUrl()}/desktop-auth/transactions/${encodeURIComponent(id)}${path}`, {
+    ...init,
+    headers: { ...init.headers, 'x-desktop-auth-secret': secret },
+  });
+}
+
+async function read<T>(response: Response): Promise<T> {
+  if (!response.ok) throw new Error(await describeAuthFailure(response, signInBaseUrl()));
+  return response.json() as Promise<T>;
+}
+
+/** Why the sign-in service refused, as a sentence for the user. Its own words come before ours. */
+export async function describeAuthFailure(response: Response, base: string): Promise<string> {
+  const { status } = response;
+  if (status === 429) return 'Too many sign-in attempts. Wait a minute and try again.';
+  if (status === 404) {
+    return `The sign-in service at ${base} has no sign-in route — this build is pointed at the wrong backend. Check BRIMLET_ENV (\`npm run dev:local\` runs against localhost).`;
+  }
+  const own = await ownWords(response);
+  if (own) return own;
+  return status >= 500
+    ? 'The sign-in service is having a problem. Try again shortly.'
+    : `Sign-in was refused (${status}).`;
+}
+
+async function ownWords(response: Response): Promise<string | undefined> {
+  try {
+    const { message, error } = JSON.parse(await response.text());
+    const words = message || error;
+    return typeof words === 'string' ? words : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function signInBaseUrl(): string {
+  return process.env.BRIMLET_CORE_API_SERVICE_BASE_URL || coreApiBaseUrl();
+}
