@@ -1,0 +1,65 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
+import { detectAgent, detectAgents, invalidateAgentDetectionCache } from './agent-detector';
+
+let agents: FakeAgents;
+beforeEach(() => {
+  process.env.HOME = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
+  agents = fakeAgents({ only: ['claude', 'codex', 'opencode', 'copilot'] });
+  invalidateAgentDetectionCache();
+});
+afterEach(() => agents.remove());
+
+const versions = async () =>
+  Object.fromEntries((await detectAgents()).map((agent) => [agent.id, agent.version]));
+
+describe('detectAgents', () => {
+  it('names every tool with version and sign-in state, and asks none of them again while nothing changed', async () => {
+    const [first, second] = await Promise.all([detectAgents(), detectAgents()]);
+    expect(first).toEqual([
+      { id: 'claude', bin: 'claude', installed: true, version: '2.1.358 (Claude Code)', authed: true },
+      { id: 'codex', bin: 'codex', installed: true, version: 'codex-cli 0.177.3', authed: true },
+      { id: 'opencode', bin: 'opencode', installed: true, version: '1.19.5', authed: 'unknown' },
+      { id: 'cursor', bin: 'cursor-agent', installed: false, authed: false },
+      {
+        id: 'copilot',
+        bin: 'copilot',
+        installed: true,
+        version: 'GitHub Copilot CLI 1.0.102.',
+        authed: 'unknown',
+      },
+      { id: 'brimlet_code', bin: 'opencode', installed: true, version: '1.19.5', authed: true },
+    ]);
+    expect(second).toEqual(first);
+    expect(agents.calls('codex')).toHaveLength(1);
+  });
+
+  it('answers without a tool that hangs or whose program is missing', async () => {
+    agents.answers('codex', { '--version': { hang: true } });
+    agents.answers('copilot', { '--version': { stdout: 'cannot find native binary', exitCode: 1 } });
+    const start = Date.now();
+    expect(await versions()).toMatchObject({ claude: '2.1.358 (Claude Code)' });
+    expect(Date.now() - start).toBeLessThan(3_000);
+    const again = Date.now();
+    const list = await detectAgents();
+    expect(Date.now() - again).toBeLessThan(300);
+    expect(list.filter((agent) => !agent.installed).map((agent) => agent.id)).toEqual([
+      'codex',
+      'cursor',
+      'copilot',
+    ]);
+  });
+
+  it('sees a tool that was replaced, and a sign-out after a refresh', async () => {
+    await detectAgents();
+    agents.answers('claude', {
+      '--version': { stdout: '3.0.0 (Claude Code)' },
+      'auth status --json': { stdout: '{"loggedIn": false}', exitCode: 1 },
+    });
+    invalidateAgentDetectionCache();
+    expect(await detectAgent('claude')).toMatchObject({ version: '3.0.0 (Claude Code)', authed: false });
+  });
+});

@@ -1,0 +1,134 @@
+import { accessSync, constants, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { DetectorId } from '@/common/agents/agent-ids.pure';
+import type { AgentDetection } from '@/common/agents/detection';
+import { ttlCache } from '@/system/ttl-cache';
+import { ensureLoginShellPath, envWithAgentPath } from './agent-path';
+import { forgetSignIns, readSignIn } from './agent-sign-in';
+import { resolveOnPath } from './exec-target.pure';
+import { pathEntries, pathText } from './path-variable.pure';
+import { PLAIN_OUTPUT_ENV, readVersion } from './plain-output.pure';
+import { runAgentTool } from './run-agent-tool';
+
+/**
+ * Which agent tools this computer has, whether each really runs, and whether it is signed in. Pages ask
+ * every few seconds while work goes on, so a tool is started again only when its file has changed or
+ * its last answer is old, and one that hangs never holds up the others.
+ *
+ * Only these commands are ever tried, and only with `--version`: others open a screen when started.
+ */
+const PROBES: readonly { id: DetectorId; bin: string }[] = [
+  { id: 'claude', bin: 'claude' },
+  { id: 'codex', bin: 'codex' },
+  { id: 'opencode', bin: 'opencode' },
+  { id: 'cursor', bin: 'cursor-agent' }, // `cursor` is the editor.
+  { id: 'copilot', bin: 'copilot' },
+];
+
+const DETECTION_CACHE_TTL_MS = 5_000;
+const VERSION_TIMEOUT_MS = 5_000;
+/** How long a list waits for a slow tool: longer while nothing is known of it yet. */
+const FIRST_PATIENCE_MS = 2_000;
+const PATIENCE_MS = 100;
+const VERSION_TTL_MS = { works: 10 * 60_000, fails: 60_000 };
+
+const records = ttlCache(DETECTION_CACHE_TTL_MS, (id: DetectorId) => {
+  const probe = PROBES.find((entry) => entry.id === id);
+  return probe ? detect(probe.id, probe.bin) : detectManagedAgent();
+});
+
+/** All agents in a fixed order, the managed one last. Missing and broken tools are entries too. */
+export async function detectAgents(): Promise<AgentDetection[]> {
+  await ensureLoginShellPath();
+  return Promise.all([...PROBES, { id: 'brimlet_code' as const, bin: 'opencode' }].map(recordInTime));
+}
+
+/** One agent, waited for until its state is certain. */
+export async function detectAgent(id: string): Promise<AgentDetection | undefined> {
+  if (id !== 'brimlet_code' && !PROBES.some((probe) => probe.id === id)) return undefined;
+  await ensureLoginShellPath();
+  return records.get(id as DetectorId);
+}
+
+/** For the moment after the user installed a tool or signed in: the next list is read anew. */
+export function invalidateAgentDetectionCache(): void {
+  records.forget();
+  shown.clear();
+  versions.clear();
+  forgetSignIns();
+}
+
+/** What the latest list said, for tools that don't answer in time. */
+const shown = new Map<DetectorId, AgentDetection>();
+
+async function recordInTime({ id, bin }: { id: DetectorId; bin: string }): Promise<AgentDetection> {
+  const known = shown.get(id);
+  const answered = new AbortController();
+  const tooLate = sleep(known ? PATIENCE_MS : FIRST_PATIENCE_MS, known ?? missing(id, bin), answered);
+  tooLate.catch(() => {}); // Rejects when it is no longer needed.
+  const record = await Promise.race([records.get(id), tooLate]);
+  answered.abort();
+  shown.set(id, record);
+  return record;
+}
+
+async function detect(id: DetectorId, bin: string): Promise<AgentDetection> {
+  const output = await versionOutput(bin);
+  if (output === undefined) return missing(id, bin);
+  return { id, bin, installed: true, version: readVersion(output), authed: await readSignIn(id) };
+}
+
+const missing = (id: DetectorId, bin: string): AgentDetection => ({
+  id,
+  bin,
+  installed: false,
+  authed: false,
+});
+
+/** What `--version` printed, by the file that printed it; nothing when it failed. */
+const versions = new Map<string, { output: Promise<string | undefined>; until: number }>();
+
+async function versionOutput(bin: string): Promise<string | undefined> {
+  const env = envWithAgentPath();
+  const file = findFile(bin, env);
+  if (file === undefined) return undefined;
+  const known = versions.get(file);
+  if (known && known.until > Date.now()) return known.output;
+
+  const run = runAgentTool(bin, ['--version'], {
+    env: { ...env, ...PLAIN_OUTPUT_ENV },
+    timeoutMs: VERSION_TIMEOUT_MS,
+    maxChars: 10_000,
+  });
+  // A wrapper whose program was never installed is found, and still isn't there.
+  const entry = { output: run.then(({ ok, stdout }) => (ok ? stdout : undefined)), until: Infinity };
+  versions.set(file, entry);
+  entry.until = Date.now() + VERSION_TTL_MS[(await entry.output) === undefined ? 'fails' : 'works'];
+  return entry.output;
+}
+
+/** The file behind a command, named so that a replaced one has another name. Starts no process. */
+function findFile(bin: string, env: NodeJS.Dict<string>): string | undefined {
+  const paths =
+    process.platform === 'win32'
+      ? [resolveOnPath(bin, { env }) ?? '']
+      : pathEntries(pathText(env)).map((folder) => join(folder, bin));
+  for (const path of paths) {
+    try {
+      accessSync(path, constants.X_OK);
+      const file = statSync(path);
+      if (file.isFile()) return [path, file.ino, file.size, file.ctimeMs].join('\n');
+    } catch {
+      // Not here.
+    }
+  }
+  return undefined;
+}
+
+/** Lent its credential by the app for each turn, so never signed out. */
+async function detectManagedAgent(): Promise<AgentDetection> {
+  const output = await versionOutput('opencode');
+  const version = output && readVersion(output);
+  return { id: 'brimlet_code', bin: 'opencode', installed: output !== undefined, version, authed: true };
+}
