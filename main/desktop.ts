@@ -10,6 +10,7 @@ export type {
   IpcMainInvokeEvent,
   MenuItemConstructorOptions,
   NativeImage,
+  OpenDialogOptions,
   Rectangle,
   Session,
   WebContents,

@@ -1,0 +1,104 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename, extname } from 'node:path';
+import { describeAttachment } from '@/collab/attachments';
+import { grantFileForRead } from '@/collab/read-grants';
+import type { ClassifiedPath, PickedImage, PickedPath } from '@/common/channels/shell';
+import { pageChannels } from '@/system/page-channels';
+import type { OpenDialogOptions } from './desktop';
+import { BrowserWindow, dialog } from './desktop';
+import { getMainWindow, showMainWindow } from './main-window';
+
+const IMAGE_TYPES: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.gif': 'image/gif',
+};
+
+const cancelled: PickedPath = { path: null, name: '' };
+const picked = (path: string): PickedPath => ({ path, name: basename(path) });
+
+/** The system's pickers. Choosing a file there is the user's leave to read it again later. */
+export function registerDialogChannels(): void {
+  const { handle } = pageChannels();
+  handle('dialog:select-file', selectFile);
+  handle('dialog:select-image', selectImage);
+  handle('dialog:select-images', selectAttachments);
+  handle('dialog:select-folder', selectFolder);
+  handle('fs:classifyPaths', (_page, paths) => Promise.all(paths.map(classifyPath)));
+  handle('show-ai-request-dialog', (_page, title, message) => askAboutRequest(title, message));
+}
+
+async function selectFile(): Promise<PickedPath> {
+  const [path] = await pick({ title: 'Select File', properties: ['openFile'] });
+  if (!path) return cancelled;
+  grantFileForRead(path);
+  return picked(path);
+}
+
+async function selectImage(): Promise<PickedImage> {
+  const extensions = Object.keys(IMAGE_TYPES).map((extension) => extension.slice(1));
+  const [path] = await pick({
+    title: 'Select Image',
+    properties: ['openFile'],
+    filters: [{ name: 'Images', extensions }],
+  });
+  if (!path) return { ...cancelled, dataUrl: null };
+  grantFileForRead(path);
+  const type = IMAGE_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
+  const bytes = await readFile(path).catch(() => null);
+  return { ...picked(path), dataUrl: bytes && `data:${type};base64,${bytes.toString('base64')}` };
+}
+
+async function selectAttachments() {
+  // No filter: macOS dims whatever the first one doesn't match, and agents read more than pictures.
+  const paths = await pick({ title: 'Attach files', properties: ['openFile', 'multiSelections'] });
+  return Promise.all(paths.map(describeAttachment));
+}
+
+async function selectFolder(): Promise<PickedPath> {
+  const [path] = await pick({
+    title: 'Choose or create a folder for this app',
+    buttonLabel: 'Use this folder',
+    properties: ['openDirectory', 'createDirectory'],
+  });
+  return path ? picked(path) : cancelled;
+}
+
+async function pick(options: OpenDialogOptions): Promise<string[]> {
+  const parent = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
+  const answer = await (parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options));
+  return answer.canceled ? [] : answer.filePaths;
+}
+
+async function classifyPath(path: string): Promise<ClassifiedPath> {
+  const type = await stat(path).then(
+    (found) => (found.isDirectory() ? 'directory' : 'file'),
+    () => 'unknown' as const,
+  );
+  return { path, name: basename(path), type };
+}
+
+async function askAboutRequest(title: string, message: string) {
+  try {
+    const options = {
+      type: 'warning' as const,
+      title,
+      message: title,
+      detail: message,
+      buttons: ['Open', 'Dismiss'],
+      defaultId: 0,
+      cancelId: 1,
+    };
+    const main = getMainWindow();
+    const { response } = await (main ? dialog.showMessageBox(main, options) : dialog.showMessageBox(options));
+    if (response !== 0) return { action: 'dismiss' as const };
+    showMainWindow();
+    return { action: 'open' as const };
+  } catch (error) {
+    console.error('AI request dialog error:', error);
+    return { error: error instanceof Error ? error.message : String(error) };
+  }
+}

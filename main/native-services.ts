@@ -1,0 +1,147 @@
+import { spawn } from 'node:child_process';
+import { stat } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { MediaType } from '@/common/channels/shell';
+import { pageChannels } from '@/system/page-channels';
+import { runProcess } from '@/system/run-process';
+import { app, BrowserWindow, clipboard, nativeTheme, shell, systemPreferences } from './desktop';
+import { createNotificationWindow, playFloatingNotificationTick } from './notification-window';
+import { isExternalAddress } from './window-open.pure';
+
+type Done = { success: true } | { success: false; error: string };
+
+/** What pages get of the desktop beyond its pickers. No expected failure rejects a call. */
+export function registerNativeServiceChannels(localhostUrl: string): void {
+  const { handle } = pageChannels();
+  handle('ping', () => 'pong');
+  handle('dark-mode:toggle', () => {
+    nativeTheme.themeSource = nativeTheme.shouldUseDarkColors ? 'light' : 'dark';
+    return nativeTheme.shouldUseDarkColors;
+  });
+  handle('dark-mode:system', () => {
+    nativeTheme.themeSource = 'system';
+  });
+
+  handle('shell:openExternal', (_page, url) => done(() => openExternal(url)));
+  handle('shell:openFolder', (_page, path) => done(() => openFolder(path)));
+  handle('shell:openTerminalCommand', (_page, folder, command) =>
+    done(() => openTerminalCommand(resolve(folder), command)),
+  );
+  handle('files:get-native-icon', (_page, path) => nativeIcon(path));
+  handle('voice:clipboard-read', () => clipboard.readText());
+  handle('voice:clipboard-write', (_page, text) => done(() => clipboard.writeText(text)));
+
+  handle('send-notification', (_page, title, body) => {
+    try {
+      createNotificationWindow(localhostUrl, title, body);
+    } catch (error) {
+      console.error('Notification error:', error);
+      return { error: messageOf(error) };
+    }
+  });
+  handle('notification:play-sound', ({ pageId }) => {
+    const window = BrowserWindow.getAllWindows().find(({ webContents }) => webContents.id === pageId);
+    if (window) playFloatingNotificationTick(window);
+  });
+  handle('request-media-access', (_page, type) => requestMediaAccess(type));
+  handle('get-media-access-status', (_page, type) => mediaAccessStatus(type));
+}
+
+async function done(work: () => unknown): Promise<Done> {
+  try {
+    await work();
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+async function openExternal(url: unknown): Promise<void> {
+  if (!isExternalAddress(url)) throw new Error('Only web and e-mail addresses can be opened.');
+  await shell.openExternal(url);
+}
+
+/** Shows a folder; a file is shown in its folder, never started. */
+async function openFolder(path: string): Promise<void> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found) throw new Error(`There is no folder ${path} on this computer any more.`);
+  if (!found.isDirectory()) return shell.showItemInFolder(path);
+  const problem = await shell.openPath(path);
+  if (problem) throw new Error(problem);
+}
+
+/** The command and the folder are arguments of the script, never part of its text. */
+const TERMINAL_SCRIPT = `on run argv
+  tell application "Terminal"
+    do script "cd " & quoted form of (item 1 of argv) & "; " & (item 2 of argv)
+    activate
+  end tell
+end run`;
+
+/** Opens a terminal in which the user answers what the command asks. It outlives the app. */
+async function openTerminalCommand(folder: string, command: string): Promise<void> {
+  if (process.platform === 'darwin') {
+    const { ok, stderr } = await runProcess('osascript', ['-e', TERMINAL_SCRIPT, '--', folder, command]);
+    if (!ok) throw new Error(stderr.trim() || 'Terminal could not be opened.');
+    return;
+  }
+  if (process.platform !== 'win32') throw new Error('unsupported_platform');
+  const console = spawn('cmd.exe', ['/k', command], {
+    cwd: folder,
+    detached: true,
+    stdio: 'ignore',
+    windowsVerbatimArguments: true,
+  });
+  await new Promise((started, failed) => console.once('spawn', started).once('error', failed));
+  console.unref();
+}
+
+async function nativeIcon(value: unknown): Promise<string | null> {
+  if (typeof value !== 'string' || value.trim() === '') return null;
+  try {
+    const path = value.startsWith('file:') ? fileURLToPath(value) : value;
+    if (!isAbsolute(path)) return null;
+    await stat(path);
+    const icon = await app.getFileIcon(path, { size: 'small' });
+    return icon.isEmpty() ? null : icon.toDataURL();
+  } catch {
+    return null;
+  }
+}
+
+async function requestMediaAccess(type: MediaType) {
+  console.log(`[PERMISSIONS] Requesting access for ${type}`);
+  try {
+    // Only macOS asks the user for each app; elsewhere the status is the answer.
+    const granted =
+      process.platform === 'darwin'
+        ? await systemPreferences.askForMediaAccess(type)
+        : readMediaStatus(type) === 'granted';
+    console.log(`[PERMISSIONS] ${type} access ${granted ? 'granted' : 'denied'}`);
+    return { success: true as const, granted };
+  } catch (error) {
+    console.error(`[PERMISSIONS] Error requesting ${type} access:`, error);
+    return { success: false as const, error: messageOf(error), granted: false as const };
+  }
+}
+
+function mediaAccessStatus(type: MediaType) {
+  try {
+    const status = readMediaStatus(type);
+    console.log(`[PERMISSIONS] ${type} access status: ${status}`);
+    return { success: true as const, status };
+  } catch (error) {
+    console.error(`[PERMISSIONS] Error getting ${type} status:`, error);
+    return { success: false as const, error: messageOf(error), status: 'unknown' as const };
+  }
+}
+
+/** Linux has no such permission. */
+function readMediaStatus(type: MediaType): string {
+  return process.platform === 'linux' ? 'granted' : systemPreferences.getMediaAccessStatus(type);
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
