@@ -1,0 +1,111 @@
+import { type Command, misuse } from './command';
+
+/** Options that every command takes. */
+export const COMMON_OPTIONS = {
+  '--json': 'answer with one JSON object: {"ok": true, "data": …} or {"ok": false, "error": …}',
+  '--project <id>': "another project of the same organization than this folder's",
+  '-h, --help': 'what the command takes',
+};
+
+/** What was given to a command, by the names in its usage and options. */
+export class Input {
+  constructor(private readonly given: readonly (readonly [name: string, value: string])[]) {}
+
+  /** The value of an argument or option; the last one when it was repeated. */
+  text(name: string): string | undefined {
+    return this.all(name).at(-1);
+  }
+
+  /** An argument that the usage marks as needed: parsing has made sure of it. */
+  need(name: string): string {
+    const value = this.text(name);
+    if (value === undefined) throw misuse(`It needs ${name}.`);
+    return value;
+  }
+
+  has(name: string): boolean {
+    return this.all(name).length > 0;
+  }
+
+  all(name: string): string[] {
+    return this.given.filter(([key]) => key === name).map(([, value]) => value);
+  }
+
+  /** Everything of the named options in the order it was written, for options that describe one another. */
+  inOrder(...names: string[]): readonly (readonly [name: string, value: string])[] {
+    return this.given.filter(([key]) => names.includes(key));
+  }
+}
+
+/** The words of a command without its arguments. */
+export const wordsOf = ({ usage }: Command) => usage.split(' ').filter((part) => /^\w/.test(part));
+
+/** The command that the arguments begin with: the longest one that fits. */
+export function findCommand(commands: readonly Command[], args: readonly string[]): Command | undefined {
+  return commands
+    .filter((command) => wordsOf(command).every((word, i) => args[i] === word))
+    .sort((a, b) => wordsOf(b).length - wordsOf(a).length)[0];
+}
+
+interface Option {
+  name: string;
+  takesValue: boolean;
+}
+
+function optionsOf(command: Command): Map<string, Option> {
+  const options = new Map<string, Option>();
+  for (const spelling of Object.keys({ ...command.options, ...COMMON_OPTIONS })) {
+    const flags = spelling.match(/(?<=^|, )-{1,2}[\w-]+/g) ?? [];
+    const option = { name: flags.at(-1)!.replace(/^-+/, ''), takesValue: spelling.includes('<') };
+    for (const flag of flags) options.set(flag, option);
+  }
+  return options;
+}
+
+/** Reads what follows the command's words. */
+export function readInput(command: Command, args: readonly string[]): Input {
+  const words = wordsOf(command);
+  const name = `brimlet ${words.join(' ')}`;
+  const hint = `\`${name} --help\` says what it takes.`;
+  const options = optionsOf(command);
+  const given: [string, string][] = [];
+  const plain: string[] = [];
+
+  const rest = args.slice(words.length);
+  for (let i = 0; i < rest.length; i += 1) {
+    const arg = rest[i]!;
+    if (arg === '--') {
+      plain.push(...rest.slice(i + 1));
+      break;
+    }
+    // A lone dash and a negative number are values.
+    if (!/^-{1,2}[a-z]/i.test(arg)) {
+      plain.push(arg);
+      continue;
+    }
+    const [flag = arg, attached] = arg.split(/=(.*)/s);
+    const option = options.get(flag);
+    if (!option) throw misuse(`\`${name}\` has no option ${flag}. ${hint}`);
+    if (!option.takesValue) {
+      given.push([option.name, 'true']);
+      continue;
+    }
+    const value = attached ?? rest[++i];
+    if (value === undefined || (attached === undefined && options.has(value)))
+      throw misuse(`${flag} needs a value. ${hint}`);
+    given.push([option.name, value]);
+  }
+
+  const places = command.usage.match(/[<[][\w-]+(\.\.\.)?[>\]]/g) ?? [];
+  if (!given.some(([key]) => key === 'help')) {
+    for (const place of places) {
+      const key = place.replace(/[^\w-]/g, '');
+      // An unquoted sentence arrives as many words.
+      const value = place.includes('...') ? plain.splice(0).join(' ') : plain.shift();
+      if (value) given.push([key, value]);
+      else if (place.startsWith('<')) throw misuse(`\`${name}\` needs ${place}. ${hint}`);
+    }
+    if (plain.length > 0) throw misuse(`\`${name}\` has no use for "${plain.join(' ')}". ${hint}`);
+  }
+  return new Input(given);
+}

@@ -1,0 +1,113 @@
+import { readFileSync } from 'node:fs';
+import { type RequestOptions, request } from 'node:http';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
+import type { SessionHandshake } from '@/common/daemon/session';
+import { Refusal } from './command';
+import type { Place } from './place';
+
+type Query = Record<string, string | undefined>;
+
+/** The daemon's API, each call giving the data of its answer or failing with a `Refusal`. */
+export interface Daemon {
+  get<T>(path: string, query?: Query): Promise<T>;
+  post<T>(path: string, body?: object): Promise<T>;
+  patch<T>(path: string, body: object): Promise<T>;
+  remove<T>(path: string): Promise<T>;
+}
+
+const notRunning = () =>
+  new Refusal('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');
+
+/** How the running app can be reached, as it left it in the user's folder. */
+export function readSession(): SessionHandshake | undefined {
+  try {
+    return JSON.parse(readFileSync(join(homedir(), '.brimlet', 'session.json'), 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+export function connect(session: SessionHandshake | undefined, place: Place): Daemon {
+  const call = async <T>(method: string, path: string, body?: object): Promise<T> => {
+    if (!session?.socketPath && !session?.endpoint) throw notRunning();
+    const text = body && JSON.stringify(body);
+    const answer = await send(
+      {
+        ...(session.socketPath ? { socketPath: session.socketPath } : addressOf(session.endpoint!)),
+        method,
+        path: `/v1${path}`,
+        // A kept connection would keep the tool running after its answer.
+        agent: false,
+        headers: {
+          accept: 'application/json',
+          ...(session.token && { authorization: `Bearer ${session.token}` }),
+          ...(place.cwd && { 'x-brimlet-cwd': encodeURIComponent(place.cwd) }),
+          ...(place.runId && { 'x-brimlet-run-id': place.runId }),
+          ...(text && { 'content-type': 'application/json', 'content-length': Buffer.byteLength(text) }),
+        },
+      },
+      text,
+    );
+    return readAnswer<T>(answer);
+  };
+  return {
+    get: (path, query = {}) => call('GET', path + queryText(query)),
+    post: (path, body = {}) => call('POST', path, body),
+    patch: (path, body) => call('PATCH', path, body),
+    remove: (path) => call('DELETE', path),
+  };
+}
+
+/** Joins ids and names to a path. */
+export const to = (...parts: string[]) => parts.map((part) => `/${encodeURIComponent(part)}`).join('');
+
+function queryText(query: Query): string {
+  const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
+  return given.length > 0 ? `?${new URLSearchParams(given)}` : '';
+}
+
+function addressOf(endpoint: string): RequestOptions {
+  const { hostname, port } = new URL(endpoint);
+  return { host: hostname, port };
+}
+
+/** There is no time limit: a question to the owner is answered when the owner has time. */
+function send(options: RequestOptions, body: string | undefined): Promise<string> {
+  return new Promise((done, fail) => {
+    const sent = request(options, (response) => {
+      let text = '';
+      response.setEncoding('utf8');
+      response.on('data', (part) => {
+        text += part;
+      });
+      response.on('end', () => done(text));
+      response.on('error', () =>
+        fail(
+          new Refusal(
+            'not_connected',
+            'Brimlet closed before it had answered. Open the app, then try again.',
+          ),
+        ),
+      );
+    });
+    sent.on('error', () => fail(notRunning()));
+    sent.end(body);
+  });
+}
+
+function readAnswer<T>(text: string): T {
+  let answer: DataEnvelope<T> | ErrorEnvelope;
+  try {
+    answer = JSON.parse(text);
+  } catch {
+    throw new Refusal(
+      'internal',
+      'Brimlet sent an answer that this tool does not understand. Update the app.',
+    );
+  }
+  if ('data' in answer) return answer.data;
+  const { code, message, status, details } = answer.error;
+  throw new Refusal(code, message, status, details);
+}

@@ -1,0 +1,94 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { to } from '@/cli/client';
+import { command, type Group, misuse } from '@/cli/command';
+import type { Place } from '@/cli/place';
+import { facts, table } from '@/cli/print';
+
+interface Project {
+  id: string;
+  name: string;
+  description?: string | null;
+  organization_id?: string | null;
+}
+
+interface App {
+  id: string;
+  name: string;
+  type: string;
+  framework?: string | null;
+  deployment_status?: string | null;
+  production_url?: string | null;
+  preview_url?: string | null;
+  /** Its folder on this computer. */
+  localPath: string | null;
+}
+
+export function needProject({ projectId }: Place): string {
+  if (projectId) return projectId;
+  throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
+}
+
+const showProject = ({ id, name, description }: Project) => facts({ name, id, about: description });
+
+export const project: Group = {
+  name: 'project',
+  about: 'the project you are in, its apps, and the others of the organization',
+  commands: [
+    command<Project>({
+      usage: 'project',
+      about: 'The project you are in',
+      run: (_, { get, place }) => get(to('projects', needProject(place))),
+      print: showProject,
+    }),
+    command<Project[]>({
+      usage: 'project list',
+      about: 'The projects that can be reached from this folder',
+      run: (_, { get }) => get('/projects'),
+      print: (projects) =>
+        table(
+          projects.map(({ id, name }) => [id, name]),
+          'There is no project yet. Create one in Brimlet.',
+        ),
+    }),
+    command<Project>({
+      usage: 'project use <id>',
+      about: 'Link this folder to a project, for every later command in it',
+      run: async (input, { get, place }) => {
+        const found = await get<Project>(to('projects', input.need('id')));
+        if (!place.cwd) throw misuse('This folder does not exist any more. Go to another one and try again.');
+        const folder = join(place.cwd, '.brimlet');
+        mkdirSync(folder, { recursive: true });
+        const link = { projectId: found.id, orgId: found.organization_id, projectName: found.name };
+        writeFileSync(join(folder, 'project.json'), `${JSON.stringify(link, null, 2)}\n`);
+        return found;
+      },
+      print: ({ name }) => `This folder now belongs to ${name}.`,
+    }),
+    command<App>({
+      usage: 'project app <id>',
+      about: 'One app of the project: type, status, addresses and its folder on this computer',
+      run: async (input, { get }) => {
+        const id = input.need('id');
+        const [app, folders] = await Promise.all([
+          get<App>(to('apps', id)),
+          get<{ web_app_id: string | null; local_path: string }[]>('/app-folders', { webAppId: id }),
+        ]);
+        return {
+          ...app,
+          localPath: folders.find((folder) => folder.web_app_id === app.id)?.local_path ?? null,
+        };
+      },
+      print: (app) =>
+        facts({
+          name: app.name,
+          id: app.id,
+          type: [app.type, app.framework].filter(Boolean).join(', '),
+          status: app.deployment_status,
+          live: app.production_url,
+          preview: app.preview_url,
+          folder: app.localPath ?? 'none on this computer',
+        }),
+    }),
+  ],
+};

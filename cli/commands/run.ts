@@ -1,0 +1,156 @@
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { lines, table } from '@/cli/print';
+import { summarizeAnswer } from '@/common/cards/ai-request';
+
+/** What an agent reports onto its own run: results it hands over and questions it asks. */
+
+const runPath = ({ place }: Desk, door: string) => to('runs', place.runId ?? 'current', door);
+
+interface Artifact {
+  kind: string;
+  title?: string | null;
+  path?: string | null;
+  local_path?: string | null;
+  cloud_url?: string | null;
+  subtask_title?: string | null;
+}
+
+function readFigures(text: string | undefined): unknown {
+  try {
+    return text && JSON.parse(text);
+  } catch {
+    throw misuse('--data takes a JSON object, such as \'{"passed": 12}\'.');
+  }
+}
+
+/** The whole path, since the daemon stands in another folder; and whether it is a folder. */
+function readPath(path: string, { place }: Desk): { path: string; isFolder: boolean } {
+  const whole = resolve(place.cwd ?? '/', path);
+  const found = statSync(whole, { throwIfNoEntry: false });
+  if (!found) throw misuse(`There is no file at ${whole}.`);
+  return { path: whole, isFolder: found.isDirectory() };
+}
+
+export const artifact: Group = {
+  name: 'artifact',
+  about: 'finished results: hand them over to the owner, see what was handed over',
+  guide: `Record finished output the owner should get, two or three things and not twenty; never scratch files or source
+code. A file must lie inside the project folder. Something online is named by its address:
+\`brimlet artifact add --url <url> --kind app\`.`,
+  commands: [
+    command<{ kind: string; title: string }>({
+      usage: 'artifact add [path]',
+      about: 'Hand over a file, a folder or an address',
+      options: {
+        '--url <url>': 'where it is, for something online',
+        '--kind <kind>': 'folder, app, design, report, pdf, image …; told from the file unless named',
+        '--title <text>': 'what it is called, the file name unless given',
+        '-d, --description <text>': 'what it is',
+        '--data <json>': 'figures for its card',
+        '--promote': 'list it among what the whole task hands over',
+      },
+      run: (input, desk) => {
+        const given = input.text('path');
+        const file = given === undefined ? undefined : readPath(given, desk);
+        return desk.post(runPath(desk, 'artifacts'), {
+          path: file?.path,
+          url: input.text('url'),
+          kind: input.text('kind') ?? (file?.isFolder ? 'folder' : undefined),
+          title: input.text('title'),
+          description: input.text('description'),
+          data: readFigures(input.text('data')),
+          promote: input.has('promote') || undefined,
+        });
+      },
+      print: ({ kind, title }) => `Handed over: ${title} (${kind}).`,
+    }),
+    command<Artifact[]>({
+      usage: 'artifact list',
+      about: 'What was handed over: by this task, or by the whole project outside of one',
+      options: { '--task <id>': "another task than this run's own" },
+      run: (input, { get, place }) => {
+        const id = input.text('task') ?? place.taskId;
+        return id ? get(to('project-tasks', id, 'artifacts'), { scope: 'all' }) : get('/project-artifacts');
+      },
+      print: (artifacts) =>
+        table(
+          artifacts.map((one) => [
+            one.kind,
+            one.title,
+            one.path ?? one.local_path ?? one.cloud_url,
+            one.subtask_title,
+          ]),
+          'Nothing was handed over yet.',
+        ),
+    }),
+  ],
+};
+
+interface Outcome {
+  status: 'answered' | 'cancelled' | 'timeout';
+  response?: unknown;
+  reason?: string;
+}
+
+const MAX_TITLE = 80;
+
+/** The heading of a question's card; the whole text stands below it. */
+function headingOf(text: string): string {
+  const [line = text] = text.split('\n');
+  return line.length <= MAX_TITLE ? line : `${line.slice(0, MAX_TITLE - 1).trimEnd()}…`;
+}
+
+const isDeclined = ({ response }: Outcome) =>
+  typeof response === 'object' &&
+  response !== null &&
+  (('approved' in response && response.approved === false) ||
+    ('confirmed' in response && response.confirmed === false));
+
+export const ask: Group = {
+  name: 'ask',
+  about: 'ask the owner and wait for the answer',
+  guide: `The question appears in Brimlet, and the command ends when the owner has answered; it may take minutes. It exits
+with 0 for an answer and with 1 when the owner declined or nobody answered. Ask for a decision, never for a command
+to run, in words of somebody who does not read code.
+
+- before something that can't be undone: \`brimlet ask "<what you are about to do>" --type approval\`
+- one of several: \`brimlet ask "<question>" --type choice --option "<one>" --option "<other>"\`
+- a new app: \`brimlet ask "<why they need it>" --type create_app --app-type web --app-name "<name>"\``,
+  commands: [
+    command<Outcome>({
+      usage: 'ask <question...>',
+      about: 'Ask the owner and wait for the answer',
+      options: {
+        '--type <type>': 'approval, input, choice, file_upload, confirmation, create_app or information',
+        '--title <text>': 'a heading of its own',
+        '--option <text>...': 'an answer to choose from',
+        '--app-type <type>': 'for create_app: web, mobile, api-hono or api-python',
+        '--app-name <name>': 'for create_app: what the app is called',
+        '--priority <word>': 'low, normal or high',
+        '--timeout <seconds>': 'how long to wait, 600 unless named, 3600 at most',
+      },
+      run: (input, desk) => {
+        const message = input.need('question');
+        const options = input.all('option');
+        const timeout = input.text('timeout');
+        if (timeout && !(Number(timeout) > 0)) throw misuse('--timeout takes a number of seconds.');
+        return desk.post(runPath(desk, 'ask'), {
+          type: input.text('type'),
+          title: input.text('title') ?? headingOf(message),
+          message,
+          options: options.length > 0 ? options : undefined,
+          appType: input.text('app-type'),
+          appName: input.text('app-name'),
+          priority: input.text('priority'),
+          timeoutSeconds: timeout && Number(timeout),
+        });
+      },
+      print: (outcome) =>
+        lines(outcome.status === 'answered' ? summarizeAnswer(outcome.response) : outcome.reason),
+      exitCode: (outcome) => (outcome.status === 'answered' && !isDeclined(outcome) ? 0 : 1),
+    }),
+  ],
+};

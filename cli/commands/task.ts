@@ -1,0 +1,343 @@
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse, Refusal } from '@/cli/command';
+import { facts, lines, table } from '@/cli/print';
+import { needProject } from './project';
+
+interface Task {
+  id: string;
+  key: string;
+  project_id?: string;
+  parent_task_id?: string | null;
+  conversation_id?: string | null;
+  title: string;
+  summary?: string | null;
+  status: string;
+  approval_state?: string | null;
+  role?: string | null;
+  estimate?: string | null;
+  scope_paths?: string[] | null;
+  depends_on?: string[] | null;
+  result_summary?: string | null;
+  subtaskTotal?: number;
+  subtaskDone?: number;
+}
+
+interface TaskDetail extends Task {
+  subtasks?: Task[];
+}
+
+interface Started {
+  started: string[];
+  held: { title: string; reason: string }[];
+}
+
+const STATUSES = 'backlog, todo, working, checking, ready, accepted, archived, failed';
+
+/** The task that is named, else the one this run works on. */
+export function taskOf(input: Input, { place }: Desk, name = 'id'): string {
+  const id = input.text(name) ?? place.taskId;
+  if (id) return id;
+  throw misuse('Name the task, by its id or its key such as ABC-12; `brimlet task list` shows them.');
+}
+
+const taskRow = ({ key, status, title, subtaskTotal, subtaskDone }: Task) => [
+  key,
+  status,
+  subtaskTotal ? `${title} (${subtaskDone ?? 0} of ${subtaskTotal} subtasks done)` : title,
+];
+
+const subtaskTable = (subtasks: Task[] = []) =>
+  table(
+    subtasks.map(({ id, key, status, role, title, estimate }) => [
+      key,
+      status,
+      role,
+      estimate ? `${title} (${estimate})` : title,
+      id,
+    ]),
+    'It has no subtasks.',
+  );
+
+const results = (subtasks: Task[] = []) =>
+  subtasks
+    .filter((subtask) => subtask.result_summary)
+    .map(({ key, title, result_summary }) => `${key} ${title}: ${result_summary}`);
+
+const showTask = (task: TaskDetail) =>
+  lines(
+    `${task.key}  ${task.title}`,
+    facts({
+      id: task.id,
+      status: task.status,
+      approval: task.approval_state,
+      files: task.scope_paths?.join(', '),
+      'waits for': task.depends_on?.join(', '),
+    }),
+    task.summary && `\n${task.summary}`,
+    task.result_summary && `\nResult: ${task.result_summary}`,
+    !task.parent_task_id && `\n${subtaskTable(task.subtasks)}`,
+    ...results(task.subtasks).map((result) => `\n${result}`),
+  );
+
+/** Files and links that whoever does the work should read, each with the note that follows it. */
+function attachmentsOf(input: Input) {
+  const attachments: { type: 'file' | 'url'; value: string; note?: string }[] = [];
+  for (const [name, value] of input.inOrder('ref', 'ref-note')) {
+    const last = attachments.at(-1);
+    if (name === 'ref') attachments.push({ type: /^https?:\/\//.test(value) ? 'url' : 'file', value });
+    else if (last) last.note = value;
+    else throw misuse('--ref-note says what the --ref in front of it is for.');
+  }
+  return attachments.length > 0 ? attachments : undefined;
+}
+
+const listOf = (values: string[]) => (values.length > 0 ? values : undefined);
+
+const WORK_OPTIONS = {
+  '--detail <text>': 'what is wanted, for somebody who has not read the conversation',
+  '--kind <word>': 'data_reports, web, mobile, service, automation, docs, design or incident',
+  '--app <id>...': 'the app it changes',
+  '--estimate <size>': '10m, 30m, 45m, 1h or 1h+',
+  '--ref <path or address>...': 'a file or link to read first',
+  '--ref-note <text>...': 'what the --ref in front of it is for',
+};
+
+const SUBTASK_OPTIONS = {
+  ...WORK_OPTIONS,
+  '--role <role>': 'the teammate who does it, such as web, api, designer or qa',
+  '--scope <path>...': 'the files it may change; subtasks with the same ones run one after another',
+  '--after <subtask id>...': 'a subtask that must be finished first',
+  '--agent <agent>': "another agent than the role's own",
+  '--model <model>': "another model than the role's own",
+  '--effort <level>': "another effort than the role's own",
+};
+
+/** Only what was given: the rest of a changed record stays as it is. */
+const workFields = (input: Input) => ({
+  summary: input.text('detail'),
+  category: input.text('kind'),
+  estimate: input.text('estimate'),
+  targets: listOf(input.all('app'))?.map((appId, i) => ({ kind: 'app', appId, isPrimary: i === 0 })),
+  attachments: attachmentsOf(input),
+});
+
+const subtaskFields = (input: Input) => ({
+  ...workFields(input),
+  role: input.text('role'),
+  scopePaths: listOf(input.all('scope')),
+  dependsOn: listOf(input.all('after')),
+  agentOverride: input.text('agent'),
+  agentModelOverride: input.text('model'),
+  agentEffortOverride: input.text('effort'),
+});
+
+/** Where the plan's own task is, also when one of its subtasks was named. */
+async function planOf(id: string, { get }: Desk): Promise<TaskDetail> {
+  const task = await get<TaskDetail>(to('project-tasks', id));
+  return task.parent_task_id ? get(to('project-tasks', task.parent_task_id)) : task;
+}
+
+async function moveTask(input: Input, { post, place }: Desk): Promise<Task> {
+  const status = input.need('status');
+  if (place.runId && (status === 'accepted' || status === 'archived'))
+    throw new Refusal(
+      'owner_only',
+      `Only the owner can mark work as ${status}. Say in your reply that it is ready.`,
+    );
+  return post(to('project-tasks', input.need('id'), 'move'), { status });
+}
+
+const decide = (decision: 'approved' | 'declined') => async (input: Input, desk: Desk) => {
+  const { place, post } = desk;
+  if (place.runId && !place.answersOwner)
+    throw new Refusal(
+      'owner_only',
+      'Only the owner can decide about a plan, and the owner is not part of this run. Say in your reply that it waits.',
+    );
+  const note = input.text('note');
+  return post<Task>(to('project-tasks', taskOf(input, desk, 'task'), 'approval'), { decision, note });
+};
+
+const showMove = ({ key, title, status }: Task) => `${key} ${title} is now ${status}.`;
+
+const APPROVAL_OPTIONS = {
+  '--task <id>': "the task, this run's own unless named",
+  '--note <text>': "the owner's words, or the reason",
+};
+
+export const task: Group = {
+  name: 'task',
+  about: 'the work in this project: file it, plan it in subtasks, start it, report it done',
+  guide: `A task is a piece of work the owner would ask about by name. Its plan is a list of subtasks, each done by one
+teammate. One subtask is a complete plan when one teammate can do the job in one go.
+
+1. \`brimlet task create "<title>" --detail "<what is wanted>"\` files it and prints its id.
+2. \`brimlet task subtask add "<title>" --task <id> --role <role> --detail "<brief>" --estimate 30m\`, once for each.
+3. The owner approves the plan. Only when the owner has said so in this conversation:
+   \`brimlet task approval approve --task <id> --note "<their words>"\`.
+4. \`brimlet task start <id>\` starts what can start and says what waits for what. Never report work as started when
+   it says that nothing did.
+
+Inside a subtask, \`brimlet task show\` is the whole plan with what the others have finished, and
+\`brimlet task done "<what now exists>"\` reports yours. Tasks are named by id or key (ABC-12); inside a run, the
+run's own task is meant when none is named.`,
+  commands: [
+    command<Task[]>({
+      usage: 'task list',
+      about: "The project's tasks, newest first",
+      options: {
+        '--status <status>': STATUSES,
+        '--archived': 'archived ones too',
+        '--limit <number>': 'how many, 100 unless named',
+      },
+      run: (input, { get }) =>
+        get('/project-tasks', {
+          project: input.text('project'),
+          status: input.text('status'),
+          includeArchived: input.text('archived'),
+          limit: input.text('limit'),
+        }),
+      print: (tasks) => table(tasks.map(taskRow), 'There are no tasks.'),
+    }),
+    command<TaskDetail>({
+      usage: 'task show [id]',
+      about: 'A task with its plan and what came out of it so far',
+      run: (input, desk) => desk.get(to('project-tasks', taskOf(input, desk))),
+      print: showTask,
+    }),
+    command<Task>({
+      usage: 'task create <title...>',
+      about: 'File a task; the owner approves its plan before anything starts',
+      only: 'manager',
+      options: {
+        ...WORK_OPTIONS,
+        '--goal <id>': 'the plan it belongs to',
+        '--phase <name>': 'the phase of that plan',
+      },
+      run: (input, { post, place }) =>
+        post('/project-tasks', {
+          projectId: needProject(place),
+          title: input.need('title'),
+          ...workFields(input),
+          goalId: input.text('goal'),
+          phase: input.text('phase'),
+          channelId: place.channel?.id,
+          channelMessageId: place.channel?.messageId,
+          createdByKind: place.runId ? 'agent' : 'owner',
+        }),
+      print: ({ key, title, id }) => `Filed ${key} ${title}. Its id is ${id}.`,
+    }),
+    command<Task>({
+      usage: 'task move <id> <status>',
+      about: `Move a task: ${STATUSES}`,
+      only: 'manager',
+      run: moveTask,
+      print: showMove,
+    }),
+    command<Started>({
+      usage: 'task start [id]',
+      about: 'Start the subtasks of an approved plan that can start now',
+      only: 'manager',
+      run: async (input, desk) => {
+        const { place } = desk;
+        const plan = await planOf(taskOf(input, desk), desk);
+        return desk.post(to('project-tasks', plan.id, 'dispatch'), {
+          projectId: plan.project_id,
+          conversationId: plan.conversation_id ?? place.conversationId,
+          cwd: place.projectRoot ?? place.cwd,
+        });
+      },
+      print: ({ started, held }) =>
+        lines(
+          started.length > 0 ? `Started: ${started.join(', ')}` : 'Nothing was started.',
+          ...held.map(({ title, reason }) => `"${title}" is not running: ${reason}.`),
+        ),
+    }),
+    command<Task>({
+      usage: 'task done [summary...]',
+      about: 'Report the work of this run as finished',
+      options: { '--task <id>': "another one than this run's own" },
+      run: async (input, desk) => {
+        const id = input.text('task') ?? desk.place.stepId ?? taskOf(input, desk, 'task');
+        const resultSummary = input.text('summary');
+        if (resultSummary) await desk.patch(to('project-tasks', id), { resultSummary });
+        return desk.post(to('project-tasks', id, 'move'), { status: 'ready' });
+      },
+      print: showMove,
+    }),
+    command<Task>({
+      usage: 'task approval approve',
+      about: "Record the owner's approval of a plan, once the owner has given it",
+      only: 'manager',
+      options: APPROVAL_OPTIONS,
+      run: decide('approved'),
+      print: ({ key, title }) => `${key} ${title} is approved. \`brimlet task start ${key}\` starts it.`,
+    }),
+    command<Task>({
+      usage: 'task approval decline',
+      about: "Record that the owner doesn't want the plan",
+      only: 'manager',
+      options: APPROVAL_OPTIONS,
+      run: decide('declined'),
+      print: ({ key, title }) => `${key} ${title} is declined.`,
+    }),
+    command<Task>({
+      usage: 'task subtask add <title...>',
+      about: 'Add a subtask to a plan',
+      only: 'manager',
+      options: { '--task <id>': "the task, this run's own unless named", ...SUBTASK_OPTIONS },
+      run: (input, desk) =>
+        desk.post('/project-tasks', {
+          projectId: desk.place.projectId,
+          parentTaskId: taskOf(input, desk, 'task'),
+          title: input.need('title'),
+          ...subtaskFields(input),
+          createdByKind: desk.place.runId ? 'agent' : 'owner',
+        }),
+      print: ({ key, title, id }) => `Added ${key} ${title}. Its id is ${id}.`,
+    }),
+    command<TaskDetail>({
+      usage: 'task subtask list',
+      about: 'The subtasks of a plan',
+      options: { '--task <id>': "the task, this run's own unless named" },
+      run: (input, desk) => planOf(taskOf(input, desk, 'task'), desk),
+      print: ({ subtasks }) => subtaskTable(subtasks),
+    }),
+    command<Task>({
+      usage: 'task subtask update <id>',
+      about: 'Change a subtask that has not started',
+      only: 'manager',
+      options: { '--title <text>': 'what it is called', ...SUBTASK_OPTIONS },
+      run: (input, { patch }) => {
+        const changes = { title: input.text('title'), ...subtaskFields(input) };
+        if (Object.values(changes).every((value) => value === undefined))
+          throw misuse('Name what to change, such as --role or --detail.');
+        return patch(to('project-tasks', input.need('id')), changes);
+      },
+      print: ({ key, title }) => `Changed ${key} ${title}.`,
+    }),
+    command<Task>({
+      usage: 'task subtask move <id> <status>',
+      about: `Move a subtask: ${STATUSES}`,
+      only: 'manager',
+      run: moveTask,
+      print: showMove,
+    }),
+    command<Task>({
+      usage: 'task subtask remove <id>',
+      about: 'Take a subtask out of a plan',
+      only: 'manager',
+      run: (input, { remove }) => remove(to('project-tasks', input.need('id'))),
+      print: ({ key, title }) => `Removed ${key} ${title}.`,
+    }),
+    command<Task>({
+      usage: 'task subtask send-back <id> <reason...>',
+      about: 'Have finished work done again, with what is wrong with it',
+      only: 'manager',
+      run: (input, { post }) =>
+        post(to('project-subtasks', input.need('id'), 'reopen'), { reason: input.need('reason') }),
+      print: ({ key, title }) => `${key} ${title} goes back to be done again.`,
+    }),
+  ],
+};

@@ -1,0 +1,96 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { SessionHandshake } from '@/common/daemon/session';
+
+/** Where the tool was started, and the agent's run it belongs to. */
+export interface Place {
+  /** Absent when the folder was deleted under the shell. */
+  cwd?: string;
+  runId?: string;
+  /** The teammate of that run; the manager's runs have none or "pm". */
+  role?: string;
+  /** The task a run belongs to: the plan, also when the run does one step of it. */
+  taskId?: string;
+  /** The step a run does. */
+  stepId?: string;
+  /** Whether the run answers the owner about a task, so that it can record what the owner decides. */
+  answersOwner: boolean;
+  conversationId?: string;
+  channel?: { id: string; messageId?: string };
+  /** Named by hand, else the run's, else the folder's, else the one the app is signed in to. */
+  projectId?: string;
+  /** The folder whose marker names the project. */
+  projectRoot?: string;
+}
+
+export interface FolderProject {
+  projectId: string;
+  root: string;
+}
+
+export function findPlace(
+  env: NodeJS.ProcessEnv,
+  session: SessionHandshake | undefined,
+  named?: string,
+): Place {
+  const cwd = currentFolder();
+  const folder = cwd === undefined ? undefined : projectOfFolder(cwd);
+  // The variables of a run that has none of something are empty.
+  const read = (name: string) => env[name] || undefined;
+  const parent = read('BRIMLET_PARENT_TASK_ID');
+  const own = read('BRIMLET_PROJECT_TASK_ID');
+  const channelId = read('BRIMLET_PROJECT_CHANNEL_ID');
+  return {
+    cwd,
+    runId: read('BRIMLET_RUN_ID'),
+    role: read('BRIMLET_ROLE') ?? read('BRIMLET_AGENT_ROLE'),
+    taskId: parent ?? own,
+    stepId: parent ? own : undefined,
+    answersOwner: read('BRIMLET_OWNER_DELEGATED_APPROVAL') === '1' || (own !== undefined && !parent),
+    conversationId: read('BRIMLET_CONVERSATION_ID'),
+    channel: channelId ? { id: channelId, messageId: read('BRIMLET_PROJECT_CHANNEL_MESSAGE_ID') } : undefined,
+    projectId: named ?? read('BRIMLET_PROJECT_ID') ?? folder?.projectId ?? session?.defaultProjectId,
+    projectRoot: folder?.root,
+  };
+}
+
+function currentFolder(): string | undefined {
+  try {
+    return process.cwd();
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * The project a folder belongs to, by the markers in it and above it. The daemon walks the same way and
+ * turns away what it reads differently: the link and the project's marker count before an app's, and nothing
+ * above the home folder does.
+ */
+export function projectOfFolder(start: string): FolderProject | undefined {
+  let app: FolderProject | undefined;
+  let appSeen = false;
+  for (let folder = start, visited = 0; visited < 64; folder = dirname(folder), visited += 1) {
+    const marker = appSeen ? undefined : readMarker(folder, '.brimlet-app');
+    if (typeof marker?.appId === 'string') {
+      appSeen = true;
+      if (typeof marker.projectId === 'string') app = { projectId: marker.projectId, root: folder };
+    }
+    for (const name of [join('.brimlet', 'project.json'), '.brimlet-project']) {
+      const projectId = readMarker(folder, name)?.projectId;
+      if (typeof projectId === 'string') return { projectId, root: folder };
+    }
+    if (folder === homedir() || folder === dirname(folder)) break;
+  }
+  return app;
+}
+
+function readMarker(folder: string, name: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(readFileSync(join(folder, name), 'utf8'));
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
+  } catch {
+    return undefined;
+  }
+}

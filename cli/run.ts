@@ -1,0 +1,98 @@
+import { version } from '@/package.json';
+import { findCommand, readInput } from './arguments';
+import { connect, readSession } from './client';
+import { type Command, type Group, misuse, Refusal } from './command';
+import { GROUPS } from './commands';
+import { commandHelp, commandsBelow, EXIT_CODES, groupHelp, toolHelp } from './help';
+import { findPlace } from './place';
+
+export interface Printed {
+  out?: string;
+  /** What went wrong, for standard error. */
+  complaint?: string;
+  exitCode: number;
+}
+
+const say = (out: string, exitCode = 0): Printed => ({ out, exitCode });
+
+/** Does what the arguments say. Everything it does comes back as text and exit code. */
+export async function run(args: readonly string[], env: NodeJS.ProcessEnv): Promise<Printed> {
+  const asJson = args.includes('--json');
+  try {
+    return answerHelp(args) ?? (await runCommand(args, env, asJson));
+  } catch (error) {
+    const { code, message, status, details } = error instanceof Refusal ? error : unexpected(error);
+    const exitCode = EXIT_CODES[code] ?? 1;
+    return asJson
+      ? say(JSON.stringify({ ok: false, error: { code, message, status, details } }), exitCode)
+      : { complaint: message, exitCode };
+  }
+}
+
+async function runCommand(
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+  asJson: boolean,
+): Promise<Printed> {
+  const command = findCommand(
+    GROUPS.flatMap((group) => group.commands),
+    args,
+  );
+  if (!command) throw unknownCommand(args);
+  const input = readInput(command, args);
+  if (input.has('help')) return say(commandHelp(command));
+
+  const session = readSession();
+  const place = findPlace(env, session, input.text('project'));
+  if (command.only === 'manager' && place.runId && place.role && place.role !== 'pm')
+    throw new Refusal(
+      'manager_only',
+      "Planning is the manager's part in this project. Say in your reply what should be done; it is picked up there.",
+    );
+  const data = await command.run(input, { ...connect(session, place), place });
+  return say(
+    asJson ? JSON.stringify({ ok: true, data: data ?? null }) : command.print(data),
+    command.exitCode?.(data) ?? 0,
+  );
+}
+
+/** Help in all the ways people ask for it. */
+function answerHelp(args: readonly string[]): Printed | undefined {
+  const [first, ...rest] = args.filter((arg) => arg !== '--json');
+  if (first === '--version' || first === '-v') return say(version);
+  if (first === undefined || first === '--help' || first === '-h') return say(toolHelp(GROUPS));
+  if (first === 'help') {
+    const [topic] = rest;
+    if (topic === undefined) return say(toolHelp(GROUPS));
+    const group = findGroup(topic);
+    if (!group) throw misuse(`There is no guide to "${topic}". \`brimlet help\` lists them.`);
+    return say(groupHelp(group));
+  }
+  const group = findGroup(first);
+  if (!group) return undefined;
+  const asksForHelp = rest[0] === '--help' || rest[0] === '-h';
+  const isCommand = findCommand(group.commands, [first]) !== undefined;
+  // `ask` is a command and a group of one: its help is the command's.
+  if (asksForHelp ? !isCommand || group.commands.length > 1 : rest.length === 0 && !isCommand)
+    return say(groupHelp(group));
+  return undefined;
+}
+
+const findGroup = (name: string): Group | undefined => GROUPS.find((group) => group.name === name);
+
+function unknownCommand(args: readonly string[]): Refusal {
+  const words = args.filter((arg) => !arg.startsWith('-'));
+  const below: Command[] = commandsBelow(GROUPS, words);
+  const known = below.length > 0 ? below : (findGroup(words[0] ?? '')?.commands ?? []);
+  const hint =
+    known.length > 0
+      ? `There are: ${known.map(({ usage }) => `\`brimlet ${usage}\``).join(', ')}.`
+      : '`brimlet help` lists what there is.';
+  return misuse(`\`brimlet ${words.join(' ')}\` is not a command. ${hint}`);
+}
+
+const unexpected = (error: unknown) =>
+  new Refusal(
+    'internal',
+    `The brimlet tool failed: ${error instanceof Error ? error.message : String(error)}`,
+  );
