@@ -1,66 +1,11 @@
+import type {
+  AgentDetection,
+  AgentInstallStatus,
+  ConnectResult,
+  RolesInjection,
+} from '@/common/agents/detection';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
-
-/** How an agent tool on this computer was found. */
-export interface AgentDetection {
-  /** Detector id: `claude`, `codex`, `opencode`, `cursor`, `copilot` or `brimlet_code`. */
-  id: string;
-  bin: string;
-  installed: boolean;
-  version?: string;
-  authed: boolean | 'unknown';
-}
-
-export interface CliInstallResult {
-  installed: boolean;
-  binPath: string;
-  version?: string;
-  inAppPathReady: boolean;
-  agentShims: { file: string; ok: boolean; error?: string }[];
-  error?: string;
-  note?: string;
-}
-
-/** What an agent was taught about the `brimlet` tool. */
-export interface TeachingResult {
-  agent: string;
-  copied: boolean;
-  from: string;
-  to: string;
-  kind: 'skill' | 'agents';
-  merged?: boolean;
-  error?: string;
-}
-
-export interface RolesInjection {
-  to: string;
-  kind: 'skill' | 'agents';
-  changed: boolean;
-  roleCount: number;
-  error?: string;
-}
-
-export type ConnectResult =
-  | {
-      ok: true;
-      detected?: AgentDetection;
-      agent: string;
-      sessionFile: string;
-      cli: CliInstallResult;
-      teaching: TeachingResult;
-      roles?: RolesInjection;
-    }
-  | { ok: false; error: { code: string; message: string } };
-
-export interface AgentInstallStatus {
-  cliInstalled: boolean;
-  binPath: string;
-  inAppPathReady: boolean;
-  shellRcPatched: boolean;
-  shellRcFiles: string[];
-  sessionPresent: boolean;
-  teaching: { claude: boolean };
-}
 
 export interface CliEnsureResult {
   installed: boolean;

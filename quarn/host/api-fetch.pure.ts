@@ -1,0 +1,44 @@
+import type { ApiFetchRequest, ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
+import { isRecord } from '@/common/daemon/json.pure';
+
+/** The path of the daemon's API that a page means: "projects", "/projects" and "/v1/projects" are one. */
+export function daemonPath(path: string): string {
+  const absolute = path.startsWith('/') ? path : `/${path}`;
+  return absolute === '/v1' || absolute.startsWith('/v1/') ? absolute : `/v1${absolute}`;
+}
+
+/** Path and query as they are sent. Named parameters replace the ones written into the path. */
+export function requestTarget(path: string, query: ApiFetchRequest['query'] = {}): string {
+  const url = new URL(daemonPath(path), 'http://daemon');
+  for (const [name, value] of Object.entries(query)) {
+    if (value !== undefined && value !== null) url.searchParams.set(name, String(value));
+  }
+  return url.pathname + url.search;
+}
+
+/** The project whose production button the user pressed with this call, if it is such a call. */
+export function pressedProductionDeploy({ path, method, body }: ApiFetchRequest): string | undefined {
+  const project = /^\/v1\/projects\/([^/?#]+)\/deploy$/.exec(daemonPath(path))?.[1];
+  if (!project || (method ?? 'POST').toUpperCase() !== 'POST') return undefined;
+  return isRecord(body) && body.prod === true ? project : undefined;
+}
+
+/** Turns the daemon's reply into what a page gets: the bare value, or an error that can be shown. */
+export function readReply(reply: { ok: boolean; status: number; text: string }): ApiFetchResult {
+  const { ok, status, text } = reply;
+  const body = parse(text);
+  if (ok) return { ok, status, data: isRecord(body) && 'data' in body ? body.data : body };
+  if (isRecord(body) && body.error) return { ok, status, error: body.error as QuarnError };
+  const said = isRecord(body) && typeof body.message === 'string' && body.message.trim() ? body.message : '';
+  const message = said || "Something went wrong and Brimlet couldn't say what.";
+  return { ok, status, error: { code: 'internal', message, details: text } };
+}
+
+function parse(text: string): unknown {
+  if (text === '') return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,166 @@
+import type { ConnectResult } from '@/common/agents/detection';
+import type { CaptureRect, CaptureReply, DaemonDiagnostics } from '@/common/channels/quarn';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { BrowserWindow } from '@/main/desktop';
+import { detectAgent, detectAgents, invalidateAgentDetectionCache } from '@/quarn/cli/agent-detector';
+import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
+import type { QuarnDaemon } from '@/quarn/daemon/server/server';
+import { pageChannels } from '@/system/page-channels';
+import { activeScope, setActiveProject } from './active-project';
+import { pressedProductionDeploy, readReply, requestTarget } from './api-fetch.pure';
+import { ensureCliInstalled } from './cli-refresh';
+import { ensurePreviewReachable, registerQuarnPreviewUrl } from './preview-headers';
+import { injectRolesIntoMainAgent } from './roles-injection';
+
+type CurrentDaemon = () => QuarnDaemon | undefined;
+
+/** The pages that frame previews: the studio, projects with their apps, dashboard, home and workspace. */
+const PREVIEW_REGISTER_PATHS = ['/quarn', '/projects', '/dashboard', '/home', '/collab'];
+
+/** Answers the pages' channels to the daemon. */
+export function registerChannels(current: CurrentDaemon): void {
+  const channels = pageChannels();
+
+  channels.handle('quarn:apiFetch', (_, request) => apiFetch(current(), request));
+  channels.handle('quarn:getStatus', () => {
+    const daemon = current();
+    return daemon
+      ? { running: true, endpoint: daemon.getEndpoint(), port: daemon.getPort() }
+      : { running: false };
+  });
+  channels.handle('quarn:getDiagnostics', () => diagnostics(current()));
+  channels.handle('quarn:getSession', () => {
+    const { token: _kept, ...session } = current()?.getSession() ?? {};
+    return current() && session;
+  });
+
+  channels.handle('quarn:getActiveScope', activeScope);
+  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(input ?? {}));
+
+  // The user's own look after installing a tool or signing in to it: nothing remembered may answer.
+  channels.handle('quarn:detectAgents', () => {
+    invalidateAgentDetectionCache();
+    return detectAgents();
+  });
+  channels.handle('quarn:connectAgent', (_, input) => connect(current(), input));
+  channels.handle('quarn:agentInstallStatus', agentInstallStatus);
+  channels.handle('quarn:ensureCli', (_, input) => ensureCliInstalled({ force: input?.force === true }));
+  channels.handle('quarn:injectRoles', async (_, input) => {
+    try {
+      return await injectRolesIntoMainAgent(current(), { projectDir: input?.projectDir });
+    } catch (error) {
+      return { ok: false, reason: messageOf(error) };
+    }
+  });
+
+  channels.handle('quarn:approval:respond', (_, { id, allow }) => resolveApproval(id, allow === true));
+  channels.handle('quarn:approval:pending', listPendingApprovals);
+
+  channels.handle('quarn:registerPreviewUrl', async ({ pageId, url: page }, url) => {
+    const { pathname } = new URL(page);
+    if (!PREVIEW_REGISTER_PATHS.some((path) => pathname === path || pathname.startsWith(`${path}/`))) {
+      return false;
+    }
+    return registerQuarnPreviewUrl(pageId, url) && ensurePreviewReachable(url);
+  });
+  channels.handle('quarn:design:captureRect', ({ pageId }, rect) => captureRect(pageId, rect));
+}
+
+/** The pages' one road to the daemon. It carries the app's own key, so that they never hold one. */
+export async function apiFetch(
+  daemon: QuarnDaemon | undefined,
+  request: ApiFetchRequest,
+): Promise<ApiFetchResult> {
+  if (!daemon) return notConnected('Brimlet Code daemon not running.');
+  const { path, query, body } = request;
+  const project = pressedProductionDeploy(request);
+  const dropPress = project ? preApprove('deploy.prod', project) : undefined;
+  try {
+    const method = request.method ?? (body === undefined ? 'GET' : 'POST');
+    return readReply(await daemon.requestSelf({ path: requestTarget(path, query), method, body }));
+  } catch (error) {
+    return notConnected(messageOf(error));
+  } finally {
+    dropPress?.();
+  }
+}
+
+const notConnected = (message: string): ApiFetchResult => ({
+  ok: false,
+  status: 0,
+  error: { code: 'not_connected', message },
+});
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** Gives an agent the `brimlet` tool, its teaching, the way to the daemon, and the team it leads. */
+async function connect(
+  daemon: QuarnDaemon | undefined,
+  input: { agent: string; projectDir?: string },
+): Promise<ConnectResult> {
+  const { agent, projectDir } = input ?? {};
+  if (!agent) return { ok: false, error: { code: 'bad_request', message: 'Missing agent.' } };
+  if (!daemon) {
+    const message = 'Brimlet Code daemon not running; cannot write session.';
+    return { ok: false, error: { code: 'not_connected', message } };
+  }
+  try {
+    const detected = await detectAgent(agent);
+    const connection = await connectAgent(agent, daemon.getSession(), projectDir);
+    const injected = await injectRolesIntoMainAgent(daemon, { fallbackMain: agent, projectDir }).catch(
+      () => undefined,
+    );
+    return { ok: true, detected, ...connection, roles: injected?.result };
+  } catch (error) {
+    return { ok: false, error: { code: 'internal', message: messageOf(error) } };
+  }
+}
+
+function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
+  const idle = {
+    healthWatch: { running: false, intervalMs: 0, trackedTargets: 0 },
+    progress: { deployPollers: 0, logTails: 0 },
+  };
+  if (!daemon) return { running: false, activeRuns: [], approvals: [], ...idle };
+  const socketPath = daemon.getSocketPath();
+  return {
+    running: true,
+    transport: socketPath ? 'socket' : 'tcp',
+    endpoint: socketPath ?? daemon.getEndpoint(),
+    startedAt: daemon.getStartedAt(),
+    activeRuns: listActiveRuns(),
+    approvals: listPendingApprovals().map(({ id, action, summary, projectId, createdAt }) => ({
+      id,
+      action,
+      summary,
+      projectId,
+      createdAt,
+    })),
+    ...idle,
+  };
+}
+
+/** A picture of a part of the calling window: only the process can draw what a page shows. */
+async function captureRect(pageId: number, rect: CaptureRect): Promise<CaptureReply> {
+  const window = BrowserWindow.getAllWindows().find(
+    (candidate) => !candidate.isDestroyed() && candidate.webContents.id === pageId,
+  );
+  if (!window) return { ok: false, reason: 'no window' };
+  const { x = 0, y = 0, width, height } = rect ?? {};
+  if (!(Number.isFinite(width) && Number.isFinite(height) && width > 0 && height > 0)) {
+    return { ok: false, reason: 'nothing to capture' };
+  }
+  try {
+    const image = await window.webContents.capturePage({
+      x: Math.max(0, Math.round(x)),
+      y: Math.max(0, Math.round(y)),
+      width: Math.round(width),
+      height: Math.round(height),
+    });
+    return { ok: true, dataUrl: image.toDataURL() };
+  } catch (error) {
+    return { ok: false, reason: messageOf(error) };
+  }
+}

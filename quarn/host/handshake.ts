@@ -1,0 +1,50 @@
+import { readFileSync } from 'node:fs';
+import writeFileAtomic from 'write-file-atomic';
+import type { SessionHandshake } from '@/common/daemon/session';
+import { clearSession, writeSession } from '@/quarn/cli/session-file';
+import { socketAlive } from '@/quarn/daemon/server/listeners';
+import { brimletFile } from '@/system/home-paths';
+import { portOpen } from '@/system/loopback';
+
+/**
+ * The session file leads the `brimlet` tool to one daemon, and two apps may run side by side (an installed
+ * one and a developer's). The later one takes the file over and gives it back when it ends.
+ */
+let takenOver: SessionHandshake | undefined;
+
+export async function publishHandshake(session: SessionHandshake): Promise<void> {
+  const current = readSession();
+  if (current && !sameDoor(current, session) && (await answers(current))) takenOver = current;
+  await writeSession(session);
+}
+
+/** Called while quitting: what must happen happens at once. */
+export function forgetHandshake(own: SessionHandshake | undefined): void {
+  const current = readSession();
+  if (current && !(own && sameDoor(current, own))) {
+    // Another app's file stays while that app lives.
+    void answers(current).then((alive) => alive || clearSession());
+  } else if (takenOver) {
+    const text = JSON.stringify(takenOver, null, 2);
+    writeFileAtomic.sync(brimletFile('session.json'), text, { mode: 0o600 });
+  } else {
+    clearSession();
+  }
+  takenOver = undefined;
+}
+
+function readSession(): SessionHandshake | undefined {
+  try {
+    return JSON.parse(readFileSync(brimletFile('session.json'), 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+const sameDoor = (a: SessionHandshake, b: SessionHandshake) =>
+  a.socketPath === b.socketPath && a.endpoint === b.endpoint;
+
+async function answers({ socketPath, endpoint }: SessionHandshake): Promise<boolean> {
+  if (socketPath) return socketAlive(socketPath);
+  return endpoint !== undefined && URL.canParse(endpoint) && portOpen(Number(new URL(endpoint).port));
+}

@@ -1,0 +1,47 @@
+import { setDaemonPorts } from '@/quarn/daemon/server/ports';
+import { QuarnDaemon } from '@/quarn/daemon/server/server';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { registerChannels } from './channels';
+import { ensureCliInstalled } from './cli-refresh';
+import { daemonHooks, desktopPorts } from './daemon-wiring';
+import { forgetHandshake, publishHandshake } from './handshake';
+import { buildHostContext } from './host-context';
+import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
+
+let daemon: QuarnDaemon | undefined;
+let registered = false;
+
+/** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
+export async function startQuarn(): Promise<QuarnDaemon | null> {
+  const host = buildHostContext();
+  setDaemonPorts(desktopPorts());
+  initUpstream(host);
+  await runStepsBeforeDaemon();
+  const started = new QuarnDaemon(host, { ...daemonHooks, sessionChanged: () => publish(started) });
+  const port = await guarded('start the daemon', () => started.start());
+  if (port === undefined) return null;
+  daemon = started;
+  await publish(started);
+  await runStepsAfterDaemon();
+  // Takes as long as it likes: the daemon is there already.
+  void ensureCliInstalled({ refreshOnly: true });
+  return started;
+}
+
+/** Ends the daemon and takes its session file away, so that no program knocks at a door that is gone. */
+export function stopQuarn(): void {
+  const session = daemon?.getSession();
+  daemon?.stop();
+  daemon = undefined;
+  forgetHandshake(session);
+}
+
+/** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
+export function registerQuarnIpc(): void {
+  if (registered) return;
+  registered = true;
+  registerChannels(() => daemon);
+}
+
+const publish = (started: QuarnDaemon) =>
+  guarded('write the session file', () => publishHandshake(started.getSession()));

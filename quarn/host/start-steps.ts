@@ -1,0 +1,39 @@
+import { warmAgentPath } from '@/quarn/cli/agent-path';
+import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
+
+type Step = [what: string, run: () => unknown];
+
+/**
+ * What happens before the daemon takes its first request, in this order. Whatever closes the work of a
+ * process that died belongs here: once requests come in, a run of this process would look the same.
+ */
+const beforeDaemon: Step[] = [
+  ['find git', reportGit],
+  ['read the login shell', warmAgentPath],
+];
+
+/** What follows once the daemon listens. */
+const afterDaemon: Step[] = [];
+
+export const runStepsBeforeDaemon = () => runSteps(beforeDaemon);
+export const runStepsAfterDaemon = () => runSteps(afterDaemon);
+
+/** One after another; a step that fails is a log line and never keeps the app from starting. */
+async function runSteps(steps: readonly Step[]): Promise<void> {
+  for (const [what, run] of steps) await guarded(what, run);
+}
+
+export async function guarded<T>(what: string, run: () => T | Promise<T>): Promise<T | undefined> {
+  try {
+    return await run();
+  } catch (error) {
+    console.error(`[Brimlet Code] Could not ${what}:`, error);
+    return undefined;
+  }
+}
+
+function reportGit(): void {
+  const git = gitBin();
+  if (git) console.log(`[Brimlet Code] Using git ${git.version} (${git.source}) at ${git.path}`);
+  else console.warn(`[Brimlet Code] ${NO_GIT_MESSAGE}`);
+}
