@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { daemonPorts } from '@/quarn/daemon/server/ports';
+import { npmCliSource, npmPackageDir } from './npm-cli';
+
+/** One copy of the `brimlet` tool with the texts that teach agents to use it. */
+export interface CliBundle {
+  cliScript: string;
+  skillMd: string;
+  agentsMd: string;
+  /** Shipped with the app, fetched from a registry, or built in this checkout. */
+  source: 'resources' | 'npm' | 'dev';
+  root: string;
+}
+
+/** The copy to install. Only a complete one counts: the teaching texts belong to their tool's version. */
+export function resolveBundle(
+  options: { isPackaged?: boolean; resourcesPath?: string } = {},
+): CliBundle | undefined {
+  const asked = options.isPackaged !== undefined || options.resourcesPath !== undefined;
+  const { isPackaged = false, resourcesPath } = asked ? options : desktop();
+  const npm = npmCliSource();
+  return [
+    resourcesPath && fromRoot(join(resourcesPath, 'brimlet-cli'), 'resources'),
+    npm && fromRoot(npmPackageDir(npm), 'npm'),
+    !isPackaged && fromRoot(join(process.cwd(), 'resources', 'brimlet-cli'), 'dev'),
+  ].find((bundle): bundle is CliBundle => Boolean(bundle) && isCompleteBundle(bundle as CliBundle));
+}
+
+export function fromRoot(root: string, source: CliBundle['source']): CliBundle {
+  const inPackage = source === 'npm';
+  return {
+    cliScript: join(root, inPackage ? 'dist/index.js' : 'index.js'),
+    skillMd: join(root, inPackage ? 'skills/brimlet/SKILL.md' : 'SKILL.md'),
+    agentsMd: join(root, 'AGENTS.md'),
+    source,
+    root,
+  };
+}
+
+export function isCompleteBundle({ cliScript, skillMd, agentsMd }: CliBundle): boolean {
+  return [cliScript, skillMd, agentsMd].every((path) => existsSync(path));
+}
+
+function desktop(): { isPackaged: boolean; resourcesPath?: string } {
+  const { isPackaged, resourcesPath } = daemonPorts();
+  return {
+    isPackaged,
+    resourcesPath: resourcesPath ?? (process as { resourcesPath?: string }).resourcesPath,
+  };
+}

@@ -1,0 +1,52 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { brimletBinDir } from './brimlet-path';
+import { blockBody, PRODUCT_BLOCK, withBlock } from './guarded-block.pure';
+import { changeUserFile } from './user-file';
+
+export interface ShellRcFile {
+  file: string;
+  syntax: 'fish' | 'posix';
+}
+
+/** The start-up file of the user's own shell; always exactly one. */
+export function shellRcFiles(): ShellRcFile[] {
+  const shell = process.env.SHELL ?? '';
+  const home = homedir();
+  if (shell.includes('fish')) return [{ file: join(home, '.config/fish/config.fish'), syntax: 'fish' }];
+  const isBash = shell.includes('bash') && !shell.includes('zsh');
+  const name = isBash ? (process.platform === 'darwin' ? '.bash_profile' : '.bashrc') : '.zshrc';
+  return [{ file: join(home, name), syntax: 'posix' }];
+}
+
+/** Makes `brimlet` a command in the user's terminals. */
+export function ensurePathInShellRc(): { file: string; changed: boolean }[] {
+  return shellRcFiles().map(({ file, syntax }) => {
+    const body = [
+      '# Added by Brimlet Quarn so coding agents can run `brimlet`.',
+      pathLine(syntax, brimletBinDir()),
+    ].join('\n');
+    try {
+      return { file, changed: changeUserFile(file, (text) => withBlock(text, PRODUCT_BLOCK, body)) };
+    } catch (error) {
+      console.warn(`[Brimlet Code] Could not patch shell rc ${file}: ${error}`);
+      return { file, changed: false };
+    }
+  });
+}
+
+export function isShellRcPatched(): boolean {
+  return shellRcFiles().some(({ file }) => {
+    try {
+      return blockBody(readFileSync(file, 'latin1'), PRODUCT_BLOCK) !== undefined;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function pathLine(syntax: ShellRcFile['syntax'], folder: string): string {
+  const quoted = folder.replace(/["$`\\]/g, '\\$&');
+  return syntax === 'fish' ? `fish_add_path --prepend --path "${quoted}"` : `export PATH="${quoted}:$PATH"`;
+}
