@@ -3,6 +3,8 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { SessionHandshake } from '@/common/daemon/session';
 
+export type Environment = Readonly<Record<string, string | undefined>>;
+
 /** Where the tool was started, and the agent's run it belongs to. */
 export interface Place {
   /** Absent when the folder was deleted under the shell. */
@@ -29,11 +31,7 @@ export interface FolderProject {
   root: string;
 }
 
-export function findPlace(
-  env: NodeJS.ProcessEnv,
-  session: SessionHandshake | undefined,
-  named?: string,
-): Place {
+export function findPlace(env: Environment, session: SessionHandshake | undefined, named?: string): Place {
   const cwd = currentFolder();
   const folder = cwd === undefined ? undefined : projectOfFolder(cwd);
   // The variables of a run that has none of something are empty.

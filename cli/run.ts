@@ -4,7 +4,7 @@ import { connect, readSession } from './client';
 import { type Command, type Group, misuse, Refusal } from './command';
 import { GROUPS } from './commands';
 import { commandHelp, commandsBelow, EXIT_CODES, groupHelp, toolHelp } from './help';
-import { findPlace } from './place';
+import { type Environment, findPlace } from './place';
 
 export interface Printed {
   out?: string;
@@ -16,7 +16,7 @@ export interface Printed {
 const say = (out: string, exitCode = 0): Printed => ({ out, exitCode });
 
 /** Does what the arguments say. Everything it does comes back as text and exit code. */
-export async function run(args: readonly string[], env: NodeJS.ProcessEnv): Promise<Printed> {
+export async function run(args: readonly string[], env: Environment): Promise<Printed> {
   const asJson = args.includes('--json');
   try {
     return answerHelp(args) ?? (await runCommand(args, env, asJson));
@@ -29,11 +29,7 @@ export async function run(args: readonly string[], env: NodeJS.ProcessEnv): Prom
   }
 }
 
-async function runCommand(
-  args: readonly string[],
-  env: NodeJS.ProcessEnv,
-  asJson: boolean,
-): Promise<Printed> {
+async function runCommand(args: readonly string[], env: Environment, asJson: boolean): Promise<Printed> {
   const command = findCommand(
     GROUPS.flatMap((group) => group.commands),
     args,

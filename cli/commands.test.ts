@@ -1,0 +1,238 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { readFolderScope } from '@/quarn/daemon/server/project-scope';
+import { findCommand, readInput } from './arguments';
+import { GROUPS } from './commands';
+import { projectOfFolder } from './place';
+import { run } from './run';
+
+interface Call {
+  at: string;
+  headers: IncomingHttpHeaders;
+  body?: unknown;
+}
+
+const home = mkdtempSync(join(tmpdir(), 'brimlet-commands-'));
+const folder = join(home, 'Café');
+let calls: Call[];
+/** What the daemon answers to a request; everything else gets an empty record. */
+let answers: Record<string, { status?: number; body: object }>;
+
+const daemon = createServer(async (request, response) => {
+  let text = '';
+  for await (const part of request) text += part;
+  const at = `${request.method} ${request.url?.replace('/v1', '')}`;
+  calls.push({ at, headers: request.headers, body: text ? JSON.parse(text) : undefined });
+  const { status = 200, body } = answers[at] ?? { body: { data: {} } };
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+});
+
+beforeAll(async () => {
+  process.env.HOME = home;
+  mkdirSync(join(home, '.brimlet'));
+  mkdirSync(folder);
+  process.chdir(folder);
+  const socketPath = join(home, 'quarn.sock');
+  await new Promise<void>((done) => daemon.listen(socketPath, done));
+  writeFileSync(
+    join(home, '.brimlet', 'session.json'),
+    JSON.stringify({ socketPath, defaultProjectId: 'p0' }),
+  );
+});
+
+afterAll(() => void daemon.close());
+
+beforeEach(() => {
+  calls = [];
+  answers = {};
+});
+
+const RUN = { BRIMLET_RUN_ID: 'run-1', BRIMLET_PROJECT_ID: 'p1' };
+const STEP = {
+  ...RUN,
+  BRIMLET_PROJECT_TASK_ID: 'step-1',
+  BRIMLET_PARENT_TASK_ID: 'task-1',
+  BRIMLET_ROLE: 'web',
+};
+const MANAGER = {
+  ...RUN,
+  BRIMLET_PROJECT_TASK_ID: 'task-1',
+  BRIMLET_ROLE: 'pm',
+  BRIMLET_CONVERSATION_ID: 'c1',
+};
+
+test.each<[string, string[], Record<string, string>, string, unknown]>([
+  [
+    'a subtask with everything that describes it',
+    [
+      ...['task', 'subtask', 'add', 'Draw', 'the', 'cart', '--role', 'designer', '--estimate=30m'],
+      ...['--ref', 'a.png', '--ref', 'https://x.test', '--ref-note', 'the shop', '--scope', 'src/cart'],
+    ],
+    MANAGER,
+    'POST /project-tasks',
+    {
+      projectId: 'p1',
+      parentTaskId: 'task-1',
+      title: 'Draw the cart',
+      role: 'designer',
+      estimate: '30m',
+      scopePaths: ['src/cart'],
+      attachments: [
+        { type: 'file', value: 'a.png' },
+        { type: 'url', value: 'https://x.test', note: 'the shop' },
+      ],
+      createdByKind: 'agent',
+    },
+  ],
+  [
+    "a change of a subtask's runner alone",
+    ['task', 'subtask', 'update', 'step-1', '--agent', 'codex'],
+    MANAGER,
+    'PATCH /project-tasks/step-1',
+    { agentOverride: 'codex' },
+  ],
+  [
+    'a plan in phases',
+    ['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens', '--phase', 'Pay'],
+    {},
+    'POST /project-goals',
+    {
+      projectId: 'p0',
+      title: 'Shop',
+      phases: [
+        { name: 'Cart', criteria: ['It opens'] },
+        { name: 'Pay', criteria: [] },
+      ],
+    },
+  ],
+  [
+    'a verdict on a criterion',
+    ['goal', 'check', 'g1', 'c/1', '--phase', 'Cart', '--pass', '--note', 'Opened it'],
+    STEP,
+    'POST /project-goals/g1/criteria/c%2F1',
+    { met: true, note: 'Opened it', phase: 'Cart' },
+  ],
+  [
+    'a result that is a folder',
+    ['artifact', 'add', '.', '-d', 'The site'],
+    STEP,
+    'POST /runs/run-1/artifacts',
+    { path: folder, kind: 'folder', description: 'The site' },
+  ],
+])('sends %s', async (_name, args, env, at, body) => {
+  await run(args, env);
+  expect(calls).toMatchObject([{ at, body }]);
+  expect(calls[0]!.body).toEqual(body);
+  expect(calls[0]!.headers).toMatchObject({ 'x-brimlet-cwd': encodeURIComponent(folder) });
+});
+
+test('starts the plan of a subtask, in the conversation the plan reports to', async () => {
+  answers['GET /project-tasks/step-1'] = { body: { data: { id: 'step-1', parent_task_id: 'task-1' } } };
+  answers['GET /project-tasks/task-1'] = {
+    body: { data: { id: 'task-1', project_id: 'p1', conversation_id: 'c2' } },
+  };
+  const held = [{ title: 'Pay', reason: 'waiting for an earlier step' }];
+  answers['POST /project-tasks/task-1/dispatch'] = { body: { data: { started: [], held } } };
+  expect(await run(['task', 'start', 'step-1'], MANAGER)).toEqual({
+    out: 'Nothing was started.\n"Pay" is not running: waiting for an earlier step.',
+    exitCode: 0,
+  });
+  expect(calls.at(-1)!.body).toEqual({ projectId: 'p1', conversationId: 'c2', cwd: folder });
+});
+
+test("reports a run's own step as done, never the whole plan", async () => {
+  await run(['task', 'done', 'The cart works'], STEP);
+  expect(calls.map(({ at, body }) => [at, body])).toEqual([
+    ['PATCH /project-tasks/step-1', { resultSummary: 'The cart works' }],
+    ['POST /project-tasks/step-1/move', { status: 'ready' }],
+  ]);
+});
+
+test.each<[string, object, number, string]>([
+  ['an answer', { status: 'answered', response: { value: 'Blue' } }, 0, 'Blue'],
+  ['a refusal', { status: 'answered', response: { approved: false } }, 1, 'Declined'],
+  ['silence', { status: 'timeout', reason: 'No answer within 600s.' }, 1, 'No answer within 600s.'],
+])('tells %s of the owner by text and exit code', async (_name, outcome, exitCode, out) => {
+  answers['POST /runs/run-1/ask'] = { body: { data: outcome } };
+  expect(await run(['ask', 'Which colour?', '--type', 'choice'], STEP)).toEqual({ out, exitCode });
+  expect(calls[0]!.body).toEqual({ type: 'choice', title: 'Which colour?', message: 'Which colour?' });
+});
+
+test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
+  const error = { code: 'awaiting_approval', message: 'Waiting for approval in Brimlet Code.', status: 423 };
+  answers['GET /projects'] = { status: 423, body: { ok: false, error } };
+  expect(await run(['project', 'list'], {})).toEqual({ complaint: error.message, exitCode: 5 });
+  const { out, exitCode } = await run(['project', 'list', '--json'], {});
+  expect([JSON.parse(out!), exitCode]).toEqual([{ ok: false, error }, 5]);
+});
+
+test.each<[string, string[], Record<string, string>, string]>([
+  ['a teammate plans', ['task', 'create', 'More'], STEP, 'manager_only'],
+  ['an agent accepts work', ['task', 'move', 'task-1', 'accepted'], MANAGER, 'owner_only'],
+  ['a run without the owner approves', ['task', 'approval', 'approve', '--task', 't'], RUN, 'owner_only'],
+  ['an option is unknown', ['task', 'list', '--colour', 'red'], {}, 'usage'],
+  ['a value is missing', ['task', 'list', '--status', '--json'], {}, 'usage'],
+  ['an argument is missing', ['goal', 'show'], {}, 'usage'],
+  ['too much is said', ['goal', 'show', 'g1', 'g2'], {}, 'usage'],
+  ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], {}, 'usage'],
+  ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
+])('asks the daemon nothing when %s', async (_name, args, env, code) => {
+  const { out, exitCode } = await run([...args, '--json'], env);
+  expect(JSON.parse(out!)).toMatchObject({
+    ok: false,
+    error: { code, message: expect.stringMatching(/\.$/) },
+  });
+  expect([exitCode, calls]).toEqual([code === 'usage' ? 2 : 4, []]);
+});
+
+test('reads the project of a folder as the daemon does', () => {
+  const marker = (at: string, name: string, content: object) => {
+    mkdirSync(join(home, at, name, '..'), { recursive: true });
+    writeFileSync(join(home, at, name), JSON.stringify(content));
+  };
+  marker('shop', '.brimlet-project', { projectId: 'shop' });
+  marker('shop/web/src', '.brimlet-app', { appId: 'web', projectId: 'elsewhere' });
+  marker('shop/linked', join('.brimlet', 'project.json'), { projectId: 'linked' });
+  marker('moved/app', '.brimlet-app', { appId: 'app', projectId: 'moved' });
+  marker('moved/app/inner', '.brimlet-app', { appId: 'inner' });
+  marker('broken', '.brimlet-project', ['projectId']);
+  const folders = ['shop', 'shop/web/src', 'shop/linked', 'moved/app', 'moved/app/inner', 'broken', '.'];
+  const found = folders.map((name) => projectOfFolder(join(home, name)));
+  expect(found.map((place) => place?.projectId)).toEqual([
+    'shop',
+    'shop',
+    'linked',
+    'moved',
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  expect(found).toEqual(
+    folders.map((name) => {
+      const { projectId, projectRoot } = readFolderScope(join(home, name));
+      return projectId && { projectId, root: projectRoot };
+    }),
+  );
+});
+
+test('the texts that teach agents name commands that work as written', () => {
+  const commands = GROUPS.flatMap((group) => group.commands);
+  const texts = ['SKILL.md', 'AGENTS.md']
+    .map((name) => readFileSync(join(import.meta.dirname, '../resources/brimlet-cli', name), 'utf8'))
+    .concat(GROUPS.map(({ guide = '' }) => guide));
+  const taught = texts.flatMap((text) => [...text.matchAll(/`brimlet ([^`]+)`/g)].map(([, line]) => line!));
+  expect(taught.length).toBeGreaterThan(20);
+  for (const line of taught) {
+    const [first, topic] = line.split(' ');
+    if (first === 'help') expect([...GROUPS.map(({ name }) => name), '<name>']).toContain(topic);
+    else if (!line.startsWith('<command>')) {
+      const args = line.match(/"[^"]*"|\S+/g)!;
+      const command = findCommand(commands, args);
+      expect(command, line).toBeDefined();
+      readInput(command!, args);
+    }
+  }
+});
