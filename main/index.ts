@@ -4,15 +4,15 @@ import { coreApiBaseUrl } from '@/common/service-urls.pure';
 import { setPageChannels } from '@/system/page-channels';
 import { servePagesFrom } from './app-window';
 import { createPageChannels } from './channels/register';
-import { app, BrowserWindow } from './desktop';
+import { app } from './desktop';
 import { enforceExternalPageServer } from './external-page-server';
-import { createMainWindow, showMainWindow } from './main-window';
+import { createMainWindow, getMainWindow, showMainWindow } from './main-window';
 import { createPageServer } from './page-server';
 import { PORT_CONFIG } from './ports';
 import { pagesFolder } from './public-files';
 import { quitInOrder, quitOnSignals } from './quit';
 import { ignoreRestartForMemory } from './restart-guard';
-import { quitSteps, startServices } from './startup';
+import { quitSteps, registerOwnChannels, startServices } from './startup';
 
 const development = process.env.NODE_ENV === 'development' && !app.isPackaged;
 
@@ -50,12 +50,13 @@ function start(): void {
   });
   servePagesFrom(pages);
   setPageChannels(createPageChannels(pages.localhostUrl));
+  registerOwnChannels(pages.localhostUrl);
 
   quitInOrder(quitSteps);
   // On macOS an app stays without windows: a run in progress and an open question survive.
   app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit());
   app.on('activate', () => {
-    if (BrowserWindow.getAllWindows().length === 0) void createMainWindow(pages.localhostUrl);
+    if (!getMainWindow()) void createMainWindow(pages.localhostUrl);
   });
   void app.whenReady().then(() => startServices(pages.localhostUrl));
 }

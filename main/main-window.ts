@@ -1,3 +1,4 @@
+import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { applicationMenu } from './application-menu';
@@ -8,6 +9,12 @@ import { publicFile } from './public-files';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 let mainWindow: BrowserWindow | undefined;
+let whenOpened: (window: BrowserWindow) => void = () => {};
+
+/** Called with every main window, before it loads: it can be closed and opened again. */
+export function onMainWindowOpened(callback: (window: BrowserWindow) => void): void {
+  whenOpened = callback;
+}
 
 export function getMainWindow(): BrowserWindow | undefined {
   return mainWindow;
@@ -31,8 +38,15 @@ export function showMainWindow(): void {
   mainWindow.focus();
 }
 
+/** Shows a route of the app in front of the user, in a new window if there is none. */
+export function openInMainWindow(localhostUrl: string, path: string): void {
+  if (!mainWindow) return void createMainWindow(localhostUrl, path);
+  push(mainWindow, 'shell:navigate', path);
+  showMainWindow();
+}
+
 /** Creates the app's one large window and resolves when its first page has loaded. */
-export async function createMainWindow(localhostUrl: string): Promise<BrowserWindow> {
+export async function createMainWindow(localhostUrl: string, path = '/'): Promise<BrowserWindow> {
   const window = createAppWindow({
     width: 1600,
     height: 800,
@@ -45,12 +59,18 @@ export async function createMainWindow(localhostUrl: string): Promise<BrowserWin
   mainWindow = window;
   allowPaymentPopups(window);
 
+  // Apps forbid being framed; the previews that this window's pages register are let in.
+  const { session, id: pageId } = window.webContents;
+  const removeHeaderBridge = installQuarnPreviewHeaderBridge(session, localhostUrl);
+
   // The page leaves room for the inset window buttons, which are gone in full screen.
   const tellFullScreen = () => push(window, 'window:full-screen-changed', window.isFullScreen());
   window.on('enter-full-screen', tellFullScreen);
   window.on('leave-full-screen', tellFullScreen);
   window.once('ready-to-show', () => window.show());
   window.once('closed', () => {
+    clearQuarnPreviewUrls(pageId);
+    removeHeaderBridge();
     if (mainWindow === window) mainWindow = undefined;
   });
 
@@ -64,8 +84,9 @@ export async function createMainWindow(localhostUrl: string): Promise<BrowserWin
     ),
   );
 
+  whenOpened(window);
   await app.whenReady();
-  await window.loadURL(`${localhostUrl}/`).then(
+  await window.loadURL(`${localhostUrl}${path}`).then(
     () => console.log(`[APP] Loaded ${localhostUrl}`),
     (error) => console.error(`[APP] Could not load ${localhostUrl}:`, error),
   );

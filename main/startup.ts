@@ -1,30 +1,83 @@
 import { join } from 'node:path';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
+import { registerAttachmentIpc } from '@/collab/attachments';
+import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
+import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
+import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
+import { push } from './channels/register';
+import {
+  closeCommandDeck,
+  setupCommandDeckIPC,
+  teardownCommandDeckIPC,
+  toggleCommandDeck,
+} from './command-deck';
 import { configManager } from './config-manager';
-import { app } from './desktop';
-import { createMainWindow, registerMainWindowChannels } from './main-window';
+import { app, BrowserWindow, globalShortcut } from './desktop';
+import { registerDesktopAuthChannels } from './desktop-auth';
+import { createMainWindow, onMainWindowOpened, registerMainWindowChannels } from './main-window';
+import { registerDialogChannels } from './native-dialogs';
+import { registerNativeServiceChannels } from './native-services';
 import type { QuitStep } from './quit';
+import { createTray, destroyTray } from './tray';
+import { registerVoiceHudChannels } from './voice-hud';
+
+const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
+const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
+
+/** The process's own channels, there before any page can ask. They are registered once for its life. */
+export function registerOwnChannels(localhostUrl: string): void {
+  registerMainWindowChannels();
+  registerDialogChannels();
+  registerNativeServiceChannels(localhostUrl);
+  registerDesktopAuthChannels();
+  registerVoiceHudChannels(localhostUrl);
+  registerApprovalHudChannels();
+  setApprovalPresenter(approvalPresenter(localhostUrl));
+}
 
 /**
  * Brings the services up once the application is ready. Each step stands alone: one that fails is
- * logged, and the app still comes up. Channels are registered before the first page can ask.
+ * logged, and the app still comes up. The window doesn't wait for the daemon, nor the daemon for it.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
   await step('Configuration', () => configManager.loadConfig());
-  await step('Window channels', registerMainWindowChannels);
   await step('Cloud bridge', () =>
     setupBridgeIPC(configManager.cached!.bridge, {
       configManager,
       logPath: join(app.getPath('userData'), activityLogName()),
     }),
   );
-  await step('Main window', () => createMainWindow(localhostUrl));
+  await step('Daemon channels', registerQuarnIpc);
+  await step('Attachment channels', registerAttachmentIpc);
+  await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
+
+  onMainWindowOpened((window) => {
+    createTray(localhostUrl);
+    window.once('closed', destroyTray);
+  });
+  await Promise.all([
+    step('Main window', () => createMainWindow(localhostUrl)),
+    step('Daemon', startQuarn),
+    step('Updater', () => initAutoUpdater()),
+    step('Shortcuts', () => {
+      shortcut(DECK_SHORTCUT, () => void toggleCommandDeck(localhostUrl));
+      shortcut(VOICE_SHORTCUT, () => {
+        for (const window of BrowserWindow.getAllWindows()) push(window, 'voice:toggle', undefined);
+      });
+    }),
+  ]);
 }
 
 /** What is taken down again, in this order. */
 export function quitSteps(): QuitStep[] {
   return [
+    { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
+    { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
+    { name: 'Quick Panel', run: closeCommandDeck },
+    { name: 'Daemon', run: stopQuarn },
     { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
+    { name: 'Updater', run: cleanupAutoUpdater },
     { name: 'Bridge channels', run: cleanupBridgeIPC },
   ];
 }
@@ -34,6 +87,12 @@ async function step(name: string, start: () => unknown): Promise<void> {
     await start();
   } catch (error) {
     console.error(`[Brimlet] ${name} did not start:`, error);
+  }
+}
+
+function shortcut(keys: string, press: () => void): void {
+  if (!globalShortcut.register(keys, press)) {
+    console.warn(`[Brimlet] ${keys} belongs to another application and does nothing here.`);
   }
 }
 

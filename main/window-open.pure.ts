@@ -25,6 +25,11 @@ export function isExternalAddress(url: unknown): url is string {
   return typeof url === 'string' && (isWebAddress(url) || /^mailto:[^\s]+$/i.test(url));
 }
 
+/** A path of the app's own pages, never the start of another address. */
+export function isAppRoute(path: unknown): path is string {
+  return typeof path === 'string' && /^\/(?![/\\])/.test(path);
+}
+
 /** Developer tools exist only where the app is being developed. */
 export function areDeveloperToolsEnabled(isPackaged: boolean, runMode = process.env.NODE_ENV): boolean {
   return !isPackaged && runMode === 'development';

@@ -1,0 +1,105 @@
+import type { UpdateState } from '@/common/channels/shell';
+import { pageChannels } from '@/system/page-channels';
+import { app } from './desktop';
+
+const FIRST_CHECK_MS = 10_000;
+const CHECK_INTERVAL_MS = 60 * 60_000;
+
+/** What the updater uses of the runtime's release feed. */
+export type UpdateFacility = Pick<
+  import('electron-updater').AppUpdater,
+  | 'autoDownload'
+  | 'autoInstallOnAppQuit'
+  | 'allowDowngrade'
+  | 'on'
+  | 'checkForUpdates'
+  | 'downloadUpdate'
+  | 'quitAndInstall'
+>;
+
+let state: UpdateState = { status: 'idle' };
+let facility: UpdateFacility | undefined;
+let timers: NodeJS.Timeout[] = [];
+let stopAnswering: (() => void)[] = [];
+
+export function getUpdateState(): UpdateState {
+  return state;
+}
+
+/** Looks for releases by itself and downloads none unasked. Whatever changes, every window hears it. */
+export async function initAutoUpdater(load = loadFacility): Promise<void> {
+  const { handle } = pageChannels();
+  stopAnswering = [
+    handle('updater:getState', getUpdateState),
+    handle('updater:checkForUpdates', checkForUpdates),
+    handle('updater:downloadUpdate', downloadUpdate),
+    handle('updater:quitAndInstall', quitAndInstall),
+  ];
+  facility = await load();
+  if (!facility) return;
+
+  facility.autoDownload = false;
+  facility.autoInstallOnAppQuit = true;
+  facility.allowDowngrade = false;
+  facility.on('checking-for-update', () => change({ status: 'checking' }));
+  facility.on('update-available', (info) => change({ status: 'available', info }));
+  facility.on('update-not-available', (info) => change({ status: 'not-available', info }));
+  facility.on('download-progress', ({ percent, bytesPerSecond, total, transferred }) =>
+    change({ status: 'downloading', progress: { percent, bytesPerSecond, total, transferred } }),
+  );
+  facility.on('update-downloaded', (info) => change({ status: 'downloaded', info }));
+  facility.on('error', (error) => change({ status: 'error', error: error.message }));
+
+  timers = [setTimeout(checkForUpdates, FIRST_CHECK_MS), setInterval(checkForUpdates, CHECK_INTERVAL_MS)];
+  console.log('Auto-updater initialized');
+}
+
+export function cleanupAutoUpdater(): void {
+  timers.forEach(clearTimeout);
+  for (const stop of stopAnswering) stop();
+  timers = [];
+  stopAnswering = [];
+}
+
+export async function downloadUpdate(): Promise<{ success: true } | { success: false; error: string }> {
+  try {
+    await installed().downloadUpdate();
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+/** Shows the installer and starts the app again after it. */
+export function quitAndInstall(): void {
+  facility?.quitAndInstall(false, true);
+}
+
+async function checkForUpdates(): Promise<unknown> {
+  try {
+    const result = await installed().checkForUpdates();
+    // The rest of the result can't travel to a page.
+    return result && { isUpdateAvailable: result.isUpdateAvailable, updateInfo: result.updateInfo };
+  } catch (error) {
+    return { error: messageOf(error) };
+  }
+}
+
+function change(next: UpdateState): void {
+  state = next;
+  pageChannels().broadcast('updater:stateChanged', state);
+}
+
+function installed(): UpdateFacility {
+  if (facility) return facility;
+  throw new Error('This copy of Brimlet runs from its sources. Update those to get a newer version.');
+}
+
+/** Only an installed app has a release feed; the package can't even be loaded elsewhere. */
+async function loadFacility(): Promise<UpdateFacility | undefined> {
+  return app.isPackaged ? (await import('electron-updater')).default.autoUpdater : undefined;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,369 @@
+import type { DeckLayout, DeckMode, DeckReveal, DeckSettings, DeckSnapshot } from '@/common/channels/shell';
+import type { PageCaller } from '@/system/page-channels';
+import { pageChannels } from '@/system/page-channels';
+import { createAppWindow } from './app-window';
+import { push } from './channels/register';
+import {
+  boundsFor,
+  DECK_ANCHORS,
+  DECK_SIZES,
+  isOnScreen,
+  MIN_HEIGHT,
+  nearestAnchor,
+  OPEN_HEIGHT,
+} from './command-deck-layout.pure';
+import { configManager } from './config-manager';
+import type { BrowserWindow } from './desktop';
+import { screen } from './desktop';
+import { openInMainWindow } from './main-window';
+import { playFloatingNotificationTick } from './notification-window';
+import { isAppRoute } from './window-open.pure';
+
+/** The panel modes are not offered in this release: only notification cards show. */
+export const QUICK_PANEL_ENABLED: boolean = false;
+
+const NOTIFICATION_MS = 12_000;
+/** The engine's code for a load that was given up, not one that failed. */
+const LOAD_ABORTED = -3;
+
+export interface DeckRevealOptions {
+  reason: 'tray' | 'shortcut' | 'attention';
+  title?: string;
+  body?: string;
+  /** A route of the app. */
+  href?: string;
+  autoHideMs?: number;
+}
+
+/**
+ * One floating window above all others: the panel of the command centre, or a card that says that
+ * the agents have something for the user. It is created once and hidden between uses.
+ */
+let deckWindow: BrowserWindow | undefined;
+let deckMode: DeckMode = 'deck';
+let layout: DeckLayout = { anchor: 'top-right', size: 'compact' };
+let reveal: DeckReveal | null = null;
+/** A show is wanted. */
+let requested = false;
+/** The page has asked for its state since it last began to load. */
+let rendererReady = false;
+let lastContentHeight = MIN_HEIGHT;
+/** Our own moves are told like the user's; these are not to be taken for a drag. */
+let repositioning = false;
+/** A show whose number is no longer the latest is abandoned. */
+let requestVersion = 0;
+let focusOnShow = false;
+let notificationMs = NOTIFICATION_MS;
+let notificationSoundPending = false;
+let autoHide: NodeJS.Timeout | undefined;
+let stopAnswering: (() => void)[] = [];
+
+export function setupCommandDeckIPC(localhostUrl: string): void {
+  const { handle } = pageChannels();
+  const refused = { ok: false as const };
+  const accepted = { ok: true as const };
+  stopAnswering = [
+    handle('deck:ready', (page) => {
+      if (!isDeckPage(page)) return { mode: 'hidden' as const, reveal: null };
+      rendererReady = true;
+      return snapshot();
+    }),
+    handle('deck:resize', (page, measurement) => {
+      if (!isDeckPage(page) || !requested || measurement?.mode !== deckMode) return refused;
+      takeMeasurement(measurement.height);
+      return accepted;
+    }),
+    handle('deck:setMode', (page, mode) => {
+      if (!QUICK_PANEL_ENABLED || !isDeckPage(page) || !requested) return refused;
+      if (mode !== 'deck' && mode !== 'peek') return refused;
+      clearTimeout(autoHide);
+      deckMode = mode;
+      reveal = null;
+      focusOnShow = true;
+      publishState();
+      return accepted;
+    }),
+    handle('deck:hide', (page) => {
+      if (!isDeckPage(page)) return refused;
+      hideCommandDeck();
+      return accepted;
+    }),
+    handle('deck:engaged', (page, hovering = true) => {
+      if (!isDeckPage(page)) return refused;
+      if (hovering) clearTimeout(autoHide);
+      else armAutoHide();
+      return accepted;
+    }),
+    handle('deck:toggle', async () => {
+      await toggleCommandDeck(localhostUrl);
+      return accepted;
+    }),
+    handle('deck:getConfig', async () => ({
+      enabled: await isCommandDeckEnabled(),
+      hoverToExpand: false,
+      launchAtStart: false,
+      hideWhenIdle: true,
+      ...layout,
+    })),
+    handle('deck:setLayout', async (page, wanted) => {
+      if (!isDeckPage(page)) return refused;
+      takeLayout(wanted);
+      applyBounds();
+      await saveLayout();
+      return { ...accepted, ...layout };
+    }),
+    handle('deck:setConfig', async (_page, settings) => {
+      const merged = await saveSettings(settings);
+      if (settings?.enabled === false) closeCommandDeck();
+      return merged;
+    }),
+    handle('deck:navigate', (page, path) => {
+      if (!isDeckPage(page) || !isAppRoute(path)) return refused;
+      openInMainWindow(localhostUrl, path);
+      return accepted;
+    }),
+  ];
+}
+
+export function teardownCommandDeckIPC(): void {
+  for (const stop of stopAnswering) stop();
+  stopAnswering = [];
+}
+
+/** An explicit open: shown and focused at once, whatever the page is doing. */
+export async function openCommandDeck(localhostUrl: string): Promise<void> {
+  if (!QUICK_PANEL_ENABLED) return;
+  const version = ++requestVersion;
+  if (!(await isCommandDeckEnabled()) || version !== requestVersion) return;
+  clearTimeout(autoHide);
+  requested = true;
+  deckMode = 'deck';
+  reveal = null;
+  notificationSoundPending = false;
+  focusOnShow = true;
+  await showCommandDeck(localhostUrl, version);
+}
+
+export async function toggleCommandDeck(localhostUrl: string): Promise<void> {
+  if (requested) hideCommandDeck();
+  else await openCommandDeck(localhostUrl);
+}
+
+/** Tells the user that something waits. An open panel shows it by itself and is left alone. */
+export async function revealCommandDeck(localhostUrl: string, options: DeckRevealOptions): Promise<void> {
+  if (options.reason !== 'attention') return openCommandDeck(localhostUrl);
+  const before = requestVersion;
+  if (!(await isCommandDeckEnabled()) || before !== requestVersion) return;
+  if (requested && deckMode !== 'notification') return;
+
+  const version = ++requestVersion;
+  clearTimeout(autoHide);
+  requested = true;
+  deckMode = 'notification';
+  reveal = {
+    title: options.title || 'Your team has an update',
+    body: options.body || null,
+    href: options.href || null,
+  };
+  focusOnShow = false;
+  notificationMs = options.autoHideMs && options.autoHideMs > 0 ? options.autoHideMs : NOTIFICATION_MS;
+  notificationSoundPending = true;
+  await showCommandDeck(localhostUrl, version);
+  if (version === requestVersion && isCommandDeckVisible()) {
+    armAutoHide();
+    if (rendererReady) playPendingTick();
+  }
+}
+
+export function hideCommandDeck(): void {
+  clearTimeout(autoHide);
+  requested = false;
+  if (isCommandDeckVisible()) deckWindow?.hide();
+}
+
+export function closeCommandDeck(): void {
+  clearTimeout(autoHide);
+  requested = false;
+  if (deckWindow && !deckWindow.isDestroyed()) deckWindow.close();
+}
+
+export function isCommandDeckVisible(): boolean {
+  return deckWindow !== undefined && !deckWindow.isDestroyed() && deckWindow.isVisible();
+}
+
+export async function isCommandDeckEnabled(): Promise<boolean> {
+  return (await savedSettings()).enabled !== false;
+}
+
+async function showCommandDeck(localhostUrl: string, version: number): Promise<void> {
+  takeLayout(await savedSettings());
+  // A later request, a hide or a close won meanwhile.
+  if (!requested || version !== requestVersion) return;
+  if (!deckWindow || deckWindow.isDestroyed()) {
+    rendererReady = false;
+    deckWindow = createDeckWindow(localhostUrl);
+  }
+  publishState();
+  if (deckMode === 'notification') return; // Hidden until the page has measured the card.
+  applyBounds(Math.max(lastContentHeight, OPEN_HEIGHT));
+  deckWindow.show();
+  deckWindow.focus();
+  focusOnShow = false;
+}
+
+function takeMeasurement(height: unknown): void {
+  lastContentHeight = Number(height) > 0 ? Number(height) : MIN_HEIGHT;
+  applyBounds();
+  if (!deckWindow) return;
+  if (rendererReady && !deckWindow.isVisible()) {
+    deckWindow.showInactive();
+    armAutoHide();
+  }
+  if (rendererReady) playPendingTick();
+  if (focusOnShow) {
+    focusOnShow = false;
+    deckWindow.focus();
+  }
+}
+
+function createDeckWindow(localhostUrl: string): BrowserWindow {
+  const window = createAppWindow({
+    ...boundsFor(activeWorkArea(), deckMode, layout, MIN_HEIGHT),
+    show: false,
+    frame: false,
+    transparent: true,
+    backgroundColor: '#00000000',
+    roundedCorners: true,
+    // The page draws its own, clipped to its corners.
+    hasShadow: false,
+    ...(process.platform === 'darwin'
+      ? { vibrancy: 'under-window' as const, visualEffectState: 'active' as const }
+      : {}),
+    resizable: false,
+    minimizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    skipTaskbar: true,
+    alwaysOnTop: true,
+    // Its clock is watched while another application has the focus.
+    webPreferences: { backgroundThrottling: false },
+  });
+  window.setAlwaysOnTop(true, 'screen-saver');
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+
+  window.webContents.on('did-start-loading', () => {
+    rendererReady = false;
+  });
+  window.webContents.on('render-process-gone', hideCommandDeck);
+  window.webContents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
+    if (!isMainFrame || code === LOAD_ABORTED || deckWindow !== window) return;
+    console.error(`[Quick Panel] Page failed to load: ${code} ${description}`);
+    closeCommandDeck();
+  });
+  window.on('blur', () => deckMode !== 'notification' && hideCommandDeck());
+  window.on('moved', snapToAnchor);
+  const stopDisplayWatch = startDisplayWatch();
+  window.once('closed', () => {
+    stopDisplayWatch();
+    if (deckWindow !== window) return;
+    clearTimeout(autoHide);
+    requested = false;
+    rendererReady = false;
+    deckWindow = undefined;
+  });
+  window.loadURL(`${localhostUrl}/command-deck`).catch(() => {}); // Told by the event above.
+  return window;
+}
+
+function applyBounds(height = lastContentHeight): void {
+  if (!deckWindow || deckWindow.isDestroyed()) return;
+  repositioning = true;
+  try {
+    deckWindow.setBounds(boundsFor(activeWorkArea(), deckMode, layout, height));
+  } finally {
+    // The move is told later; with the guard gone by then it would count as a drag.
+    setTimeout(() => {
+      repositioning = false;
+    }, 0);
+  }
+}
+
+/** A drag never leaves the window where it was dropped, but at the nearest anchor. */
+function snapToAnchor(): void {
+  if (repositioning || !deckWindow || deckWindow.isDestroyed()) return;
+  const anchor = nearestAnchor(activeWorkArea(), deckWindow.getBounds());
+  if (anchor !== layout.anchor) {
+    layout = { ...layout, anchor };
+    void saveLayout();
+  }
+  applyBounds();
+}
+
+/** Brings the window back when the display it was on has gone. */
+function startDisplayWatch(): () => void {
+  const rescue = () => {
+    if (!deckWindow || deckWindow.isDestroyed()) return;
+    if (!isOnScreen(activeWorkArea(), deckWindow.getBounds())) applyBounds();
+  };
+  screen.on('display-added', rescue);
+  screen.on('display-removed', rescue);
+  screen.on('display-metrics-changed', rescue);
+  return () => {
+    screen.off('display-added', rescue);
+    screen.off('display-removed', rescue);
+    screen.off('display-metrics-changed', rescue);
+  };
+}
+
+function activeWorkArea() {
+  return screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea;
+}
+
+function armAutoHide(): void {
+  clearTimeout(autoHide);
+  autoHide = setTimeout(() => {
+    if (requested && deckMode === 'notification') hideCommandDeck();
+  }, notificationMs);
+}
+
+function playPendingTick(): void {
+  if (!notificationSoundPending || deckMode !== 'notification' || !isCommandDeckVisible()) return;
+  notificationSoundPending = false;
+  playFloatingNotificationTick(deckWindow!);
+}
+
+function snapshot(): DeckSnapshot {
+  return { mode: requested ? deckMode : 'hidden', reveal };
+}
+
+function publishState(): void {
+  push(deckWindow, 'deck:state', snapshot());
+}
+
+function isDeckPage({ pageId }: PageCaller): boolean {
+  return deckWindow !== undefined && !deckWindow.isDestroyed() && deckWindow.webContents.id === pageId;
+}
+
+function takeLayout(wanted: Partial<DeckLayout> | undefined): void {
+  const anchor = DECK_ANCHORS.find((known) => known === wanted?.anchor) ?? layout.anchor;
+  const size = DECK_SIZES.find((known) => known === wanted?.size) ?? layout.size;
+  layout = { anchor, size };
+}
+
+/** A layout that can't be saved costs the next launch the layout, nothing else. */
+async function saveLayout(): Promise<void> {
+  await saveSettings({ ...layout }).catch(() => {});
+}
+
+async function saveSettings(settings: DeckSettings): Promise<DeckSettings> {
+  const commandDeck = { ...(await savedSettings()), ...settings };
+  await configManager.updateConfig({ commandDeck });
+  return commandDeck;
+}
+
+async function savedSettings(): Promise<DeckSettings> {
+  return configManager.getConfig().then(
+    ({ commandDeck }) => commandDeck ?? {},
+    () => ({}),
+  );
+}
