@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { connect } from 'node:net';
@@ -23,14 +24,13 @@ export function socketPathFor(): string {
 export async function listenOnSocket(path: string, answer: RequestListener): Promise<Server | undefined> {
   if (!isPipe && !(await prepareSocketPath(path))) return undefined;
   const server = createServer(answer);
-  const listening = await new Promise<boolean>((done) => {
-    server.once('error', (error) => {
-      console.error('[Brimlet Code] Socket listener unavailable:', error);
-      done(false);
-    });
-    server.listen({ path, backlog: BACKLOG }, () => done(true));
-  });
-  if (!listening) return undefined;
+  try {
+    server.listen({ path, backlog: BACKLOG });
+    await once(server, 'listening');
+  } catch (error) {
+    console.error('[Brimlet Code] Socket listener unavailable:', error);
+    return undefined;
+  }
   if (!isPipe) {
     try {
       chmodSync(path, 0o600);
@@ -45,13 +45,9 @@ export async function listenOnSocket(path: string, answer: RequestListener): Pro
 /** The fallback where no socket can be had: this computer only, and every request needs the token. */
 export async function listenOnLoopback(answer: RequestListener): Promise<{ server: Server; port: number }> {
   const server = createServer(answer);
-  await new Promise<void>((done, fail) => {
-    server.once('error', (error) => {
-      console.error('[Brimlet Code] Daemon server error:', error);
-      fail(error);
-    });
-    server.listen({ port: 0, host: LOOPBACK, backlog: BACKLOG }, done);
-  });
+  server.on('error', (error) => console.error('[Brimlet Code] Daemon server error:', error));
+  server.listen({ port: 0, host: LOOPBACK, backlog: BACKLOG });
+  await once(server, 'listening');
   const address = server.address();
   const port = typeof address === 'object' && address ? address.port : 0;
   console.log(`[Brimlet Code] Daemon listening on http://${LOOPBACK}:${port}`);

@@ -1,0 +1,157 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { consumePreApproval } from '@/quarn/daemon/server/approvals';
+import { type PageChannels, setPageChannels } from '@/system/page-channels';
+
+const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
+const window = { isDestroyed: () => false, webContents: { id: 7, capturePage: vi.fn() } };
+vi.mock('@/main/config-manager', () => ({ configManager: { cached: { bridge } } }));
+vi.mock('@/main/desktop', () => ({
+  app: { isPackaged: false, getPath: () => tmpdir() },
+  BrowserWindow: { getAllWindows: () => [window] },
+}));
+vi.mock('@/quarn/cli/agent-path', async (actual) => ({
+  ...(await actual<object>()),
+  warmAgentPath: () => {},
+}));
+
+const { startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
+
+// biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
+const answers = new Map<string, (...args: any[]) => any>();
+const pushed: unknown[] = [];
+const channels: PageChannels = {
+  handle: (channel, answer) => {
+    answers.set(channel, answer);
+    return () => {};
+  },
+  broadcast: (channel, payload) => pushed.push([channel, payload]),
+  sendTo: () => {},
+};
+const caller = { pageId: 7, url: 'http://localhost:51733/projects/p1/home' };
+const ask = (channel: string, ...args: unknown[]) => answers.get(channel)!(caller, ...args);
+const fetchAs = (request: ApiFetchRequest) => ask('quarn:apiFetch', request);
+
+let home: string;
+const session = () => join(home, '.brimlet/session.json');
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'host-'));
+  vi.stubEnv('HOME', home);
+  for (const method of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+  setPageChannels(channels);
+  registerQuarnIpc();
+  pushed.length = 0;
+});
+afterEach(() => {
+  stopQuarn();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('pages reach the daemon once it runs, without ever holding its credentials', async () => {
+  expect(await fetchAs({ path: 'whoami' })).toEqual({
+    ok: false,
+    status: 0,
+    error: { code: 'not_connected', message: 'Brimlet Code daemon not running.' },
+  });
+  expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
+
+  expect(await startQuarn()).not.toBeNull();
+  const socketPath = join(home, '.brimlet/quarn.sock');
+  expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
+    workspaceId: 'p1',
+    defaultProjectId: 'p1',
+    socketPath,
+  });
+  expect(statSync(session()).mode & 0o777).toBe(0o600);
+  expect(ask('quarn:getDiagnostics')).toMatchObject({
+    running: true,
+    transport: 'socket',
+    endpoint: socketPath,
+  });
+  expect(await fetchAs({ path: 'whoami' })).toMatchObject({ status: 401, error: { code: 'unauthorized' } });
+  // Signing in counts at the next call.
+  bridge.authToken = 'jwt';
+  expect(await fetchAs({ path: '/v1/whoami' })).toMatchObject({
+    status: 502,
+    error: { code: 'not_connected' },
+  });
+  bridge.authToken = '';
+  // Nothing was installed for somebody who never signed in.
+  expect(existsSync(join(home, '.brimlet/bin'))).toBe(false);
+  stopQuarn();
+  expect(existsSync(session())).toBe(false);
+});
+
+test('an app beside this one keeps its session file, and gets it back', async () => {
+  const other = join(home, 'other.sock');
+  const daemon = createServer().listen(other);
+  await new Promise((ready) => daemon.once('listening', ready));
+  const text = JSON.stringify({ socketPath: other }, null, 2);
+  mkdirSync(join(home, '.brimlet'));
+  writeFileSync(session(), text);
+  stopQuarn();
+  await new Promise((later) => setTimeout(later, 50));
+  expect(readFileSync(session(), 'utf8')).toBe(text);
+  await startQuarn();
+  expect(readFileSync(session(), 'utf8')).toContain('quarn.sock');
+  stopQuarn();
+  expect(readFileSync(session(), 'utf8')).toBe(text);
+  await new Promise((closed) => daemon.close(closed));
+  stopQuarn();
+  await vi.waitFor(() => expect(existsSync(session())).toBe(false));
+});
+
+test('a press of the production button ends with the call it was made for', async () => {
+  await startQuarn();
+  // No route takes it here, so the press stays unused.
+  await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
+  expect(consumePreApproval('deploy.prod', 'p1')).toBe(false);
+});
+
+test('selecting a project tells every window and finds its folder; blank clears it', async () => {
+  const folder = join(home, 'brimlet/org/shop');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: 'p1', projectName: 'Old' }));
+  const scope = { projectId: 'p1', orgId: 'o1', projectName: 'Shop' };
+  expect(ask('quarn:setActiveProject', scope)).toEqual({ ok: true, scoped: true, projectFolder: folder });
+  expect(JSON.parse(readFileSync(join(folder, '.brimlet-project'), 'utf8'))).toMatchObject(scope);
+  expect(ask('quarn:setActiveProject', { projectId: 'p2' })).toMatchObject({ projectFolder: null });
+  expect(ask('quarn:setActiveProject', { projectId: ' ' })).toEqual({ ok: true, scoped: false });
+  const nothing = { projectId: null, orgId: null, projectName: null };
+  expect(pushed.at(0)).toEqual(['quarn:scope:changed', scope]);
+  expect(pushed.at(-1)).toEqual(['quarn:scope:changed', nothing]);
+  expect(ask('quarn:getActiveScope')).toEqual(nothing);
+});
+
+test('captures what there is to capture, and frames previews only where pages show them', async () => {
+  const rect = { x: -2.4, y: 1.6, width: 10, height: 5 };
+  window.webContents.capturePage.mockResolvedValue({ toDataURL: () => 'data:image/png;base64,' });
+  expect(await ask('quarn:design:captureRect', rect)).toEqual({
+    ok: true,
+    dataUrl: 'data:image/png;base64,',
+  });
+  expect(window.webContents.capturePage).toHaveBeenCalledWith({ x: 0, y: 2, width: 10, height: 5 });
+  expect(await ask('quarn:design:captureRect', { ...rect, width: 0 })).toEqual({
+    ok: false,
+    reason: 'nothing to capture',
+  });
+  const register = answers.get('quarn:registerPreviewUrl')!;
+  const preview = 'https://shop.vercel.app';
+  expect(await register(caller, preview)).toBe(true);
+  expect(await register({ ...caller, url: 'http://localhost:51733/settings' }, preview)).toBe(false);
+});
+
+test('an agent is asked for before anything is connected', async () => {
+  expect(await ask('quarn:connectAgent', {})).toMatchObject({ error: { message: 'Missing agent.' } });
+  expect(await ask('quarn:connectAgent', { agent: 'codex' })).toMatchObject({
+    error: { code: 'not_connected' },
+  });
+  expect(await ask('quarn:injectRoles')).toEqual({ ok: false, reason: 'No main agent configured.' });
+});
