@@ -1,12 +1,14 @@
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
 import { daemonHooks, desktopPorts } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
+
+const CLOUD_STEPS_TIMEOUT_MS = 5_000;
 
 let daemon: QuarnDaemon | undefined;
 let registered = false;
@@ -15,8 +17,10 @@ let registered = false;
 export async function startQuarn(): Promise<QuarnDaemon | null> {
   const host = buildHostContext();
   setDaemonPorts(desktopPorts());
-  initUpstream(host);
+  // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
+  initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), new UpstreamClient(host)));
   await runStepsBeforeDaemon();
+  initUpstream(host);
   const started = new QuarnDaemon(host, { ...daemonHooks, sessionChanged: () => publish(started) });
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;

@@ -60,14 +60,14 @@ export function requestPipeline(parts: PipelineParts) {
     const run = resolveRouteRunContext(runId, routeProject, liveRun);
 
     const scope = internal ? UNSCOPED : resolveRequestScope(callerFolder(request));
-    const writes = method !== 'GET' && method !== 'HEAD';
     let body: unknown;
-    if (writes) {
+    if (method !== 'GET' && method !== 'HEAD') {
+      // A project named only in the body must not slip past the guard below. A route that takes longer bodies
+      // gets its own read ahead as well: whoever reads first sets the limit.
+      const guarded = !internal && Boolean(scope.projectId || liveRun);
       const limit = bodyLimit(statesLimit, method, segments);
-      // A project named only in the body must not slip past the guard below. Reading it here also fixes the
-      // limit for the route, which finds the body in memory.
-      if (!internal && (scope.projectId || liveRun)) body = await readJsonBody(request, limit);
-      else if (limit > MAX_BODY_CHARS) await readJsonBody(request, limit);
+      const ahead = guarded || limit > MAX_BODY_CHARS ? await readJsonBody(request, limit) : undefined;
+      if (guarded) body = ahead;
     }
 
     const requested = projectIdsInRequest({ segments, query, body });
@@ -77,17 +77,8 @@ export function requestPipeline(parts: PipelineParts) {
       return sendError(response, 'out_of_scope', denial, 403, details);
     }
 
-    const context: RouteContext = {
-      host,
-      upstream,
-      segments,
-      query,
-      method,
-      run,
-      scope,
-      internal,
-      orgOf,
-    };
+    const caller = { run, scope, internal };
+    const context: RouteContext = { host, upstream, orgOf, segments, query, method, ...caller };
     for (const handler of hooks.routeHandlers) {
       if (await handler(request, response, context)) return;
     }
@@ -103,8 +94,8 @@ export function requestPipeline(parts: PipelineParts) {
 export function failRoute(response: ServerResponse, error: unknown): void {
   console.error('[Brimlet Code] Unhandled route error:', redact(describe(error)));
   if (response.headersSent) {
-    // No envelope can follow; a cut connection tells the caller that the answer is not complete.
-    response.destroy();
+    // No envelope can follow. A cut connection tells the caller that an unfinished answer stays so.
+    if (!response.writableEnded) response.destroy();
     return;
   }
   const message = redact(error instanceof Error ? error.message : String(error));

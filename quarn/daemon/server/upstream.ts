@@ -143,6 +143,11 @@ export function getUpstream(): UpstreamLike {
   return client;
 }
 
+/** The same client, whose calls are all given up when the signal ends. */
+export function upstreamUntil(signal: AbortSignal, upstream: UpstreamLike): UpstreamLike {
+  return { call: (request) => upstream.call({ signal, ...request }) };
+}
+
 function failure(status: number, errorCode: QuarnErrorCode, errorMessage: string) {
   return { ok: false, status, errorCode, errorMessage } as const;
 }
