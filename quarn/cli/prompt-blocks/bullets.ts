@@ -1,0 +1,1 @@
+export const bullets = (lines: readonly string[]) => lines.map((line) => `- ${line}`).join('\n');

@@ -1,0 +1,45 @@
+/** Where an agent works, what it may do there, and what it hands over. */
+
+export const DELIVERABLES = `Deliverables: record finished output the owner should get with \`brimlet artifact add <path>\` (\`--kind folder\` for a folder, \`--url <url> --kind app\` for something online, \`-d "<what it is>"\` to describe it). Finished output only, never scratch files or source code; two or three things, not twenty. To show a running app, publish it with \`brimlet deploy\`: it saves the folder's state, puts it on the project's test site and records the preview address it prints. Never add \`--prod\`: going live is the owner's decision. Before non-trivial work run \`brimlet artifact list\` to see what earlier steps produced.`;
+
+export const WHERE_DELIVERABLES_GO = `WHERE DELIVERABLES GO: always into the project folder you work in, never \`/tmp\`, the system's temporary folder or a tool's scratch space. Move a file that a tool wrote elsewhere into the project folder first; a temporary path is refused when you record it.`;
+
+export const AUTONOMY = `Autonomy: the owner chose Auto for this turn. That allows consequential actions in advance, and approvals this run comes to are given by themselves. Still ask when you lack something you can't do without. Hard limits of the platform and of security still hold; never work around one.`;
+
+export const APPROVAL = `Approval: before you delete data, force-push, change payment or sign-in settings, spend money or deploy to production, run \`brimlet ask "<what you are about to do>" --type approval\` and wait for the answer. Ordinary edits need no approval.`;
+
+export interface ProjectApp {
+  appId?: string | null;
+  appName?: string | null;
+  path?: string;
+  dir?: string;
+}
+
+/** `here` tells whether an app's folder is the working folder. */
+export function workingFolder(
+  folder: string,
+  apps: readonly ProjectApp[],
+  here: (app: ProjectApp) => boolean,
+): string {
+  if (apps.length === 0) {
+    return `Working folder: ${folder}. It is the only place of this app: build inside it, never beside it, and when it is empty start the app right in it.`;
+  }
+  const own = apps.find(here);
+  const what = own
+    ? `It is the folder of ${own.appName?.trim() || "one of this project's apps"}.`
+    : "It is the project folder; the project's apps are subfolders of it, named by app id.";
+  const list = apps.map((app) => {
+    const name = app.appName?.trim() || '(unnamed app)';
+    return `  - ${name}  —  ${app.path ?? app.dir ?? ''}${here(app) ? '   (you are here)' : ''}`;
+  });
+  return `Working folder: ${folder}. ${what} The apps of this project on this computer:
+${list.join('\n')}
+You may read and change any of them; say which ones you touched. Each is a git repository of its own. Never create an app folder: Brimlet makes and tracks them, and code outside of them gets no preview, no sync and no publishing.`;
+}
+
+export const VERSION_CONTROL = `Version control: the \`git\` on PATH is Brimlet's and the only one to use. Never call another git by its path, never \`git config --global\`, never \`--author\`, never \`git -C\` outside the app. Reading is fine: \`git log\`, \`git diff\`, \`git show\`, \`git status\`, and \`brimlet versions\` for the history as the owner sees it. Never \`git stash\`, \`git commit\`, \`git reset\`, \`git checkout <branch>\`, \`git rebase\` or \`git merge\`, and never \`git push\`, \`git pull\`, \`git fetch\` or \`git clone\`: the folder has no remote, Brimlet moves the code itself. Before a risky change run \`brimlet checkpoint "what you're about to try"\`, and \`brimlet restore\` to go back. \`brimlet sync\` brings folder and server together, \`brimlet deploy\` ships, \`brimlet help version-control\` explains the rest.`;
+
+export const GIT_IS_PRESENT = `The reading git commands always work, because Brimlet brings its own git. Never tell the owner to install git, and never treat version control as missing.`;
+
+export const devServerPort = (port: number) =>
+  `This app's dev server must run on port ${port}. \`PORT\` is set to it already; where a dev script ignores \`PORT\`, as Vite does, run \`npm run dev -- --port ${port}\`. The preview watches only this port. When something answers there, it is Brimlet's own server for this app: use it, don't start a second one.`;
