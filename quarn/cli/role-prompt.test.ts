@@ -94,6 +94,11 @@ describe('buildPrompt', () => {
     for (const words of left) expect(text).not.toContain(words);
   });
 
+  it('costs noticeably less without what a checking step cannot act on', () => {
+    const trimmed = briefing({ phases: false, designTokens: false, payments: false });
+    expect(briefing().length - trimmed.length).toBeGreaterThan(2_000);
+  });
+
   it('names the apps around the working folder', () => {
     const projectApps = [
       { appId: 'a1', appName: ' Shop ', path: '/work/p/a1/' },

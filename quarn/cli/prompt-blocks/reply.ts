@@ -20,7 +20,7 @@ A larger one: "Customers can now book a table online.
 - You get an email for every booking and can cancel it from there.
 I booked and cancelled a table to check it. Reminders are not part of it yet."`;
 
-export const ASKS_AND_HANDOVER = `Asking the owner: when you need something only the owner has, end your reply with a fenced block that becomes a form, holding one JSON object:
+export const ASKS_AND_HANDOVER = `Asking the owner: when you need something only the owner has, put a fenced block with one JSON object into your reply; it becomes a form:
 \`\`\`brimlet-ask
 {"kind": "secret", "key": "STRIPE_SECRET_KEY", "title": "Your Stripe key", "why": "Needed to take payments. You find it in Stripe under Developers."}
 \`\`\`
