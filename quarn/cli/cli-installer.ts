@@ -1,15 +1,4 @@
-import {
-  chmodSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  readlinkSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AgentShim, CliInstallResult } from '@/common/agents/detection';
@@ -67,14 +56,10 @@ export async function installCli(): Promise<CliInstallResult> {
   };
 }
 
-/** A link for a tool built in this checkout, so that a rebuild reaches the next agent; else a copy. */
-export const cliInstallMode = (source: CliBundle['source']) => (source === 'dev' ? 'symlink' : 'copy');
-
 /** Lays the script and its launcher into the bin folder; answers the launcher's text. */
-function placeTool({ cliScript, source }: CliBundle): string {
+function placeTool({ cliScript }: CliBundle): string {
   const script = join(brimletBinDir(), scriptFileName('brimlet'));
-  if (cliInstallMode(source) === 'symlink') placeLink(script, cliScript);
-  else placeFile(script, readFileSync(cliScript));
+  placeFile(script, readFileSync(cliScript));
   // Says what the script is, whatever a package.json in the home folder says.
   placeFile(join(brimletBinDir(), 'package.json'), '{"type":"commonjs"}\n');
   const launcherSource = onWindows ? windowsLauncherSource : posixLauncherSource;
@@ -144,13 +129,5 @@ function placeFile(path: string, content: string | Buffer, mode = 0o644): void {
   rmSync(next, { force: true });
   writeFileSync(next, content);
   chmodSync(next, mode);
-  renameSync(next, path);
-}
-
-function placeLink(path: string, target: string): void {
-  if (existsSync(path) && lstatSync(path).isSymbolicLink() && readlinkSync(path) === target) return;
-  const next = `${path}.next`;
-  rmSync(next, { force: true });
-  symlinkSync(target, next);
   renameSync(next, path);
 }
