@@ -1,0 +1,5 @@
+import { ApprovalHud } from '@/src/components/approvals/approval-hud';
+
+export default function ApprovalHudPage() {
+  return <ApprovalHud />;
+}

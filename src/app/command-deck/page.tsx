@@ -1,0 +1,5 @@
+import { CommandDeckPage } from '@/src/components/command-deck/deck-page';
+
+export default function CommandDeckRoute() {
+  return <CommandDeckPage />;
+}

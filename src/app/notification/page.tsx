@@ -1,0 +1,10 @@
+import { NotificationBanner } from '@/src/components/notification/notification-banner';
+
+export default async function NotificationPage({
+  searchParams,
+}: {
+  searchParams: Promise<{ title?: string; body?: string }>;
+}) {
+  const { title = '', body = '' } = await searchParams;
+  return <NotificationBanner title={String(title)} body={String(body)} />;
+}

@@ -1,0 +1,5 @@
+import { VoiceHudPage } from '@/src/components/voice/hud-page';
+
+export default function VoiceHudRoute() {
+  return <VoiceHudPage />;
+}

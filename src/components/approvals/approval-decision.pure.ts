@@ -1,0 +1,73 @@
+import type { PendingApproval } from '@/common/channels/quarn';
+
+/** A question of the daemon in the words in which every surface asks it. */
+export interface ApprovalDecision {
+  id: string;
+  source: 'quarn';
+  projectId?: string;
+  action: string;
+  title: string;
+  summary: string;
+  /** Where the action lands. */
+  destination?: string;
+  risk: PendingApproval['risk'];
+  reversible: PendingApproval['reversible'];
+  expiresAt?: number;
+  reviewPayload?: Record<string, unknown>;
+}
+
+const TITLES: Readonly<Record<string, string>> = {
+  'deploy.prod': 'Deploy to production',
+  'publish.subdomain': 'Publish to a public address',
+  'domain.set': 'Point a domain at this app',
+  'domain.primary': 'Make this the primary domain',
+  'domain.remove': 'Remove a domain',
+  'env.get': 'Reveal an environment value',
+  'db.connectionString': 'Reveal the database connection string',
+  'env.delete': 'Delete an environment variable',
+  'db.delete': 'Delete a database',
+  'db.query.destructive': 'Run a query that changes or removes data',
+  'db.credential.rotate': 'Rotate database credentials',
+  'db.password.reset': 'Reset a database password',
+  'payment.enable': 'Turn on payments',
+  'payment.live': 'Switch payments to live mode',
+};
+
+export const RISK_LABEL = { low: 'Routine', medium: 'Needs your approval', high: 'Sensitive' } as const;
+
+export function toApprovalDecision(request: PendingApproval & { resourceLabel?: string }): ApprovalDecision {
+  return {
+    id: request.id,
+    source: 'quarn',
+    projectId: request.projectId,
+    action: request.action,
+    title: approvalTitle(request.action),
+    summary: request.summary,
+    destination: request.destinationLabel ?? request.resourceLabel,
+    risk: request.risk ?? 'high',
+    reversible: request.reversible ?? 'unknown',
+    expiresAt: request.expiresAt,
+    reviewPayload: request.preview,
+  };
+}
+
+/** Actions without a title of their own are named after their id. */
+export function approvalTitle(action: string): string {
+  if (Object.hasOwn(TITLES, action)) return TITLES[action]!;
+  const words = action
+    .split(/[.:_-]/)
+    .filter(Boolean)
+    .map((piece) => piece.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase())
+    .join(' ');
+  return words ? words[0]!.toUpperCase() + words.slice(1) : 'Approval needed';
+}
+
+export function timeLeftLabel(milliseconds: number): string {
+  const seconds = Math.max(0, Math.round(milliseconds / 1000));
+  return seconds >= 60 ? `${Math.ceil(seconds / 60)} min left` : `${seconds}s left`;
+}
+
+export function undoneLabel(reversible: ApprovalDecision['reversible']): string {
+  if (reversible === 'unknown') return 'Not known';
+  return reversible ? 'Yes' : 'No';
+}

@@ -1,0 +1,77 @@
+'use client';
+
+import { useEffect, useRef } from 'react';
+import { FloatingCard } from '@/src/components/desktop-window/floating-card';
+import { Kbd } from '@/src/components/kit/card';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
+import { toApprovalDecision } from './approval-decision.pure';
+import { DecisionCard } from './decision-card';
+
+/** The window takes the focus from whatever the user is typing in: keys count only after a pause. */
+const TYPING_PAUSE_MS = 1_000;
+
+/** All questions that wait, the oldest on top. It fills a window of its own over every application. */
+export function ApprovalHud() {
+  const { requests, respond } = useApprovalRequests();
+  const first = requests[0]?.id;
+  useAnswerKeys(first, respond);
+
+  return (
+    <FloatingCard
+      className="max-h-[calc(100vh-24px)] overflow-y-auto"
+      onHeight={(height) => void desktopApi()?.approvalHudResize(height)}
+    >
+      {requests.map((request) => (
+        <DecisionCard
+          key={request.id}
+          decision={toApprovalDecision(request)}
+          surface="hud"
+          className="border-b last:border-b-0"
+          onApprove={() => respond(request.id, 'allow')}
+          onDeny={() => respond(request.id, 'deny')}
+        />
+      ))}
+      {first ? (
+        <p className="flex items-center gap-1.5 border-t bg-sunken px-4 py-2 text-faint text-xs">
+          <Kbd>Enter</Kbd> approves
+          <Kbd className="ml-2">Esc</Kbd> denies
+          {requests.length > 1 ? <span className="ml-auto">{requests.length} waiting</span> : null}
+        </p>
+      ) : null}
+    </FloatingCard>
+  );
+}
+
+/** Enter approves the question on top, Escape denies it; never a key meant for another window. */
+function useAnswerKeys(
+  id: string | undefined,
+  respond: (id: string, decision: 'allow' | 'deny') => unknown,
+): void {
+  const quietSince = useRef(0);
+
+  useEffect(() => {
+    if (!id) return;
+    const restart = () => {
+      quietSince.current = Date.now();
+    };
+    const onKey = (event: KeyboardEvent) => {
+      const settled = Date.now() - quietSince.current >= TYPING_PAUSE_MS;
+      restart();
+      const onButton = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
+      if (!settled) {
+        event.preventDefault();
+      } else if (!onButton && !event.repeat && (event.key === 'Enter' || event.key === 'Escape')) {
+        event.preventDefault();
+        respond(id, event.key === 'Enter' ? 'allow' : 'deny');
+      }
+    };
+    restart();
+    window.addEventListener('focus', restart);
+    window.addEventListener('keydown', onKey, true);
+    return () => {
+      window.removeEventListener('focus', restart);
+      window.removeEventListener('keydown', onKey, true);
+    };
+  }, [id, respond]);
+}

@@ -1,0 +1,136 @@
+'use client';
+
+import { ShieldAlert } from 'lucide-react';
+import { useEffect, useId, useRef, useState } from 'react';
+import { track } from '@/src/components/common/analytics';
+import { Button } from '@/src/components/kit/button';
+import { cn } from '@/src/components/kit/cn';
+import { Spinner } from '@/src/components/kit/spinner';
+import { type ApprovalDecision, RISK_LABEL, timeLeftLabel, undoneLabel } from './approval-decision.pure';
+
+type Answer = 'approve' | 'deny';
+
+const RISK_TONE = { low: 'text-muted-foreground', medium: 'text-warning', high: 'text-danger' } as const;
+
+/** One question of an agent: what happens, where, whether it can be undone, and how long it waits. */
+export function DecisionCard({
+  decision,
+  onApprove,
+  onDeny,
+  onReview,
+  reviewLabel = 'Review',
+  surface = 'fallback',
+  className,
+}: {
+  decision: ApprovalDecision;
+  onApprove: () => unknown;
+  onDeny: () => unknown;
+  onReview?: () => void;
+  reviewLabel?: string;
+  /** Where the card is shown; only analytics reads it. */
+  surface?: string;
+  className?: string;
+}) {
+  const { id, source, risk, action, destination, expiresAt } = decision;
+  const titleId = useId();
+  const [answering, setAnswering] = useState<Answer | null>(null);
+  const presentedAt = useRef(0);
+  const remaining = useTimeLeft(expiresAt);
+  const expired = remaining !== undefined && remaining <= 0;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another id is another presentation
+  useEffect(() => {
+    presentedAt.current = Date.now();
+    track('approval_presented', { source, surface, risk, action });
+  }, [id, source, risk, action, surface]);
+
+  const answer = async (given: Answer) => {
+    if (answering || expired) return;
+    setAnswering(given);
+    const elapsed_ms = Date.now() - presentedAt.current;
+    track('approval_responded', { source, decision: given, action, elapsed_ms });
+    try {
+      await (given === 'approve' ? onApprove() : onDeny());
+    } catch {
+      // The card can be used again.
+    } finally {
+      setAnswering(null);
+    }
+  };
+
+  return (
+    <section
+      role="alertdialog"
+      aria-live="polite"
+      aria-labelledby={titleId}
+      className={cn('flex flex-col p-4', className)}
+    >
+      <p className={cn('flex items-center gap-1.5 font-medium text-xs', RISK_TONE[risk])}>
+        <ShieldAlert aria-hidden="true" className="size-3.5" />
+        {RISK_LABEL[risk]}
+        {remaining !== undefined && !expired ? (
+          <span className="text-faint tabular-nums">· {timeLeftLabel(remaining)}</span>
+        ) : null}
+      </p>
+      <h2 id={titleId} className="mt-1.5 font-semibold text-lg">
+        {decision.title}
+      </h2>
+      <p className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">{decision.summary}</p>
+      <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
+        {destination ? <Fact name="Where" value={destination} /> : null}
+        <Fact name="Can be undone" value={undoneLabel(decision.reversible)} />
+      </dl>
+      {expired ? (
+        <p className="mt-4 text-muted-foreground text-sm">This expired and was declined automatically.</p>
+      ) : (
+        <div className="mt-4 flex gap-2">
+          <Button
+            size="sm"
+            className="flex-1"
+            disabled={answering !== null}
+            onClick={() => answer('approve')}
+          >
+            {answering === 'approve' ? <Spinner /> : null}
+            Approve
+          </Button>
+          <Button
+            size="sm"
+            variant="secondary"
+            className="flex-1"
+            disabled={answering !== null}
+            onClick={() => answer('deny')}
+          >
+            {answering === 'deny' ? <Spinner /> : null}
+            Deny
+          </Button>
+          {onReview ? (
+            <Button size="sm" variant="ghost" disabled={answering !== null} onClick={onReview}>
+              {reviewLabel}
+            </Button>
+          ) : null}
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Fact({ name, value }: { name: string; value: string }) {
+  return (
+    <>
+      <dt className="text-faint">{name}</dt>
+      <dd className="min-w-0 truncate">{value}</dd>
+    </>
+  );
+}
+
+/** Milliseconds until then, told anew every second. */
+function useTimeLeft(expiresAt: number | undefined): number | undefined {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    if (!expiresAt) return;
+    setNow(Date.now());
+    const clock = setInterval(() => setNow(Date.now()), 1_000);
+    return () => clearInterval(clock);
+  }, [expiresAt]);
+  return expiresAt ? expiresAt - now : undefined;
+}

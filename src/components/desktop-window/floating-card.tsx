@@ -1,0 +1,52 @@
+'use client';
+
+import { type ReactNode, useEffect, useRef } from 'react';
+import { cn } from '@/src/components/kit/cn';
+
+/**
+ * The content of a frameless window: one card on see-through ground, with its own shadow, because
+ * the system's would outline the window's rectangle. `onHeight` tells how tall the window has to be.
+ */
+export function FloatingCard({
+  onHeight,
+  fill = false,
+  className,
+  children,
+}: {
+  onHeight?: (height: number) => void;
+  /** The card takes the window's size in place of its content's. */
+  fill?: boolean;
+  className?: string;
+  children: ReactNode;
+}) {
+  const ground = useRef<HTMLDivElement>(null);
+  const report = useRef(onHeight);
+  report.current = onHeight;
+
+  useEffect(() => {
+    const element = ground.current;
+    if (!element || !report.current) return;
+    const observer = new ResizeObserver(() => report.current?.(element.offsetHeight));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+
+  return (
+    <>
+      <style href="floating-card" precedence="high">
+        {'html,body{background:transparent;overflow:hidden}'}
+      </style>
+      <div ref={ground} className={cn('p-3', fill && 'h-screen')}>
+        <div
+          className={cn(
+            'overflow-hidden rounded-xl border bg-raised shadow-[0_3px_10px_rgb(0_0_0/0.18)]',
+            fill && 'h-full',
+            className,
+          )}
+        >
+          {children}
+        </div>
+      </div>
+    </>
+  );
+}
