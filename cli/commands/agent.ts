@@ -8,10 +8,29 @@ interface TeammateResult {
   error?: string;
 }
 
+const showResult = ({ output, error }: TeammateResult) => lines(output, error);
+const exitCodeOf = ({ exitCode }: TeammateResult) => (exitCode ? 1 : 0);
+
 export const agent: Group = {
   name: 'agent',
   about: 'send another agent to look at something and report',
   commands: [
+    command<TeammateResult>({
+      usage: 'agent run <role> <task...>',
+      about: 'Have a teammate do something at once, outside of any plan',
+      only: 'manager',
+      options: { '--model <model>': "another model than the teammate's own" },
+      run: (input, { post, place }) =>
+        post('/agents/run', {
+          role: input.need('role'),
+          task: input.need('task'),
+          model: input.text('model'),
+          cwd: place.cwd,
+          projectId: place.projectId,
+        }),
+      print: showResult,
+      exitCode: exitCodeOf,
+    }),
     command<TeammateResult>({
       usage: 'agent spawn <agent> <question...>',
       about: 'Have another agent find something out; it can read and changes nothing',
@@ -35,8 +54,8 @@ export const agent: Group = {
           readOnly: true,
         });
       },
-      print: ({ output, error }) => lines(output, error),
-      exitCode: ({ exitCode }) => (exitCode ? 1 : 0),
+      print: showResult,
+      exitCode: exitCodeOf,
     }),
   ],
 };
