@@ -82,10 +82,10 @@ export const search: Group = {
       usage: 'search <query...>',
       about: "Search the project's documents, decisions, requirements, cards, tasks, notes and messages",
       options: { '--max <number>': 'how many results, 20 unless named' },
-      run: (input, { get }) => {
+      run: (input, { get, place }) => {
         const maxResults = input.text('max');
         if (maxResults && !/^[1-9]\d*$/.test(maxResults)) throw misuse('--max takes a whole number.');
-        return get('/search', { q: input.need('query'), maxResults, project: input.text('project') });
+        return get('/search', { q: input.need('query'), maxResults, project: place.projectId });
       },
       print: ({ results }) =>
         table(

@@ -73,7 +73,9 @@ code. A file must lie inside the project folder. Something online is named by it
       options: { '--task <id>': "another task than this run's own" },
       run: (input, { get, place }) => {
         const id = input.text('task') ?? place.taskId;
-        return id ? get(to('project-tasks', id, 'artifacts'), { scope: 'all' }) : get('/project-artifacts');
+        return id
+          ? get(to('project-tasks', id, 'artifacts'), { scope: 'all' })
+          : get('/project-artifacts', { project: place.projectId });
       },
       print: (artifacts) =>
         table(

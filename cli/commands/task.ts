@@ -191,9 +191,9 @@ run's own task is meant when none is named.`,
         '--archived': 'archived ones too',
         '--limit <number>': 'how many, 100 unless named',
       },
-      run: (input, { get }) =>
+      run: (input, { get, place }) =>
         get('/project-tasks', {
-          project: input.text('project'),
+          project: place.projectId,
           status: input.text('status'),
           includeArchived: input.text('archived'),
           limit: input.text('limit'),
