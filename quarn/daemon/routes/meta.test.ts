@@ -38,11 +38,12 @@ afterAll(async () => {
 });
 
 /** The same call as a page makes it. */
-const page = async (path: string) => JSON.parse((await daemon.daemon.requestSelf({ path })).text);
+const page = async (path: string, from = daemon) =>
+  JSON.parse((await from.daemon.requestSelf({ path })).text);
 const ids = (answer: { data: { id: string }[] }) => answer.data.map(({ id }) => id).sort();
 
 test('says who is signed in', async () => {
-  expect((await daemon.get('/v1/whoami')).body.data.email).toBe('jane@example.com');
+  expect((await daemon.get('/v1/whoami')).body.data.user.email).toBe('jane@example.com');
 });
 
 test('tells a shell about the project it stands in, and a page about the one it has open', async () => {
@@ -83,8 +84,7 @@ test('searches, and asks for words first', async () => {
 
 test('shows a status while the cloud is out of reach', async () => {
   const offline = await startTestDaemon({ projectId: 'p1' });
-  const { status, body } = await offline.get('/v1/status?project=p2');
+  const answer = await page('/v1/status?project=p2', offline);
   offline.stop();
-  expect(status).toBe(200);
-  expect(body.data).toEqual({ user: null, workspace: { id: 'p1' }, project: 'p2', latestDeploy: null });
+  expect(answer.data).toEqual({ user: null, workspace: { id: 'p1' }, project: 'p2', latestDeploy: null });
 });
