@@ -1,0 +1,20 @@
+import type { BridgeHub } from './bridge-hub';
+import type { Faults } from './faults';
+import type { RequestLog } from './request-log';
+import type { Store } from './store';
+
+/** What every route may use. */
+export interface Cloud {
+  store: Store;
+  bridge: BridgeHub;
+  requests: RequestLog;
+  faults: Faults;
+  /** Holds the database, stored files and repositories. */
+  dataFolder: string;
+  /** Keys of outside services and other settings, from the environment. */
+  env: Record<string, string | undefined>;
+  /** This server's own address, as callers spell it. */
+  url: string;
+  /** Whether the development controls are served. */
+  testing: boolean;
+}

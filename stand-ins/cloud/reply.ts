@@ -1,0 +1,28 @@
+import type { ServerResponse } from 'node:http';
+
+/**
+ * An answer that is more than "200 with this JSON". A function as its body writes the answer itself.
+ */
+export class Reply {
+  constructor(
+    readonly status: number,
+    readonly body: unknown,
+    readonly headers: Record<string, string> = {},
+  ) {}
+}
+
+export type StreamBody = (response: ServerResponse) => void;
+
+export const created = (body: unknown) => new Reply(201, body);
+export const redirect = (to: string) => new Reply(303, '', { location: to });
+
+/** A page of our own. It may run only its own script and talk only to this server. */
+export function page(html: string, status = 200): Reply {
+  return new Reply(status, html, {
+    'content-type': 'text/html; charset=utf-8',
+    'content-security-policy':
+      "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; connect-src 'self'; img-src data:; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+    'referrer-policy': 'no-referrer',
+    'cache-control': 'no-store',
+  });
+}

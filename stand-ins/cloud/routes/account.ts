@@ -1,0 +1,97 @@
+import { openOrganization } from '@/stand-ins/cloud/accounts';
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, conflict } from '@/stand-ins/cloud/failure';
+import { type Fields, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Organization, User } from '@/stand-ins/cloud/rows';
+import { search } from '@/stand-ins/cloud/search';
+
+/** The signed-in person, their organizations, and who and where a request is. */
+
+function userView({ id, email, full_name, image_url, ...user }: User) {
+  const { active_organization_id, active_project_id, created_at } = user;
+  return { id, email, full_name, image_url, active_organization_id, active_project_id, created_at };
+}
+
+const brief = ({ id, email, full_name }: User) => ({ id, email, name: full_name ?? email });
+
+function changeMe(call: Call) {
+  const changes: Partial<User> = readChanges(
+    { full_name: text(), image_url: text(), active_organization_id: text(), active_project_id: text() },
+    call.body,
+  );
+  if (changes.active_organization_id) call.need('organization', changes.active_organization_id);
+  if (changes.active_project_id) {
+    const project = call.need('project', changes.active_project_id);
+    changes.active_organization_id ??= project.organization_id;
+  }
+  return userView(call.store.change('user', call.user.id, changes));
+}
+
+const ORGANIZATION: Fields = { name: text({ required: true }), description: text(), logo_url: text() };
+
+const organizations = (call: Call): Organization[] =>
+  call.organizations.flatMap((id) => call.store.get('organization', id) ?? []);
+
+function removeOrganization(call: Call) {
+  const { id } = call.need('organization', call.param('organization'));
+  if (call.store.count('project', { under: id }) > 0)
+    throw conflict('This organization still holds projects. Delete them first.');
+  call.store.remove(id);
+  return { deleted: true, id };
+}
+
+function whoami(call: Call) {
+  const project = call.need('project', call.project);
+  const organization = call.need('organization', project.organization_id);
+  const { device } = call.who;
+  return {
+    user: brief(call.user),
+    organization: { id: organization.id, name: organization.name },
+    project: { id: project.id, name: project.name },
+    device: device && { id: device.id, name: device.device_name },
+  };
+}
+
+function status(call: Call) {
+  const project = call.need('project', call.project);
+  const latest = call.store.first('deployment', { project: project.id, order: 'newest' });
+  return {
+    user: brief(call.user),
+    workspace: { id: project.organization_id },
+    project: { id: project.id, name: project.name },
+    latestDeploy: latest
+      ? {
+          id: latest.id,
+          status: latest.status,
+          environment: latest.environment,
+          ...(latest.url ? { url: latest.url } : {}),
+          created_at: latest.created_at,
+        }
+      : null,
+  };
+}
+
+function searchProject(call: Call) {
+  const words = call.asked('q')?.trim();
+  if (!words) throw badRequest('Say what to search for.');
+  return search(call.store, call.project, words, call.askedNumber('maxResults', 20));
+}
+
+export const accountRoutes: Routes = {
+  'GET /users/me': (call) => userView(call.user),
+  'PATCH /users/me': changeMe,
+  'GET /organizations': organizations,
+  'POST /organizations': (call) =>
+    created(openOrganization(call.store, call.user.id, readNew(ORGANIZATION, call.body))),
+  'GET /organizations/:organization': (call) => call.need('organization', call.param('organization')),
+  'PATCH /organizations/:organization': (call) => {
+    const { id } = call.need('organization', call.param('organization'));
+    return call.store.change('organization', id, readChanges(ORGANIZATION, call.body));
+  },
+  'DELETE /organizations/:organization': removeOrganization,
+  'GET /whoami': whoami,
+  'GET /status': status,
+  'GET /search': searchProject,
+};

@@ -1,0 +1,167 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { bearer } from '@/stand-ins/cloud/caller';
+import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
+import { flag, pick, readNew } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Device, DeviceTool } from '@/stand-ins/cloud/rows';
+
+/** Computers: their bridge sign-in, their tools and the commands that reach them. */
+
+const deviceView = (call: Call, { tools: _, disabled_tools: __, ...device }: Device) => ({
+  ...device,
+  connected: call.cloud.bridge.isConnected(device.id),
+});
+
+const textOf = (call: Call, name: string) => {
+  const value = pick(call.body, name);
+  return typeof value === 'string' && value ? value : null;
+};
+
+function login(call: Call) {
+  const { store, user } = call;
+  const device_id = textOf(call, 'deviceId');
+  const named = textOf(call, 'projectId');
+  if (!device_id || !named) throw badRequest('The sign-in must name the computer and its project.');
+  const project = call.need('project', named);
+  const details = { device_name: textOf(call, 'deviceName'), platform: textOf(call, 'platform') };
+  const known = store.first('device', { under: user.id, where: { device_id } });
+  const device = known
+    ? store.change('device', known.id, { ...details, project_id: project.id })
+    : store.insert('device', user.id, {
+        ...details,
+        device_id,
+        user_id: user.id,
+        project_id: project.id,
+        last_seen: null,
+        tools: [],
+        disabled_tools: [],
+      });
+  return created({
+    token: store.issue('brt', user.id, { device: device.id, project: project.id }),
+    wsUrl: call.cloud.url.replace(/^http/, 'ws'),
+    user: { id: user.id, email: user.email },
+    project: { id: project.id, name: project.name, organization_id: project.organization_id },
+    device: { id: device.id, device_id, ...details },
+  });
+}
+
+function logout(call: Call) {
+  const token = bearer(call.headers.authorization) ?? '';
+  call.store.revoke('brt', token);
+  call.cloud.bridge.signOut(token);
+  return { ok: true };
+}
+
+/** A computer of this user, by the record's id or the identity it gave itself. */
+function findDevice(call: Call, name = call.param('device')): Device {
+  const { store, user } = call;
+  const device =
+    store.first('device', { under: user.id, where: { device_id: name } }) ??
+    store.first('device', { under: user.id, where: { id: name } });
+  if (!device) throw notFound('computer');
+  return device;
+}
+
+function devices(call: Call) {
+  const project_id = call.project;
+  if (call.param('user') !== call.user.id) throw notFound('user');
+  return call.store
+    .list('device', { under: call.user.id, where: { project_id }, order: 'last_seen desc' })
+    .map((device) => deviceView(call, device));
+}
+
+function rename(call: Call) {
+  const device = findDevice(call);
+  const device_name = textOf(call, 'deviceName') ?? device.device_name;
+  const platform = textOf(call, 'platform') ?? device.platform;
+  return deviceView(call, call.store.change('device', device.id, { device_name, platform }));
+}
+
+function status(call: Call) {
+  if (call.param('user') !== call.user.id) throw notFound('user');
+  const place = call.param('place');
+  const project = call.store.first('device', {
+    under: call.user.id,
+    where: { project_id: place },
+    order: 'last_seen desc',
+  });
+  const { id, device_id, last_seen } = project ?? findDevice(call, place);
+  const connected = call.cloud.bridge.isConnected(id);
+  return { state: connected ? 'connected' : 'disconnected', connected, device_id, last_seen };
+}
+
+const RISKS: Record<string, 'LOW' | 'MEDIUM' | 'HIGH'> = {
+  filesystem: 'HIGH',
+  shell: 'HIGH',
+  'input-control': 'HIGH',
+  'process-manager': 'HIGH',
+  browser: 'MEDIUM',
+  clipboard: 'MEDIUM',
+  screenshot: 'MEDIUM',
+  'screen-capture': 'MEDIUM',
+  'window-context': 'MEDIUM',
+};
+
+/** The computer's own list of tools, asked afresh while it is connected and kept while it is away. */
+async function tools(call: Call) {
+  const device = findDevice(call);
+  let known = device.tools;
+  if (call.cloud.bridge.isConnected(device.id)) {
+    const answer = await call.cloud.bridge.command(device.id, { capability: 'tool', action: 'list' }, 10_000);
+    if (answer.status === 'success' && Array.isArray(answer.data)) {
+      known = (answer.data as DeviceTool[]).map(({ name, description, category }) => ({
+        name,
+        description,
+        category,
+      }));
+      call.store.change('device', device.id, { tools: known });
+    }
+  }
+  const names = [...new Set(known.map((tool) => tool.category))];
+  const categories = names.map((category) => ({
+    categoryId: category,
+    name: category,
+    description: '',
+    riskLevel: RISKS[category] ?? 'LOW',
+    tools: known
+      .filter((tool) => tool.category === category)
+      .map((tool) => ({
+        toolId: tool.name,
+        name: tool.name,
+        description: tool.description,
+        enabled: !device.disabled_tools.includes(tool.name),
+      })),
+  }));
+  return { categories };
+}
+
+function switchTool(call: Call) {
+  const device = findDevice(call);
+  const toolId = call.param('tool');
+  const { enabled } = readNew({ enabled: flag({ required: true }) }, call.body);
+  const others = device.disabled_tools.filter((name) => name !== toolId);
+  call.store.change('device', device.id, { disabled_tools: enabled ? others : [...others, toolId] });
+  return { toolId, enabled };
+}
+
+function command(call: Call) {
+  const device = findDevice(call);
+  const capability = textOf(call, 'capability');
+  const action = textOf(call, 'action');
+  if (!capability || !action) throw badRequest('A command names its capability and its action.');
+  if (device.disabled_tools.includes(action))
+    throw new Failure(403, 'tool_disabled', `The tool "${action}" is switched off on this computer.`);
+  return call.cloud.bridge.command(device.id, { capability, action, params: call.body.params });
+}
+
+export const bridgeRoutes: Routes = {
+  'POST /bridge/login': { plainRefusals: true, answer: login },
+  'POST /bridge/logout': logout,
+  'GET /bridge/devices/user/:user/project/:project': devices,
+  'PATCH /bridge/devices/:device': rename,
+  'GET /bridge/status/:user/:place': status,
+  'GET /bridge/devices/:device/tools': tools,
+  'PUT /bridge/devices/:device/tools/:category/:tool': switchTool,
+  'POST /bridge/devices/:device/commands': command,
+};

@@ -1,0 +1,52 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import type { Fault } from '@/stand-ins/cloud/faults';
+import { anything, flag, number, readNew, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Route, Routes } from '@/stand-ins/cloud/router';
+
+/** Controls for tests and development. They show mail and can empty the database, so a setting switches them on. */
+
+const control = (answer: (call: Call) => unknown): Route => ({ open: true, ownPages: true, answer });
+
+function addFault(call: Call) {
+  const fields = readNew(
+    {
+      method: text(),
+      path: text({ required: true }),
+      status: number(),
+      body: anything(),
+      delayMs: number(),
+      drop: flag(),
+      times: number(),
+    },
+    call.body,
+  );
+  const named = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
+  return created(call.cloud.faults.add(named as Omit<Fault, 'id'>));
+}
+
+function reset(call: Call) {
+  call.cloud.bridge.closeWith(1012);
+  call.store.clear();
+  call.cloud.faults.remove();
+  call.cloud.requests.clear();
+  return { ok: true };
+}
+
+export const developmentRoutes: Routes = {
+  'GET /__dev/requests': control((call) =>
+    call.cloud.requests.list({ after: call.askedNumber('after', 0), path: call.asked('path') }),
+  ),
+  'POST /__dev/faults': control(addFault),
+  'DELETE /__dev/faults': control((call) => ({ deleted: call.cloud.faults.remove(call.asked('id')) })),
+  'GET /__dev/mail': control((call) =>
+    call.store
+      .list('letter')
+      .map(({ created_at: at, to, subject, text, links }) => ({ at, to, subject, text, links })),
+  ),
+  'POST /__dev/bridge/close': control((call) => {
+    const { deviceId, code } = readNew({ deviceId: text(), code: number({ required: true }) }, call.body);
+    return { closed: call.cloud.bridge.closeWith(code as number, (deviceId as string) ?? undefined) };
+  }),
+  'POST /__dev/reset': control(reset),
+};

@@ -1,0 +1,60 @@
+import type { Store } from './store';
+
+/** The kinds of records that a search looks through, and where their words stand. */
+const PLACES: Record<string, { title: string[]; text: string[] }> = {
+  document: { title: ['title'], text: ['content_json'] },
+  decision: { title: ['title'], text: ['decision', 'context', 'consequences'] },
+  requirement: { title: ['title'], text: ['body'] },
+  work_item: { title: ['title'], text: ['description'] },
+  project_task: { title: ['title'], text: ['summary', 'result_summary'] },
+  memory: { title: ['title'], text: ['content'] },
+  message: { title: [], text: ['content'] },
+  channel_message: { title: [], text: ['content'] },
+};
+
+/** Every text inside a value, such as the blocks of a document, in reading order. */
+export function plainText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (Array.isArray(value)) return value.map(plainText).filter(Boolean).join(' ');
+  if (typeof value !== 'object' || value === null) return '';
+  const { text, content, children } = value as Record<string, unknown>;
+  return [text, content, children].map(plainText).filter(Boolean).join(' ');
+}
+
+function excerpt(text: string, word: string): string {
+  const at = Math.max(text.toLowerCase().indexOf(word) - 60, 0);
+  const part = text
+    .slice(at, at + 200)
+    .replace(/\s+/g, ' ')
+    .trim();
+  return `${at > 0 ? '…' : ''}${part}${at + 200 < text.length ? '…' : ''}`;
+}
+
+/** Records of the project that hold every word, last changed first; a title counts before a text. */
+export function search(store: Store, project: string, query: string, limit: number) {
+  const words = query.toLowerCase().split(/\s+/);
+  const found = Object.entries(PLACES).flatMap(([kind, places]) =>
+    store.list(kind, { project }).flatMap((row) => {
+      const record = row as unknown as Record<string, unknown>;
+      const join = (names: string[]) =>
+        names
+          .map((name) => plainText(record[name]))
+          .join(' ')
+          .trim();
+      const [title, text] = [join(places.title), join(places.text)];
+      const all = `${title} ${text}`.toLowerCase();
+      if (!words.every((word) => all.includes(word))) return [];
+      return {
+        kind,
+        id: row.id,
+        title: title || excerpt(text, words[0]!).slice(0, 80),
+        excerpt: excerpt(text, words[0]!),
+        project_id: project,
+        updated_at: row.updated_at,
+        inTitle: words.every((word) => title.toLowerCase().includes(word)),
+      };
+    }),
+  );
+  found.sort((a, b) => Number(b.inTitle) - Number(a.inTitle) || b.updated_at.localeCompare(a.updated_at));
+  return { results: found.slice(0, limit).map(({ inTitle: _, ...result }) => result), total: found.length };
+}
