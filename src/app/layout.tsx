@@ -5,7 +5,7 @@ import '@/src/components/kit/theme.css';
 import type { Metadata } from 'next';
 import type { ReactNode } from 'react';
 import { ThemeScript } from '@/src/components/kit/theme-script';
-import { Toaster } from '@/src/components/kit/toaster';
+import { Providers } from '@/src/components/shell/providers';
 
 export const metadata: Metadata = { title: 'Brimlet' };
 
@@ -17,8 +17,7 @@ export default function RootLayout({ children }: { children: ReactNode }) {
         <ThemeScript />
       </head>
       <body>
-        {children}
-        <Toaster />
+        <Providers>{children}</Providers>
       </body>
     </html>
   );

@@ -57,7 +57,6 @@ export function Hairline({
       : { marginTop: inset, marginBottom: inset };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule element has no vertical form
-    // biome-ignore lint/a11y/useFocusableInteractive: a line between things, not a splitter to move
     <div
       role="separator"
       aria-orientation={orientation}

@@ -8,15 +8,37 @@ export function Tabs({ className, ...rest }: ComponentProps<typeof Primitive.Roo
   return <Primitive.Root className={cn('flex flex-col', className)} {...rest} />;
 }
 
-export function TabsList({ className, ...rest }: ComponentProps<typeof Primitive.List>) {
-  return <Primitive.List className={cn('flex items-center gap-5 border-b', className)} {...rest} />;
+/** `line`: sections of a page. `segmented`: two or three views of one small thing. */
+export function TabsList({
+  className,
+  variant = 'line',
+  ...rest
+}: ComponentProps<typeof Primitive.List> & { variant?: 'line' | 'segmented' }) {
+  return (
+    <Primitive.List
+      data-variant={variant}
+      className={cn(
+        'group/tabs flex items-center',
+        variant === 'line' ? 'gap-5 border-b' : 'gap-0.5 rounded-md bg-muted p-0.5',
+        className,
+      )}
+      {...rest}
+    />
+  );
 }
+
+const LINE =
+  'group-data-[variant=line]/tabs:-mb-px group-data-[variant=line]/tabs:h-9 group-data-[variant=line]/tabs:rounded-t-sm group-data-[variant=line]/tabs:border-b-2 group-data-[variant=line]/tabs:border-transparent group-data-[variant=line]/tabs:data-[state=active]:border-primary';
+const SEGMENTED =
+  'group-data-[variant=segmented]/tabs:h-8 group-data-[variant=segmented]/tabs:flex-1 group-data-[variant=segmented]/tabs:rounded-sm group-data-[variant=segmented]/tabs:px-3 group-data-[variant=segmented]/tabs:data-[state=active]:bg-chosen group-data-[variant=segmented]/tabs:data-[state=active]:shadow-sm';
 
 export function TabsTrigger({ className, ...rest }: ComponentProps<typeof Primitive.Trigger>) {
   return (
     <Primitive.Trigger
       className={cn(
-        "-mb-px bm-focus inline-flex h-9 items-center gap-1.5 rounded-t-sm border-transparent border-b-2 font-medium text-muted-foreground text-sm hover:text-foreground data-[state=active]:border-primary data-[state=active]:text-foreground [&_svg:not([class*='size-'])]:size-4",
+        "bm-focus inline-flex items-center justify-center gap-1.5 font-medium text-muted-foreground text-sm transition-colors hover:text-foreground data-[state=active]:text-foreground [&_svg:not([class*='size-'])]:size-4",
+        LINE,
+        SEGMENTED,
         className,
       )}
       {...rest}
@@ -65,7 +87,7 @@ export function SegmentedTabs<V extends string>({
           key={option.value}
           value={option.value}
           className={cn(
-            "bm-focus inline-flex items-center justify-center gap-1.5 whitespace-nowrap rounded-sm font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=on]:bg-raised data-[state=on]:text-foreground data-[state=on]:shadow-sm [&_svg:not([class*='size-'])]:size-3.5",
+            "bm-focus inline-flex items-center justify-center gap-1.5 whitespace-nowrap rounded-sm font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=on]:bg-chosen data-[state=on]:text-foreground data-[state=on]:shadow-sm [&_svg:not([class*='size-'])]:size-3.5",
             size === 'sm' ? 'h-6 px-2 text-xs' : 'h-7 px-2.5 text-sm',
           )}
         >

@@ -1,0 +1,38 @@
+import { CloudError } from './cloud-error';
+
+// biome-ignore lint/suspicious/noExplicitAny: any action fits, whatever it takes
+type ActionModule = Record<string, (...args: any[]) => Promise<any>>;
+
+/** The functions of a module, without what else it exports. */
+type ActionsOf<M> = { [K in keyof M as M[K] extends ActionModule[string] ? K : never]: M[K] };
+
+/**
+ * The page's side of one family in `server/`: functions of the same names and types that run there.
+ *
+ * They travel over a route and not as server actions of the framework: those run one after another, and
+ * every read of a page would wait behind its slowest write.
+ */
+export function pageActions<M>(family: string): ActionsOf<M> {
+  return new Proxy({} as ActionsOf<M>, {
+    get:
+      (_, name) =>
+      (...args: unknown[]) =>
+        call(`${family}.${String(name)}`, args),
+  });
+}
+
+async function call(name: string, args: unknown[]): Promise<unknown> {
+  let reply: { result?: unknown; error?: { message: string; status?: number | null; code?: string } };
+  try {
+    const answer = await fetch(`/api/actions/${name}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(args),
+    });
+    reply = await answer.json();
+  } catch {
+    throw new CloudError('This window lost its connection to Brimlet. Reload it.');
+  }
+  if (reply.error) throw new CloudError(reply.error.message, reply.error.status ?? null, reply.error.code);
+  return reply.result;
+}

@@ -1,0 +1,55 @@
+import { CloudError } from '@/src/actions/cloud-error';
+import type { BrimletUser, Organization, Page, Project } from '@/src/actions/records';
+import { cloudRequest, segment } from './core-api';
+
+export interface Account {
+  user: BrimletUser;
+  organization: Organization | null;
+  project: Project | null;
+}
+
+/**
+ * Everything the frame needs to stand: the user, where they are, and what they last worked on. A project
+ * that a window already shows stays open as long as it exists.
+ */
+export async function loadAccount(openProjectId?: string): Promise<Account> {
+  const [user, organizations] = await Promise.all([
+    cloudRequest<BrimletUser>('/users/me'),
+    cloudRequest<Organization[]>('/organizations'),
+  ]);
+  const active = organizations.find(({ id }) => id === user.active_organization_id);
+  const wanted = [openProjectId, user.active_project_id];
+  const project = await firstProject(wanted, active ?? organizations[0]);
+  const home = organizations.find(({ id }) => id === project?.organization_id);
+  return { user, organization: home ?? active ?? organizations[0] ?? null, project };
+}
+
+async function firstProject(
+  wanted: (string | null | undefined)[],
+  organization?: Organization,
+): Promise<Project | null> {
+  for (const id of wanted) {
+    if (!id) continue;
+    try {
+      return await cloudRequest<Project>(`/projects/${segment(id)}`);
+    } catch (error) {
+      // It may have been deleted from another computer.
+      if (!(error instanceof CloudError) || error.status !== 404) throw error;
+    }
+  }
+  if (!organization) return null;
+  const path = `/organizations/${segment(organization.id)}/projects`;
+  return (await cloudRequest<Page<Project>>(path, { query: { limit: 1 } })).data[0] ?? null;
+}
+
+/** Remembers where the user is, so that their next window opens there. */
+export async function rememberActive(active: {
+  active_organization_id?: string | null;
+  active_project_id?: string | null;
+}): Promise<void> {
+  await cloudRequest('/users/me', { method: 'PATCH', body: active });
+}
+
+export async function updateUser(changes: { full_name?: string; image_url?: string }): Promise<BrimletUser> {
+  return cloudRequest<BrimletUser>('/users/me', { method: 'PATCH', body: changes });
+}

@@ -1,0 +1,96 @@
+import { CloudError } from '@/src/actions/cloud-error';
+import { getAccessToken } from '@/src/auth/session';
+import { coreApiUrl } from './core-api-url';
+
+export type Query = Record<string, string | number | boolean | null | undefined>;
+
+export interface CloudRequest {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON, except form data and texts, which go as they are. */
+  body?: unknown;
+  /** Values that are absent are left out. */
+  query?: Query;
+  /** Another service of the account than the core API. */
+  base?: string;
+  timeoutMs?: number;
+}
+
+export function queryText(query: Query = {}): string {
+  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);
+  const text = new URLSearchParams(given.map(([key, value]) => [key, String(value)])).toString();
+  return text && `?${text}`;
+}
+
+/** Joins path segments that come from outside; none of them can leave its place. */
+export function segment(value: string): string {
+  const text = encodeURIComponent(value);
+  if (!text || text === '.' || text === '..') throw new CloudError('This address is not complete.', 400);
+  return text;
+}
+
+/**
+ * One request to the account's backend as the signed-in user. Gives the answer's body; every failure is a
+ * `CloudError` whose message can be shown.
+ */
+export async function cloudRequest<T>(path: string, options: CloudRequest = {}): Promise<T> {
+  const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000 } = options;
+  const asIs = body instanceof FormData || typeof body === 'string';
+  const headers: Record<string, string> = { Authorization: `Bearer ${await getAccessToken()}` };
+  if (!(body instanceof FormData)) headers['Content-Type'] = 'application/json';
+
+  let answer: Response;
+  try {
+    answer = await fetch(`${base}${path}${queryText(query)}`, {
+      method,
+      headers,
+      body: body === undefined ? undefined : asIs ? (body as BodyInit) : JSON.stringify(body),
+      cache: 'no-store',
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+  } catch (error) {
+    throw unreachable(error);
+  }
+  const text = await answer.text();
+  const reply = readJson(text);
+  if (!answer.ok) throw refusal(answer.status, reply);
+  return reply as T;
+}
+
+function readJson(text: string): unknown {
+  try {
+    return text ? JSON.parse(text) : null;
+  } catch {
+    return null;
+  }
+}
+
+function unreachable(error: unknown): CloudError {
+  const { name, cause } = error as { name?: string; cause?: { code?: string } };
+  if (name === 'TimeoutError') return new CloudError('The service took too long to answer. Try again.');
+  const code = cause?.code;
+  return new CloudError(
+    code ? `Couldn't reach the service (${code}).` : "Couldn't reach the service.",
+    null,
+    code,
+  );
+}
+
+function refusal(status: number, reply: unknown): CloudError {
+  const { message, error } = (reply ?? {}) as { message?: unknown; error?: { code?: string } };
+  const said = Array.isArray(message) ? message.join('. ') : message;
+  const words =
+    typeof said === 'string' && said.trim()
+      ? said
+      : `The server refused this (${status}) without saying why.`;
+  return new CloudError(words, status, error?.code);
+}
+
+/** For reads whose page can do without them: the failure is logged and the fallback given. */
+export async function withFallback<T>(action: string, fallback: T, run: () => Promise<T>): Promise<T> {
+  try {
+    return await run();
+  } catch (error) {
+    console.error(`Failed to ${action}:`, error instanceof Error ? error.message : error);
+    return fallback;
+  }
+}

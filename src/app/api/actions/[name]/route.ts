@@ -1,0 +1,1 @@
+export { runAction as POST } from '@/src/actions/server/run-action';

@@ -1,0 +1,33 @@
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { getAccessToken } from './browser-session';
+
+let latest: Promise<{ success: boolean; error?: string }> = Promise.resolve({ success: true });
+let wanted = '';
+
+/**
+ * Signs this computer in to the cloud for a project, unless it already is. One sign-in at a time: of
+ * several projects chosen in a row only the last one counts.
+ */
+export function connectComputer(
+  userId: string,
+  projectId: string,
+): Promise<{ success: boolean; error?: string }> {
+  const target = `${userId}/${projectId}`;
+  wanted = target;
+  latest = latest.then(async () => {
+    const desktop = desktopApi();
+    if (!desktop || !userId || !projectId || wanted !== target) return { success: true };
+    try {
+      const status = await desktop.bridgeGetStatus();
+      if (status?.isLoggedIn && status.userId === userId && status.projectId === projectId) {
+        return { success: true };
+      }
+      const token = await getAccessToken();
+      if (!token) return { success: false, error: 'No access token available' };
+      return await desktop.bridgeLogin(userId, projectId, token);
+    } catch (error) {
+      return { success: false, error: error instanceof Error ? error.message : 'Failed to connect device' };
+    }
+  });
+  return latest;
+}

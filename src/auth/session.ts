@@ -1,0 +1,29 @@
+import { createServerClient } from '@supabase/ssr';
+import { cookies } from 'next/headers';
+import { CloudError } from '@/src/actions/cloud-error';
+import { SESSION_COOKIE } from './cookie';
+import { authServiceKey, authServiceUrl } from './service';
+
+/**
+ * The signed-in user as the page server sees them. Pages ask `browser-session` instead: both read the
+ * same cookie, and whoever finds the token expired renews it for both.
+ */
+export async function getAccessToken(): Promise<string> {
+  const jar = await cookies();
+  const client = createServerClient(authServiceUrl(), authServiceKey(), {
+    cookieOptions: { name: SESSION_COOKIE },
+    cookies: {
+      getAll: () => jar.getAll(),
+      setAll: (changed) => {
+        for (const { name, value, options } of changed) jar.set(name, value, options);
+      },
+    },
+  });
+  const { data } = await client.auth.getSession();
+  if (!data.session) throw new CloudError('You are not signed in.', 401);
+  return data.session.access_token;
+}
+
+export async function getCoreApiHeaders(): Promise<Record<string, string>> {
+  return { Authorization: `Bearer ${await getAccessToken()}`, 'Content-Type': 'application/json' };
+}

@@ -1,0 +1,40 @@
+import type { DesktopAuthTokens } from '@/common/channels/shell';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+/** The user's own decision, which needs no words. */
+export const CANCELLED = 'Authentication cancelled';
+
+/** Signs in through the system browser, where the user may be signed in to Google already. */
+export async function signInThroughBrowser(signal: AbortSignal): Promise<DesktopAuthTokens> {
+  const desktop = desktopApi();
+  if (!desktop) {
+    throw new Error('The desktop bridge is not available. Open Brimlet’s own window to sign in with Google.');
+  }
+  const { transactionId, verificationUri, expiresAt, intervalSeconds } = await desktop.desktopAuthStart();
+  openExternalUrl(verificationUri);
+  const expires = Date.parse(expiresAt);
+  while (Date.now() < expires) {
+    await pause(intervalSeconds * 1000, signal);
+    if (signal.aborted) {
+      desktop.desktopAuthCancel(transactionId).catch(() => {});
+      throw new Error(CANCELLED);
+    }
+    const { status, consumeToken } = await desktop.desktopAuthPoll(transactionId);
+    if (status === 'approved' && consumeToken) return desktop.desktopAuthConsume(transactionId, consumeToken);
+    if (status === 'cancelled' || status === 'expired') {
+      throw new Error('Desktop sign-in expired or was cancelled');
+    }
+  }
+  throw new Error('Desktop sign-in expired');
+}
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((done) => {
+    const timer = setTimeout(done, ms);
+    signal.addEventListener('abort', () => {
+      clearTimeout(timer);
+      done();
+    });
+  });
+}

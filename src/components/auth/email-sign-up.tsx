@@ -1,0 +1,128 @@
+'use client';
+
+import { type FormEvent, useState } from 'react';
+import { toast } from 'sonner';
+import { signUp } from '@/src/actions/auth';
+import { trackUserSignedUp } from '@/src/components/common/analytics';
+import {
+  BackToEmail,
+  checkEmail,
+  checkPassword,
+  FormError,
+  FormField,
+  SAMPLE_ADDRESS,
+  SubmitButton,
+} from './form-parts';
+
+export function EmailSignUp({
+  email,
+  onEmail,
+  onSuccess,
+  onSignIn,
+}: {
+  email: string;
+  onEmail: (email: string) => void;
+  onSuccess: () => void;
+  onSignIn: () => void;
+}) {
+  const [step, setStep] = useState<'email' | 'details'>('email');
+  const [fullName, setFullName] = useState('');
+  const [password, setPassword] = useState('');
+  const [again, setAgain] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+
+  const taken = () => {
+    setPassword('');
+    setAgain('');
+    toast.warning('An account with this email already exists. Please sign in instead.', {
+      action: { label: 'Sign in', onClick: onSignIn },
+    });
+  };
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    const refusal =
+      checkEmail(email) ??
+      (step === 'email' ? null : password === again ? checkPassword(password) : "Passwords don't match");
+    setError(refusal);
+    if (refusal) return;
+    if (step === 'email') return setStep('details');
+
+    setBusy(true);
+    try {
+      const { user } = await signUp(email.trim(), password, fullName.trim() || undefined);
+      if (!user || user.taken) return taken();
+      trackUserSignedUp({ provider: 'email' });
+      setFullName('');
+      setPassword('');
+      setAgain('');
+      setStep('email');
+      onSuccess();
+    } catch (failure) {
+      const message = (failure as Error).message || 'Sign up failed';
+      if (/already (registered|exists)/.test(message)) taken();
+      else toast.error(message);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <form onSubmit={submit} noValidate className="flex flex-col gap-4">
+      {step === 'email' ? (
+        <FormField
+          id="sign-up-email"
+          label="Email"
+          type="email"
+          autoComplete="email"
+          autoFocus
+          placeholder={SAMPLE_ADDRESS}
+          value={email}
+          onChange={(event) => onEmail(event.target.value)}
+        />
+      ) : (
+        <>
+          <BackToEmail
+            email={email.trim()}
+            onClick={() => {
+              setError(null);
+              setStep('email');
+            }}
+          />
+          <FormField
+            id="sign-up-name"
+            label="Full Name"
+            autoComplete="name"
+            autoFocus
+            placeholder="Jane Doe"
+            value={fullName}
+            onChange={(event) => setFullName(event.target.value)}
+          />
+          <FormField
+            id="sign-up-password"
+            label="Password"
+            type="password"
+            autoComplete="new-password"
+            placeholder="At least 6 characters"
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
+          <FormField
+            id="sign-up-again"
+            label="Confirm Password"
+            type="password"
+            autoComplete="new-password"
+            placeholder="Confirm your password"
+            value={again}
+            onChange={(event) => setAgain(event.target.value)}
+          />
+        </>
+      )}
+      <FormError error={error} />
+      <SubmitButton busy={busy} busyLabel="Creating account...">
+        {step === 'email' ? 'Continue' : 'Create Account'}
+      </SubmitButton>
+    </form>
+  );
+}

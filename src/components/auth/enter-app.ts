@@ -1,0 +1,27 @@
+import type { Session } from '@supabase/supabase-js';
+import { adoptSession } from '@/src/auth/browser-session';
+import { identifyUser, trackUserSignedIn } from '@/src/components/common/analytics';
+import { type BootstrapReason, useBootstrapStore } from '@/src/stores/bootstrap';
+
+/** What every way of signing in ends with: the session is this window's, and the account is loaded. */
+export async function enterApp(
+  tokens: { accessToken: string; refreshToken: string },
+  reason: BootstrapReason,
+): Promise<Session> {
+  const session = await adoptSession(tokens);
+  if (!session.user) throw new Error('No user data in session');
+  const status = await useBootstrapStore.getState().bootstrap({ reason, session, force: true });
+  if (status !== 'ready') {
+    throw new Error(useBootstrapStore.getState().error || 'Unable to initialize the desktop app');
+  }
+  const { user } = session;
+  const provider = reason === 'google-login-success' ? 'google' : 'email';
+  identifyUser(user.id, {
+    email: user.email,
+    name: user.user_metadata.full_name || user.user_metadata.name,
+    auth_provider: provider,
+    created_at: user.created_at,
+  });
+  trackUserSignedIn({ provider });
+  return session;
+}

@@ -1,0 +1,94 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { Button, Spinner, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
+import { CANCELLED, signInThroughBrowser } from './browser-sign-in';
+import { EmailSignIn } from './email-sign-in';
+import { EmailSignUp } from './email-sign-up';
+import { enterApp } from './enter-app';
+import { LinkButton } from './form-parts';
+import { GoogleMark } from './google-mark';
+
+type Tab = 'sign-in' | 'sign-up';
+
+export function SignInCard() {
+  const [tab, setTab] = useState<Tab>('sign-in');
+  // Both forms show the same address: who picks the wrong one needn't type it again.
+  const [email, setEmail] = useState('');
+
+  const signedUp = () => {
+    toast.info('Please verify your email before signing in.', { duration: 7000 });
+    setTab('sign-in');
+  };
+
+  return (
+    <div className="w-full max-w-[22.5rem]">
+      <GoogleSignIn />
+      <div className="my-5 flex items-center gap-3 text-faint text-xs before:h-px before:flex-1 before:bg-border after:h-px after:flex-1 after:bg-border">
+        or
+      </div>
+      <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
+        <TabsList variant="segmented" aria-label="Account" className="mb-5">
+          <TabsTrigger value="sign-in">Sign In</TabsTrigger>
+          <TabsTrigger value="sign-up">Sign Up</TabsTrigger>
+        </TabsList>
+        <TabsContent value="sign-in">
+          <EmailSignIn email={email} onEmail={setEmail} />
+          <p className="mt-5 text-center text-muted-foreground">
+            Don’t have an account? <LinkButton onClick={() => setTab('sign-up')}>Sign up</LinkButton>
+          </p>
+        </TabsContent>
+        <TabsContent value="sign-up">
+          <EmailSignUp
+            email={email}
+            onEmail={setEmail}
+            onSuccess={signedUp}
+            onSignIn={() => setTab('sign-in')}
+          />
+          <p className="mt-5 text-center text-muted-foreground">
+            Already have an account? <LinkButton onClick={() => setTab('sign-in')}>Sign in</LinkButton>
+          </p>
+        </TabsContent>
+      </Tabs>
+    </div>
+  );
+}
+
+function GoogleSignIn() {
+  const router = useRouter();
+  const [busy, setBusy] = useState(false);
+  const attempt = useRef<AbortController | null>(null);
+
+  const start = async () => {
+    const controller = new AbortController();
+    attempt.current = controller;
+    setBusy(true);
+    try {
+      const tokens = await signInThroughBrowser(controller.signal);
+      await enterApp(tokens, 'google-login-success');
+      toast.success('Welcome! You have been signed in with Google.');
+      router.replace('/');
+    } catch (failure) {
+      const message = (failure as Error).message || 'Google sign-in failed';
+      if (message !== CANCELLED) toast.error(message);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <div>
+      <Button variant="outline" size="lg" className="w-full text-base" disabled={busy} onClick={start}>
+        {busy ? <Spinner label="Signing in..." /> : <GoogleMark />}
+        {busy ? null : 'Continue with Google'}
+      </Button>
+      {busy ? (
+        <p className="mt-2 text-center text-muted-foreground text-xs">
+          Go on in your browser, or <LinkButton onClick={() => attempt.current?.abort()}>cancel</LinkButton>.
+        </p>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+const OPENABLE = ['http:', 'https:', 'mailto:'];
+
+/** Opens an address in the system browser; in a plain browser in a new tab. Only web and mail addresses. */
+export function openExternalUrl(url: string | null | undefined): void {
+  if (!url) return;
+  const address = URL.parse(url);
+  if (!address || !OPENABLE.includes(address.protocol)) return;
+  const desktop = desktopApi();
+  if (desktop) desktop.openExternalUrl(url).catch(() => {});
+  else window.open(url, '_blank', 'noopener');
+}
+
+/** Saves what stands at an address under a name; opens the address where that fails. */
+export async function downloadFile(url: string | null | undefined, fileName: string): Promise<void> {
+  if (!url) return;
+  try {
+    const answer = await fetch(url);
+    if (!answer.ok) throw new Error(String(answer.status));
+    const object = URL.createObjectURL(await answer.blob());
+    const link = Object.assign(document.createElement('a'), { href: object, download: fileName });
+    document.body.append(link);
+    link.click();
+    link.remove();
+    // The download begins on the next turn; until then the object has to exist.
+    setTimeout(() => URL.revokeObjectURL(object), 1000);
+  } catch {
+    openExternalUrl(url);
+  }
+}
+
+/** Opens what a mention inside a text points at. */
+export function openInlineMention(type: string, value: string): void {
+  const desktop = desktopApi();
+  if (!value) return;
+  if (type === 'browser_tab') {
+    const parts = value.split(' | ');
+    const address = parts.length > 1 ? parts.at(-1)! : '';
+    if (/^https?:\/\//.test(address)) openExternalUrl(address);
+  } else if (type === 'file' || type === 'uploaded_file' || type === 'folder') {
+    desktop?.collabOpenInFinder(value).catch(() => {});
+  } else if (type === 'application') {
+    desktop?.localArtifactOpenInApp({ location: value, action_type: 'open_application' }).catch(() => {});
+  }
+}

@@ -1,0 +1,17 @@
+'use client';
+
+import { type ReactNode, useEffect } from 'react';
+import { AuthProvider } from '@/src/auth/auth-context';
+import { followTheme } from '@/src/components/kit/theme';
+import { Toaster } from '@/src/components/kit/toaster';
+
+/** What every window needs, whatever page it shows. */
+export function Providers({ children }: { children: ReactNode }) {
+  useEffect(followTheme, []);
+  return (
+    <AuthProvider>
+      {children}
+      <Toaster />
+    </AuthProvider>
+  );
+}

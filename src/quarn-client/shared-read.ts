@@ -1,0 +1,149 @@
+'use client';
+
+import { useCallback, useEffect, useSyncExternalStore } from 'react';
+
+/** What a read came to. A failure keeps the last good `data`. */
+export interface Reading<T, E> {
+  data: T | null;
+  error: E | null;
+  /** The first request is under way and there is nothing to show yet. */
+  loading: boolean;
+  /** A later one is. */
+  refreshing: boolean;
+}
+
+export type ReadOutcome<T, E> = { ok: true; data: T | null } | { ok: false; error: E };
+
+const IDLE: Reading<never, never> = { data: null, error: null, loading: false, refreshing: false };
+/** What a first look shows: its request goes out right after. */
+const LOADING: Reading<never, never> = { ...IDLE, loading: true };
+const KEEP_MS = 60_000;
+
+/**
+ * One read that any number of components show. It has one request and one clock for all of them, rests
+ * while the window is hidden, and keeps its last answer for a while after the last reader has left, so
+ * that whoever comes back sees something at once.
+ */
+class SharedRead<T, E> {
+  state: Reading<T, E> = LOADING;
+  load: () => Promise<ReadOutcome<T, E>> = async () => ({ ok: true, data: null });
+  private readonly listeners = new Set<() => void>();
+  private readonly periods = new Map<object, number>();
+  private text: string | undefined;
+  private request = 0;
+  private pending = false;
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private forget: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly drop: () => void) {}
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  enter(reader: object, refreshMs?: number): () => void {
+    clearTimeout(this.forget);
+    this.periods.set(reader, refreshMs || Number.POSITIVE_INFINITY);
+    this.setClock();
+    if (!this.pending) this.run();
+    return () => {
+      this.periods.delete(reader);
+      this.setClock();
+      if (this.periods.size === 0) this.forget = setTimeout(this.drop, KEEP_MS);
+    };
+  }
+
+  /** Asks again, and drops the answer of a request that was still under way. */
+  run = () => {
+    const request = ++this.request;
+    this.pending = true;
+    const known = this.text !== undefined;
+    // What went wrong last time stays on screen until the new answer tells.
+    this.set({ ...this.state, loading: !known && !this.state.error, refreshing: known });
+    const settle = (outcome: ReadOutcome<T, E>) => {
+      if (request !== this.request) return;
+      this.pending = false;
+      const next: Reading<T, E> = { ...this.state, error: null, loading: false, refreshing: false };
+      if (!outcome.ok) return this.set({ ...next, error: outcome.error });
+      const text = JSON.stringify(outcome.data) ?? 'null';
+      // Equal answers stay the same object: nothing that shows them draws again.
+      if (text !== this.text) next.data = outcome.data;
+      this.text = text;
+      this.set(next);
+    };
+    this.load().then(settle, (error) => settle({ ok: false, error }));
+  };
+
+  clear(): void {
+    this.request++;
+    this.pending = false;
+    this.text = undefined;
+    this.set(LOADING);
+    if (this.periods.size > 0) this.run();
+    else this.drop();
+  }
+
+  private set(next: Reading<T, E>): void {
+    const keys = Object.keys(next) as (keyof typeof next)[];
+    if (keys.every((key) => next[key] === this.state[key])) return;
+    this.state = next;
+    for (const listener of this.listeners) listener();
+  }
+
+  private setClock(): void {
+    clearInterval(this.timer);
+    const period = Math.min(...this.periods.values());
+    if (!Number.isFinite(period)) return;
+    this.timer = setInterval(() => {
+      if (document.visibilityState === 'visible' && !this.pending) this.run();
+    }, period);
+  }
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: each key has its own type of answer
+const reads = new Map<string, SharedRead<any, any>>();
+
+function sharedRead<T, E>(key: string): SharedRead<T, E> {
+  let read = reads.get(key);
+  if (!read) {
+    read = new SharedRead<T, E>(() => reads.delete(key));
+    reads.set(key, read);
+  }
+  return read;
+}
+
+/** Another user or project: whatever was read before is about the wrong one. */
+export function clearSharedReads(): void {
+  for (const read of [...reads.values()]) read.clear();
+}
+
+const NEVER = () => () => {};
+
+/**
+ * Reads something and keeps it fresh. `key` names what is read, with everything the answer depends on;
+ * null means: nothing to read now.
+ */
+export function useSharedRead<T, E = Error>(
+  key: string | null,
+  load: () => Promise<ReadOutcome<T, E>>,
+  refreshMs?: number,
+): Reading<T, E> & { reload: () => void } {
+  const read = key === null ? null : sharedRead<T, E>(key);
+  const state = useSyncExternalStore<Reading<T, E>>(
+    read ? read.subscribe : NEVER,
+    () => read?.state ?? IDLE,
+    () => (key === null ? IDLE : LOADING),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` stands for all that `load` depends on
+  useEffect(() => {
+    if (key === null) return;
+    const entered = sharedRead<T, E>(key);
+    entered.load = load;
+    return entered.enter({}, refreshMs);
+  }, [key, refreshMs]);
+  const reload = useCallback(() => {
+    if (key !== null) sharedRead(key).run();
+  }, [key]);
+  return { ...state, reload };
+}

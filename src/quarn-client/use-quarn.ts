@@ -1,0 +1,89 @@
+'use client';
+
+import { useCallback, useSyncExternalStore } from 'react';
+import {
+  type ApiFetchRequest,
+  type ApiFetchResult,
+  isAwaitingApproval,
+  type QuarnError,
+} from '@/common/daemon/envelope';
+import { quarnApi } from './desktop-api';
+import { localWorkItemRequest, shouldUseLocalWorkItems } from './local-board';
+import { useSharedRead } from './shared-read';
+
+export interface QuarnFetchOptions {
+  /** False: read nothing now. */
+  enabled?: boolean;
+  method?: string;
+  body?: unknown;
+  query?: Record<string, unknown>;
+  /** Reads again after this time, while the window is visible. */
+  refreshMs?: number;
+}
+
+export interface QuarnFetchState<T> {
+  /** The last good answer; it stays while a refresh runs or fails. */
+  data: T | null;
+  error: QuarnError | null;
+  loading: boolean;
+  refreshing: boolean;
+  /** The daemon waits for the owner's approval: reload once they have decided. */
+  awaitingApproval: boolean;
+  reload: () => void;
+}
+
+const NOT_CONNECTED: ApiFetchResult<never> = {
+  ok: false,
+  status: 0,
+  error: { code: 'not_connected', message: 'Brimlet Code daemon not running.' },
+};
+
+async function send<T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> {
+  if (shouldUseLocalWorkItems(request.path)) return localWorkItemRequest(request) as ApiFetchResult<T>;
+  const api = quarnApi();
+  return api ? ((await api.fetch(request)) as ApiFetchResult<T>) : NOT_CONNECTED;
+}
+
+/** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
+export function useQuarnFetch<T = unknown>(
+  path: string | null,
+  options: QuarnFetchOptions = {},
+): QuarnFetchState<T> {
+  const { enabled = true, refreshMs, ...request } = options;
+  const available = useQuarnAvailable();
+  const reads = path && enabled && (available || shouldUseLocalWorkItems(path));
+  const { error, ...state } = useSharedRead<T, QuarnError & { status?: number }>(
+    reads ? `quarn ${JSON.stringify([path, request])}` : null,
+    async () => {
+      try {
+        const answer = await send<T>({ path: path!, ...request });
+        if (answer.ok) return { ok: true, data: answer.data ?? null };
+        return { ok: false, error: { ...(answer.error ?? FAILED), status: answer.status } };
+      } catch (thrown) {
+        const message = thrown instanceof Error ? thrown.message : String(thrown);
+        return { ok: false, error: { ...FAILED, message } };
+      }
+    },
+    refreshMs,
+  );
+  const awaitingApproval = error ? isAwaitingApproval({ status: error.status, error }) : false;
+  return { ...state, error, awaitingApproval };
+}
+
+const FAILED: QuarnError = { code: 'internal', message: 'Request failed' };
+
+/** For everything that changes something: one call, one answer, never an exception for a refusal. */
+export function useQuarnAction(): <T = unknown>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>> {
+  return useCallback((request) => send(request), []);
+}
+
+const NEVER = () => () => {};
+
+/** Whether this page runs in the desktop app. The server can't know: the first render says no. */
+export function useQuarnAvailable(): boolean {
+  return useSyncExternalStore(
+    NEVER,
+    () => quarnApi() !== undefined,
+    () => false,
+  );
+}
