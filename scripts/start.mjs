@@ -1,0 +1,36 @@
+import { spawn } from 'node:child_process';
+import { ensurePackages } from './tools/packages.mjs';
+import { main, root } from './tools/run.mjs';
+
+/** `npm start`, and `npm run dev` with pages that follow every change to their sources. */
+await main(async () => {
+  const development = process.argv.includes('--development');
+  await ensurePackages();
+
+  const { buildProcess } = await import('./tools/process-build.mjs');
+  const { buildPages } = await import('./tools/page-build.mjs');
+  const { findElectron } = await import('./tools/electron.mjs');
+  const { ensureBrowser } = await import('./tools/browser.mjs');
+  const { localCloudAddress, startLocalCloud } = await import('./tools/cloud.mjs');
+
+  const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
+  // From the sources the app talks to the cloud on this computer unless it is told otherwise.
+  env.BRIMLET_ENV ||= 'local';
+  const electron = findElectron();
+  if (!electron) env.DESKTOP_BROWSER = await ensureBrowser();
+  await buildProcess();
+  if (!development) env.BRIMLET_PAGES_DIST = await buildPages();
+
+  const address = localCloudAddress(env);
+  const cloud = address && (await startLocalCloud(address, env));
+  const [program, args] = electron ? [electron, ['.']] : [process.execPath, ['dist/main/in-browser.js']];
+  const app = spawn(program, args, { cwd: root, env, stdio: 'inherit' });
+
+  // Ctrl+C reaches all three by itself; a signal to this one alone is handed on.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+  process.exitCode = await new Promise((done) => {
+    app.once('error', () => done(1));
+    app.once('exit', (code) => done(code ?? 1));
+  });
+  cloud?.kill('SIGTERM');
+});

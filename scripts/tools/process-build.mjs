@@ -1,0 +1,54 @@
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { root } from './run.mjs';
+
+const inRoot = (...path) => join(root, ...path);
+
+/** Packages stay outside: they load files of their own by path. */
+const common = {
+  absWorkingDir: root,
+  bundle: true,
+  platform: 'node',
+  target: 'node20',
+  packages: 'external',
+  sourcemap: 'linked',
+  logLevel: 'error',
+  write: false,
+};
+
+/**
+ * Bundles everything that runs outside the pages: the desktop process for Electron and once more
+ * for the browser that stands in for it, the script that every window starts with, the local cloud.
+ */
+export async function buildProcess() {
+  const { build, stop } = await import('esbuild');
+  const esm = { ...common, format: 'esm' };
+  const jobs = [
+    { ...esm, entryPoints: ['main/index.ts'], outfile: 'dist/main/index.js' },
+    {
+      ...esm,
+      entryPoints: ['main/index.ts'],
+      outfile: 'dist/main/in-browser.js',
+      alias: { electron: inRoot('stand-ins/desktop/index.ts') },
+    },
+    {
+      ...common,
+      format: 'cjs',
+      entryPoints: ['main/preload.ts'],
+      outfile: 'dist/main/preload.cjs',
+      external: ['electron'],
+      packages: 'bundle',
+      sourcemap: false,
+    },
+    { ...esm, entryPoints: ['stand-ins/cloud/main.ts'], outfile: 'dist/cloud/index.js' },
+  ].filter(({ entryPoints }) => entryPoints.every((entry) => existsSync(inRoot(entry))));
+  const built = await Promise.all(jobs.map((job) => build(job)));
+  await stop();
+  for (const { path, contents } of built.flatMap(({ outputFiles }) => outputFiles)) {
+    mkdirSync(dirname(path), { recursive: true });
+    // In one step, for an app that starts from here at this moment.
+    const next = `${path}.${process.pid}`;
+    writeFileSync(next, contents);
+    renameSync(next, path);
+  }
+}

@@ -1,0 +1,232 @@
+import { EventEmitter } from 'node:events';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { App } from 'electron';
+import { Browser } from './browser';
+import { InstanceLock } from './instance-lock';
+import { interceptRequests } from './interception';
+import { NativeImage } from './native-image';
+import { preventable, runtime } from './runtime';
+import { BrowserWindow, watchPages } from './windows';
+
+type Members =
+  | 'quit'
+  | 'exit'
+  | 'isReady'
+  | 'whenReady'
+  | 'focus'
+  | 'getAppPath'
+  | 'setName'
+  | 'getName'
+  | 'getVersion'
+  | 'getLocale'
+  | 'requestSingleInstanceLock'
+  | 'hasSingleInstanceLock'
+  | 'releaseSingleInstanceLock'
+  | 'isPackaged';
+
+const home = homedir();
+
+function dataFolder(): string {
+  if (process.platform === 'darwin') return join(home, 'Library/Application Support');
+  if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData/Roaming');
+  return process.env.XDG_CONFIG_HOME || join(home, '.config');
+}
+
+const logFolder = (name: string, userData: string) =>
+  process.platform === 'darwin' ? join(home, 'Library/Logs', name) : join(userData, 'logs');
+
+/** Switches for the page engine, given before it starts. */
+class CommandLine {
+  readonly #switches = new Map<string, string>();
+  appendSwitch(name: string, value = ''): void {
+    this.#switches.set(name, value);
+  }
+  appendArgument(): void {}
+  removeSwitch(name: string): void {
+    this.#switches.delete(name);
+  }
+  hasSwitch = (name: string) => this.#switches.has(name);
+  getSwitchValue = (name: string) => this.#switches.get(name) ?? '';
+  all = () => [...this.#switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
+}
+
+/** The application's life: ready once the page engine starts, and an orderly end. */
+class Application extends EventEmitter implements Pick<App, Members> {
+  readonly isPackaged = false;
+  readonly commandLine = new CommandLine();
+  readonly #paths = new Map<string, string>();
+  readonly #root = process.cwd();
+  readonly #manifest: { name?: string; productName?: string; version?: string };
+  #name: string;
+  #ready = false;
+  #quitting = false;
+  #browser: Browser | undefined;
+  #lock: InstanceLock | undefined;
+  #announced: Promise<void> | undefined;
+
+  constructor() {
+    super();
+    this.setMaxListeners(0);
+    this.#manifest = JSON.parse(readFileSync(join(this.#root, 'package.json'), 'utf8'));
+    this.#name = this.#manifest.productName ?? this.#manifest.name ?? 'App';
+    BrowserWindow.onAllClosed = () => {
+      if (this.#quitting) return;
+      if (this.listenerCount('window-all-closed') === 0) this.quit();
+      else this.emit('window-all-closed');
+    };
+    process.once('exit', () => this.#lock?.release());
+    // The program's own first statements come before anything starts.
+    setImmediate(() => this.#start());
+  }
+
+  /** What keeps the application from starting, as a sentence that names the next step. */
+  #obstacle(folder: string): string | undefined {
+    try {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      this.#lock ??= new InstanceLock(folder);
+      if (!this.#lock.take()) {
+        return `${this.#name} is already running with the data folder ${folder}. Close it first.`;
+      }
+    } catch (error) {
+      const reason = (error as Error).message;
+      return `${this.#name} can't write its data folder ${folder}. Make it writable for your user. (${reason})`;
+    }
+    if (!process.env.DESKTOP_BROWSER) {
+      return 'No browser was named to show the windows. Start the app with "npm start", which finds one.';
+    }
+    return undefined;
+  }
+
+  #start(): void {
+    if (this.#quitting) return;
+    const folder = this.getPath('userData');
+    const obstacle = this.#obstacle(folder);
+    const program = process.env.DESKTOP_BROWSER;
+    if (obstacle || !program) {
+      this.#giveUp(obstacle ?? '');
+      return;
+    }
+    const started = new Browser({
+      program,
+      profile: join(folder, 'windows'),
+      headless: runtime.headless,
+      switches: [
+        ...this.commandLine.all(),
+        ...(process.env.DESKTOP_DEBUG ? ['--remote-debugging-port=0'] : []),
+      ],
+      onLost: (reason) => {
+        const last = reason.trim().split('\n').at(-1) ?? '';
+        this.#giveUp(
+          `The browser that shows the windows (${program}) has ended. Start the app again. ${last}`,
+        );
+      },
+    });
+    this.#browser = started;
+    interceptRequests(started);
+    runtime.browserStarted(started);
+    void watchPages();
+    this.#ready = true;
+    this.emit('ready', {}, {});
+  }
+
+  #giveUp(sentence: string): void {
+    console.error(sentence);
+    this.#browser = undefined;
+    process.exitCode = 1;
+    // Services that came up meanwhile go down in their own order.
+    if (this.#ready) this.quit();
+    else process.exit(1);
+  }
+
+  isReady = () => this.#ready;
+  whenReady = () =>
+    this.#ready ? Promise.resolve() : new Promise<void>((done) => this.once('ready', () => done()));
+
+  quit(): void {
+    if (this.#quitting) return;
+    const before = preventable({});
+    this.emit('before-quit', before);
+    if (before.defaultPrevented) return;
+    this.#quitting = true;
+    for (const window of BrowserWindow.getAllWindows()) window.close();
+    if (BrowserWindow.getAllWindows().length > 0) {
+      this.#quitting = false; // A window refused to close.
+      return;
+    }
+    const will = preventable({});
+    this.emit('will-quit', will);
+    if (will.defaultPrevented) {
+      this.#quitting = false;
+      return;
+    }
+    void this.#end(Number(process.exitCode ?? 0));
+  }
+
+  exit(code = 0): void {
+    this.#quitting = true;
+    for (const window of BrowserWindow.getAllWindows()) window.destroy();
+    void this.#end(code);
+  }
+
+  async #end(code: number): Promise<void> {
+    this.emit('quit', {}, code);
+    await this.#announced;
+    await this.#browser?.close();
+    process.exit(code);
+  }
+
+  requestSingleInstanceLock(): boolean {
+    this.#lock ??= new InstanceLock(this.getPath('userData'));
+    if (this.#lock.take()) {
+      this.#lock.listen(({ argv, cwd }) => this.emit('second-instance', {}, argv, cwd));
+      return true;
+    }
+    this.#announced = this.#lock.announce();
+    return false;
+  }
+  hasSingleInstanceLock = () => this.#lock?.held ?? false;
+  releaseSingleInstanceLock = () => this.#lock?.release();
+
+  getPath(name: string): string {
+    const userData = this.#paths.get('userData') ?? join(dataFolder(), this.#name);
+    const known: Record<string, string> = {
+      home,
+      appData: dataFolder(),
+      userData,
+      sessionData: userData,
+      temp: tmpdir(),
+      exe: process.execPath,
+      module: process.execPath,
+      desktop: join(home, 'Desktop'),
+      documents: join(home, 'Documents'),
+      downloads: join(home, 'Downloads'),
+      music: join(home, 'Music'),
+      pictures: join(home, 'Pictures'),
+      videos: join(home, process.platform === 'darwin' ? 'Movies' : 'Videos'),
+      logs: logFolder(this.#name, userData),
+      crashDumps: join(userData, 'Crashpad'),
+    };
+    const path = this.#paths.get(name) ?? known[name];
+    if (!path) throw new Error(`Failed to get '${name}' path`);
+    return path;
+  }
+  setPath(name: string, path: string): void {
+    this.#paths.set(name, path);
+  }
+
+  getAppPath = () => this.#root;
+  getName = () => this.#name;
+  setName(name: string): void {
+    this.#name = name;
+  }
+  getVersion = () => this.#manifest.version ?? '0.0.0';
+  getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale;
+  focus = () => BrowserWindow.getAllWindows()[0]?.focus();
+  setAppUserModelId(): void {}
+  /** The browser knows no icons of the system's files; an empty one makes pages draw their own. */
+  getFileIcon = async () => NativeImage.createEmpty();
+}
+
+export const app = new Application();

@@ -1,0 +1,158 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
+import { CdpConnection, type CdpSession } from './cdp';
+
+/** A page target with the conversation that drives it. It waits, not yet loading, until `run`. */
+export interface PageTarget {
+  info: Protocol.Target.TargetInfo;
+  session: CdpSession;
+}
+
+export interface BrowserOptions {
+  program: string;
+  profile: string;
+  headless: boolean;
+  switches: readonly string[];
+  /** Called once when the browser has ended without being asked to. */
+  onLost(reason: string): void;
+}
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-field-trial-config',
+  '--disable-prompt-on-repost',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // The app's pages are plain HTTP that only the process answers, and a window starts painted.
+  '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,MediaRouter,OptimizationHints,Translate',
+];
+
+/** The Chromium that shows all windows of the app. */
+export class Browser {
+  readonly cdp: CdpSession;
+  readonly #process: ChildProcess;
+  readonly #connection: CdpConnection;
+  readonly #ended: Promise<void>;
+  readonly #created = new Map<string, (target: PageTarget) => void>();
+  readonly #arrived = new Map<string, PageTarget>();
+  #creating = 0;
+  #closing = false;
+
+  /** A page opened by another page. */
+  onPopup: (target: PageTarget) => void = (target) => void this.closeTarget(target.info.targetId);
+  onTargetGone: (targetId: string) => void = () => {};
+
+  constructor(options: BrowserOptions) {
+    mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+    const args = [...FLAGS, `--user-data-dir=${options.profile}`, ...options.switches];
+    if (options.headless) args.push('--headless', '--hide-scrollbars', '--mute-audio', '--disable-gpu');
+    // Chromium's own sandbox refuses to run for root, the usual user of a container.
+    if (process.getuid?.() === 0) args.push('--no-sandbox');
+
+    this.#process = spawn(options.program, args, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32',
+    });
+    let complaint = '';
+    this.#process.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      complaint = (complaint + text).slice(-4_000);
+    });
+    this.#ended = new Promise((done) => {
+      this.#process.once('error', (error) => {
+        complaint = error.message;
+        done();
+      });
+      this.#process.once('exit', () => done());
+    });
+    void this.#ended.then(() => {
+      if (!this.#closing) options.onLost(complaint);
+    });
+
+    const [, , , to, from] = this.#process.stdio;
+    this.#connection = new CdpConnection(to as Writable, from as Readable);
+    this.cdp = this.#connection.browser;
+    this.cdp.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      this.#attached({ info: targetInfo, session: this.#connection.session(sessionId) });
+    });
+    this.cdp.on('Target.targetDestroyed', ({ targetId }) => this.onTargetGone(targetId));
+    const pages = [{ type: 'page' }, { exclude: true }];
+    this.cdp
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: pages,
+      })
+      .catch(() => {});
+    this.cdp.send('Target.setDiscoverTargets', { discover: true, filter: pages }).catch(() => {});
+  }
+
+  async createTarget(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {
+    this.#creating++;
+    try {
+      const { targetId } = await this.cdp.send('Target.createTarget', params);
+      const arrived = this.#arrived.get(targetId);
+      this.#arrived.delete(targetId);
+      return arrived ?? (await new Promise((done) => this.#created.set(targetId, done)));
+    } finally {
+      this.#creating--;
+      // What came meanwhile and was nobody's order is a popup.
+      if (this.#creating === 0) {
+        const popups = [...this.#arrived.values()];
+        this.#arrived.clear();
+        popups.forEach((target) => void this.onPopup(target));
+      }
+    }
+  }
+
+  #attached(target: PageTarget): void {
+    const { targetId, openerId } = target.info;
+    const waiting = this.#created.get(targetId);
+    this.#created.delete(targetId);
+    if (waiting) waiting(target);
+    else if (openerId || this.#creating === 0) this.onPopup(target);
+    else this.#arrived.set(targetId, target);
+  }
+
+  async closeTarget(targetId: string): Promise<void> {
+    await this.cdp.send('Target.closeTarget', { targetId }).catch(() => {});
+  }
+
+  /** Ends the browser the orderly way, so that cookies and page storage are on disk. */
+  async close(): Promise<void> {
+    this.#closing = true;
+    this.cdp.send('Browser.close').catch(() => {});
+    const late = setTimeout(() => this.kill(), 3_000);
+    await this.#ended;
+    clearTimeout(late);
+  }
+
+  kill(): void {
+    this.#closing = true;
+    const { pid } = this.#process;
+    if (pid === undefined || this.#process.exitCode !== null) return;
+    try {
+      process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+    } catch {
+      // Already gone.
+    }
+  }
+}

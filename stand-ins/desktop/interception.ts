@@ -1,0 +1,203 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
+import type { Browser } from './browser';
+import { Session } from './session';
+import { WebContents } from './web-contents';
+import type { RequestDetails, ResponseDetails } from './web-request';
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+type Pattern = Protocol.Fetch.RequestPattern;
+
+const TYPES: Record<string, string> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  Ping: 'ping',
+  Media: 'media',
+  CSPViolationReport: 'cspReport',
+};
+
+/**
+ * Stands between all pages and the network. Requests that the process answers itself never leave
+ * it; navigations are put to the page's owner first; hooks see and change headers.
+ */
+export function interceptRequests({ cdp }: Browser): void {
+  const refresh = () => {
+    const hooks = Session.all().map((session) => session.webRequest);
+    const patterns: Pattern[] = [
+      { urlPattern: 'http://*' },
+      { urlPattern: 'https://*', resourceType: 'Document' },
+    ];
+    if (hooks.some((hook) => hook.has('onBeforeRequest', 'onBeforeSendHeaders', 'onSendHeaders'))) {
+      patterns.push({ urlPattern: 'https://*' });
+    }
+    if (
+      hooks.some((hook) =>
+        hook.has('onHeadersReceived', 'onResponseStarted', 'onCompleted', 'onErrorOccurred'),
+      )
+    ) {
+      patterns.push({ urlPattern: '*', requestStage: 'Response' });
+    }
+    cdp.send('Fetch.enable', { patterns }).catch(() => {});
+  };
+  Session.hooksChanged = refresh;
+  refresh();
+
+  cdp.on('Fetch.requestPaused', async (paused) => {
+    const { requestId } = paused;
+    try {
+      const responded = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
+      await (responded ? afterResponse(paused) : beforeRequest(paused));
+    } catch (error) {
+      // A page that went away took its requests along; anything else is worth a line.
+      const message = error instanceof Error ? error.message : String(error);
+      if (/Invalid InterceptionId|browser has ended/i.test(message)) return;
+      console.error(`[desktop] ${paused.request.method} ${paused.request.url} failed:`, error);
+      await cdp.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
+    }
+  });
+
+  async function beforeRequest(paused: Paused): Promise<void> {
+    const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
+    const page = await pageOf(paused);
+    if (
+      page &&
+      resourceType === 'Document' &&
+      !redirectedRequestId &&
+      !page.mayNavigate(request.url, frameId)
+    ) {
+      await cdp.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
+    }
+    const session = page?.session ?? Session.defaultSession;
+    const { webRequest } = session;
+    const details = describe(paused, page);
+    const { cancel, redirectURL } = await webRequest.ask<{ cancel: boolean; redirectURL: string }>(
+      'onBeforeRequest',
+      details,
+    );
+    if (cancel) {
+      await cdp.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return;
+    }
+    const sent = { ...details, requestHeaders: request.headers };
+    const changed = await webRequest.ask<{
+      cancel: boolean;
+      requestHeaders: Record<string, string | string[]>;
+    }>('onBeforeSendHeaders', sent);
+    if (changed.cancel) {
+      await cdp.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return;
+    }
+    webRequest.tell('onSendHeaders', sent);
+
+    const handler = session.protocol.handlerOf(request.url);
+    if (!handler) {
+      const headers = changed.requestHeaders && headerList(changed.requestHeaders);
+      await cdp.send('Fetch.continueRequest', { requestId, url: redirectURL, headers });
+      return;
+    }
+    const response = await handler(toRequest(paused, changed.requestHeaders));
+    const body = Buffer.from(await response.arrayBuffer());
+    await cdp.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: response.status,
+      responsePhrase: response.statusText || undefined,
+      responseHeaders: [...response.headers]
+        // The body is no longer packed, whatever its first sender did.
+        .filter(([name]) => name !== 'content-encoding' && name !== 'content-length')
+        .map(([name, value]) => ({ name, value })),
+      body: body.toString('base64'),
+    });
+  }
+
+  async function afterResponse(paused: Paused): Promise<void> {
+    const {
+      requestId,
+      responseHeaders = [],
+      responseStatusCode: statusCode = 0,
+      responseErrorReason,
+    } = paused;
+    const page = await pageOf(paused);
+    const { webRequest } = page?.session ?? Session.defaultSession;
+    if (responseErrorReason) {
+      const details = { ...describe(paused, page), error: `net::ERR_${responseErrorReason.toUpperCase()}` };
+      webRequest.tell('onErrorOccurred', details);
+      await cdp.send('Fetch.continueResponse', { requestId });
+      return;
+    }
+    const headers: Record<string, string[]> = {};
+    for (const { name, value } of responseHeaders) headers[name] = [...(headers[name] ?? []), value];
+    const statusLine = `HTTP/1.1 ${statusCode} ${paused.responseStatusText ?? ''}`;
+    const details: ResponseDetails = {
+      ...describe(paused, page),
+      statusCode,
+      statusLine,
+      responseHeaders: headers,
+    };
+    const answer = await webRequest.ask<{
+      cancel: boolean;
+      responseHeaders: Record<string, string | string[]>;
+    }>('onHeadersReceived', details);
+    if (answer.cancel) {
+      await cdp.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByResponse' });
+      return;
+    }
+    webRequest.tell('onResponseStarted', details);
+    await cdp.send('Fetch.continueResponse', {
+      requestId,
+      ...(answer.responseHeaders && {
+        responseCode: statusCode,
+        responseHeaders: headerList(answer.responseHeaders),
+      }),
+    });
+    webRequest.tell('onCompleted', details);
+  }
+}
+
+/** A new frame can ask before its page has told of it. */
+async function pageOf({ frameId }: Paused): Promise<WebContents | undefined> {
+  for (let i = 0; i < 5 && frameId && !WebContents.ofFrame(frameId); i++) await sleep(5);
+  return WebContents.ofFrame(frameId);
+}
+
+const headerList = (headers: Record<string, string | string[]>) =>
+  Object.entries(headers).flatMap(([name, values]) => [values].flat().map((value) => ({ name, value })));
+
+function describe(paused: Paused, page: WebContents | undefined): RequestDetails {
+  const { request, resourceType, frameId } = paused;
+  const isMainFrame = page?.mainFrame.id === frameId;
+  return {
+    id: Number.parseInt(paused.requestId.replace(/\D/g, ''), 10) || 0,
+    url: request.url,
+    method: request.method,
+    resourceType:
+      resourceType === 'Document'
+        ? isMainFrame
+          ? 'mainFrame'
+          : 'subFrame'
+        : (TYPES[resourceType] ?? 'other'),
+    webContentsId: page?.id,
+    frame: page?.mainFrame.framesInSubtree.find((frame) => frame.id === frameId),
+    referrer: request.headers.Referer ?? '',
+    timestamp: Date.now(),
+  };
+}
+
+function toRequest({ request, resourceType }: Paused, changed?: Record<string, string | string[]>): Request {
+  const headers = new Headers();
+  for (const { name, value } of headerList(changed ?? request.headers)) headers.append(name, value);
+  if (!headers.has('host')) headers.set('host', new URL(request.url).host);
+  const parts = (request.postDataEntries ?? []).map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
+  const hasBody = request.method !== 'GET' && request.method !== 'HEAD' && parts.length > 0;
+  return new Request(request.url, {
+    method: request.method,
+    headers,
+    body: hasBody ? Buffer.concat(parts) : undefined,
+    // The browser follows redirects of a page itself, so that its address is right.
+    redirect: resourceType === 'Document' ? 'manual' : 'follow',
+  });
+}

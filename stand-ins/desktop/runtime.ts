@@ -1,0 +1,32 @@
+import type { Browser } from './browser';
+
+/**
+ * What all parts of this runtime share. The browser starts together with the application; windows
+ * made before that wait for it.
+ */
+let started: (browser: Browser) => void;
+export const browser = new Promise<Browser>((done) => {
+  started = done;
+});
+
+export const runtime = {
+  /** Without a display the windows exist only for the process and its tests. */
+  headless:
+    process.platform === 'linux'
+      ? !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+      : process.env.CI === 'true',
+  browserStarted: (value: Browser) => started(value),
+};
+if (process.env.DESKTOP_HEADLESS) runtime.headless = process.env.DESKTOP_HEADLESS === '1';
+
+/** An event whose default a listener can prevent, with the fields the runtime documents for it. */
+export function preventable<T extends object>(fields: T) {
+  const event = {
+    ...fields,
+    defaultPrevented: false,
+    preventDefault() {
+      event.defaultPrevented = true;
+    },
+  };
+  return event;
+}

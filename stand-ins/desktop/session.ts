@@ -1,0 +1,118 @@
+import { EventEmitter } from 'node:events';
+import type { Session as RuntimeSession } from 'electron';
+import { Cookies } from './cookies';
+import { browser } from './runtime';
+import { type ResponseDetails, WebRequest } from './web-request';
+
+type Handler = (request: Request) => Response | Promise<Response>;
+type FetchOptions = RequestInit & { bypassCustomProtocolHandlers?: boolean };
+
+/** Who answers the requests of a scheme in place of the network. */
+class Protocols {
+  readonly #handlers = new Map<string, Handler>();
+
+  handle(scheme: string, handler: Handler): void {
+    if (this.#handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`);
+    this.#handlers.set(scheme, handler);
+  }
+  unhandle(scheme: string): void {
+    this.#handlers.delete(scheme);
+  }
+  isProtocolHandled = (scheme: string) => this.#handlers.has(scheme);
+  handlerOf = (url: string) => this.#handlers.get(new URL(url).protocol.slice(0, -1));
+}
+
+/** Cookies, storage and request hooks that a group of pages shares. */
+export class Session
+  extends EventEmitter
+  implements Pick<RuntimeSession, 'isPersistent' | 'getUserAgent' | 'clearStorageData' | 'clearCache'>
+{
+  static readonly #byPartition = new Map<string, Session>();
+  static readonly defaultSession = Session.fromPartition('');
+  /** Called when a session's request hooks changed. */
+  static hooksChanged: () => void = () => {};
+  static all = () => [...Session.#byPartition.values()];
+
+  static fromPartition(partition: string): Session {
+    let session = Session.#byPartition.get(partition);
+    if (!session) {
+      session = new Session(partition);
+      Session.#byPartition.set(partition, session);
+    }
+    return session;
+  }
+
+  readonly protocol = new Protocols();
+  readonly webRequest = new WebRequest(() => Session.hooksChanged());
+  readonly cookies = new Cookies(() => this.browserContext());
+  readonly #partition: string;
+  #context: Promise<string> | undefined;
+  #userAgent = '';
+
+  private constructor(partition: string) {
+    super();
+    this.#partition = partition;
+  }
+
+  /** The browser's own name for the session; none for the one whose data stays on disk. */
+  async browserContext(): Promise<string | undefined> {
+    if (this.#partition === '') return undefined;
+    this.#context ??= browser
+      .then(({ cdp }) => cdp.send('Target.createBrowserContext', { disposeOnDetach: true }))
+      .then(({ browserContextId }) => browserContextId);
+    return this.#context;
+  }
+
+  isPersistent = () => this.#partition === '';
+  getUserAgent = () => this.#userAgent;
+  setUserAgent(userAgent: string): void {
+    this.#userAgent = userAgent;
+  }
+
+  /** Requests of the process itself. They pass the same hooks as those of pages, as nobody's. */
+  async fetch(input: string | Request, options: FetchOptions = {}): Promise<Response> {
+    const { bypassCustomProtocolHandlers, ...init } = options;
+    const request = new Request(input, init);
+    const handler = bypassCustomProtocolHandlers ? undefined : this.protocol.handlerOf(request.url);
+    const response = await (handler ? handler(request) : fetch(request));
+    if (!this.webRequest.has('onHeadersReceived')) return response;
+
+    const responseHeaders: Record<string, string[]> = {};
+    for (const [name, value] of response.headers) {
+      responseHeaders[name] = [...(responseHeaders[name] ?? []), value];
+    }
+    const details: ResponseDetails = {
+      id: 0,
+      url: request.url,
+      method: request.method,
+      resourceType: 'other',
+      referrer: '',
+      timestamp: Date.now(),
+      statusCode: response.status,
+      statusLine: `HTTP/1.1 ${response.status} ${response.statusText}`,
+      responseHeaders,
+    };
+    const answer = await this.webRequest.ask<ResponseDetails>('onHeadersReceived', details);
+    if (!answer.responseHeaders) return response;
+    const headers = Object.entries(answer.responseHeaders).flatMap(([name, values]) =>
+      [values].flat().map((value) => [name, value] as [string, string]),
+    );
+    const { status, statusText } = response;
+    const patched = new Response(NO_BODY.has(status) ? null : response.body, { status, statusText, headers });
+    Object.defineProperty(patched, 'url', { value: response.url });
+    return patched;
+  }
+
+  async clearStorageData(): Promise<void> {
+    const { cdp } = await browser;
+    await cdp.send('Storage.clearCookies', { browserContextId: await this.browserContext() });
+  }
+  async clearCache(): Promise<void> {}
+  /** The browser writes page storage by itself, at the latest when it ends. */
+  flushStorageData(): void {}
+  /** Without a display nobody is asked, and the browser refuses by itself what needs leave. */
+  setPermissionRequestHandler(): void {}
+  setPermissionCheckHandler(): void {}
+}
+
+const NO_BODY = new Set([101, 204, 205, 304]);

@@ -1,0 +1,190 @@
+import { EventEmitter } from 'node:events';
+import type { Clipboard, GlobalShortcut, NotificationConstructorOptions, Shell } from 'electron';
+import { NativeImage } from './native-image';
+import { screen } from './screen';
+import { BrowserWindow } from './windows';
+
+const shortcuts = new Map<string, () => void>();
+
+export const globalShortcut = {
+  register(accelerator, callback) {
+    if (shortcuts.has(accelerator)) return false;
+    shortcuts.set(accelerator, callback);
+    return true;
+  },
+  registerAll(accelerators, callback) {
+    for (const accelerator of accelerators) globalShortcut.register(accelerator, callback);
+  },
+  isRegistered: (accelerator) => shortcuts.has(accelerator),
+  unregister: (accelerator) => void shortcuts.delete(accelerator),
+  unregisterAll: () => shortcuts.clear(),
+} satisfies Pick<
+  GlobalShortcut,
+  'register' | 'registerAll' | 'isRegistered' | 'unregister' | 'unregisterAll'
+>;
+
+/** For tests: presses a system-wide shortcut. */
+export function pressShortcut(accelerator: string): void {
+  const callback = shortcuts.get(accelerator);
+  if (!callback)
+    throw new Error(`Nothing listens to ${accelerator}. Registered: ${[...shortcuts.keys()].join(', ')}.`);
+  callback();
+}
+
+/** Data on the clipboard, in one or more formats. */
+export class ClipboardItem {
+  readonly #data: Record<string, string | Blob | Promise<string | Blob>>;
+  constructor(data: Record<string, string | Blob | Promise<string | Blob>>) {
+    this.#data = data;
+  }
+  get types(): string[] {
+    return Object.keys(this.#data);
+  }
+  async getType(type: string): Promise<Blob> {
+    const value = await this.#data[type];
+    if (value === undefined) throw new Error(`The clipboard holds no ${type}.`);
+    return typeof value === 'string' ? new Blob([value], { type }) : value;
+  }
+}
+
+let copied: ClipboardItem[] = [];
+
+/** A clipboard of the app's own: tests run side by side, and none may take another's text. */
+const store: Pick<Clipboard, 'readText' | 'writeText' | 'has' | 'clear'> = {
+  async readText() {
+    const item = copied.find(({ types }) => types.includes('text/plain'));
+    return item ? (await item.getType('text/plain')).text() : '';
+  },
+  writeText: async (text) => {
+    copied = [new ClipboardItem({ 'text/plain': text })];
+  },
+  has: async (type) => copied.some(({ types }) => types.includes(type)),
+  clear: () => {
+    copied = [];
+  },
+};
+export const clipboard = {
+  ...store,
+  read: async () => copied,
+  write: async (items: ClipboardItem[]) => {
+    copied = items;
+  },
+};
+
+/** Something handed to another program of the desktop. */
+export interface Opened {
+  how: 'external' | 'path' | 'folder' | 'trash';
+  target: string;
+}
+export const opened: Opened[] = [];
+const hand = (how: Opened['how'], target: string) => {
+  opened.push({ how, target });
+  console.log(`[desktop] ${how === 'external' ? 'Open in your browser' : `To open (${how})`}: ${target}`);
+};
+
+/** No other program is there to open things: they are told and remembered. */
+export const shell = {
+  openExternal: async (url) => hand('external', url),
+  openPath: async (path) => {
+    hand('path', path);
+    return '';
+  },
+  showItemInFolder: (path) => hand('folder', path),
+  trashItem: async (path) => hand('trash', path),
+  beep: () => {},
+} satisfies Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'trashItem' | 'beep'>;
+
+/** A system notice, remembered. */
+export class Notification extends EventEmitter {
+  static readonly shown: Notification[] = [];
+  static isSupported = () => true;
+  readonly title: string;
+  readonly body: string;
+
+  constructor(options: NotificationConstructorOptions = {}) {
+    super();
+    this.title = options.title ?? '';
+    this.body = options.body ?? '';
+  }
+  show(): void {
+    Notification.shown.push(this);
+    this.emit('show', {});
+  }
+  close(): void {
+    this.emit('close', {});
+  }
+}
+
+class Theme extends EventEmitter {
+  #source: 'system' | 'light' | 'dark' = 'system';
+  get themeSource() {
+    return this.#source;
+  }
+  set themeSource(source) {
+    if (source === this.#source) return;
+    this.#source = source;
+    const value = source === 'system' ? '' : source;
+    for (const { webContents } of BrowserWindow.getAllWindows()) {
+      const features = [{ name: 'prefers-color-scheme', value }];
+      void webContents.target.then(({ session }) => session.send('Emulation.setEmulatedMedia', { features }));
+    }
+    this.emit('updated');
+  }
+  get shouldUseDarkColors() {
+    return this.#source === 'dark';
+  }
+}
+export const nativeTheme = new Theme();
+
+/** What the system would allow the app; nobody is asked here. */
+export const systemPreferences = Object.assign(new EventEmitter(), {
+  getMediaAccessStatus: () => 'granted' as const,
+  askForMediaAccess: async () => true,
+  isTrustedAccessibilityClient: () => true,
+});
+
+export const powerMonitor = Object.assign(new EventEmitter(), {
+  getSystemIdleTime: () => 0,
+  getSystemIdleState: () => 'active' as const,
+  isOnBatteryPower: () => false,
+});
+
+interface SourceOptions {
+  types: ('screen' | 'window')[];
+  thumbnailSize?: { width: number; height: number };
+}
+
+/** Pictures of the app's own windows; a browser sees no others. */
+export const desktopCapturer = {
+  async getSources({ types, thumbnailSize = { width: 150, height: 150 } }: SourceOptions) {
+    const visible = BrowserWindow.getAllWindows().filter((window) => window.isVisible());
+    const picture = async (window: BrowserWindow | undefined) =>
+      window ? fitted(await window.capturePage(), thumbnailSize) : NativeImage.createEmpty();
+    const screens = types.includes('screen')
+      ? screen.getAllDisplays().map(async ({ id }, index) => ({
+          id: `screen:${id}:0`,
+          name: `Screen ${index + 1}`,
+          display_id: String(id),
+          appIcon: null,
+          thumbnail: await picture(visible[0]),
+        }))
+      : [];
+    const windows = types.includes('window')
+      ? visible.map(async (window) => ({
+          id: `window:${window.id}:0`,
+          name: window.getTitle(),
+          display_id: '',
+          appIcon: null,
+          thumbnail: await picture(window),
+        }))
+      : [];
+    return Promise.all([...screens, ...windows]);
+  },
+};
+
+function fitted(image: NativeImage, box: { width: number; height: number }): NativeImage {
+  if (box.width === 0 || box.height === 0) return NativeImage.createEmpty();
+  const { width, height } = image.getSize();
+  const scale = Math.min(box.width / width, box.height / height, 1);
+  return scale === 1 ? image : image.resize({ width: width * scale, height: height * scale });
+}

@@ -1,0 +1,377 @@
+import { EventEmitter } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
+import type { HandlerDetails, Rectangle, WebPreferences, WindowOpenHandlerResponse } from 'electron';
+import type { PageTarget } from './browser';
+import { ipcMain } from './channels';
+import { codec } from './codec';
+import { Frame } from './frames';
+import { NativeImage } from './native-image';
+import { BINDING, bootstrapScript, DELIVER, type PageDelivery, type PageMessage } from './page-bootstrap';
+import { browser, preventable, runtime } from './runtime';
+import { Session } from './session';
+import { VERSIONS } from './versions';
+
+type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
+
+const ERROR_CODES: Record<string, number> = {
+  'net::ERR_ABORTED': -3,
+  'net::ERR_CONNECTION_REFUSED': -102,
+  'net::ERR_NAME_NOT_RESOLVED': -105,
+  'net::ERR_INTERNET_DISCONNECTED': -106,
+  'net::ERR_TIMED_OUT': -7,
+  'net::ERR_INVALID_URL': -300,
+};
+
+const everyPage = new Map<number, WebContents>();
+const pageOfFrame = new Map<string, WebContents>();
+let lastId = 0;
+
+/** The page of a window. */
+export class WebContents extends EventEmitter {
+  readonly id = ++lastId;
+  readonly session: Session;
+  /** Resolves once the page can be driven. */
+  readonly target: Promise<PageTarget>;
+  readonly preferences: WebPreferences;
+  openHandler: OpenHandler = () => ({ action: 'allow' });
+  /** The last `window.open` of this page, told before the new page exists. */
+  lastOpen: Protocol.Page.WindowOpenEvent | undefined;
+
+  #mainFrame: Frame | undefined;
+  readonly #frames = new Map<string, Frame>();
+  #title = '';
+  #loading = false;
+  #destroyed = false;
+  #userAgent = '';
+  /** The address this process asked for, which needs nobody's leave. */
+  #asked: string | undefined;
+
+  static all = () => [...everyPage.values()];
+  static byId = (id: number) => everyPage.get(id);
+  static ofFrame = (frameId: string | undefined) => (frameId ? pageOfFrame.get(frameId) : undefined);
+
+  constructor(preferences: WebPreferences, target: (session: Session) => Promise<PageTarget>) {
+    super();
+    this.setMaxListeners(0);
+    this.preferences = preferences;
+    this.session =
+      (preferences.session as Session | undefined) ??
+      (preferences.partition ? Session.fromPartition(preferences.partition) : Session.defaultSession);
+    everyPage.set(this.id, this);
+    this.target = target(this.session).then((page) => this.#prepare(page));
+    // Who needs the page hears of the failure from its own call.
+    this.target.catch(() => {});
+  }
+
+  get mainFrame(): Frame {
+    this.#mainFrame ??= new Frame('', null, { send: async () => ({}) } as never);
+    return this.#mainFrame;
+  }
+
+  async #prepare(page: PageTarget): Promise<PageTarget> {
+    const { session, info } = page;
+    const main = new Frame(info.targetId, null, session);
+    if (info.url) main.url = info.url;
+    this.#mainFrame = main;
+    this.#addFrame(main);
+    this.#listen(page, main);
+
+    const start = [
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable'),
+      session.send('Inspector.enable'),
+    ];
+    if (runtime.headless) start.push(session.send('Emulation.setFocusEmulationEnabled', { enabled: true }));
+    if (this.preferences.preload) {
+      const setup = {
+        platform: process.platform,
+        argv: [...process.argv.slice(0, 1), ...(this.preferences.additionalArguments ?? [])],
+        versions: VERSIONS,
+      };
+      const source = bootstrapScript(setup, readFileSync(this.preferences.preload, 'utf8'));
+      start.push(
+        session.send('Runtime.addBinding', { name: BINDING }),
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source }).then(() => {}),
+      );
+    }
+    start.push(session.send('Runtime.runIfWaitingForDebugger'));
+    await Promise.all(start);
+    return page;
+  }
+
+  #addFrame(frame: Frame): void {
+    this.#frames.set(frame.id, frame);
+    pageOfFrame.set(frame.id, this);
+  }
+
+  #listen({ session }: PageTarget, main: Frame): void {
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      const parent = this.#frames.get(parentFrameId);
+      if (parent && !this.#frames.has(frameId)) this.#addFrame(new Frame(frameId, parent, session));
+    });
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'swap') return;
+      this.#frames.get(frameId)?.detach();
+      this.#frames.delete(frameId);
+      pageOfFrame.delete(frameId);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame, main));
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const frame = this.#frames.get(frameId);
+      if (frame) frame.url = url;
+      this.emit('did-navigate-in-page', {}, url, frame === main, 1, 1);
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== main.id) return;
+      this.#loading = true;
+      this.emit('did-start-loading');
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== main.id) return;
+      this.#loading = false;
+      this.emit('did-stop-loading');
+    });
+    session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {
+      if (frameId !== main.id || main.url === 'about:blank') return;
+      if (name === 'DOMContentLoaded') this.emit('dom-ready', {});
+      if (name === 'load') this.emit('did-finish-load', { loaderId });
+      if (name === 'firstPaint') this.emit('first-paint');
+    });
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const data = context.auxData as { frameId?: string; isDefault?: boolean } | undefined;
+      const frame = data?.isDefault && data.frameId ? this.#frames.get(data.frameId) : undefined;
+      if (frame) frame.contextId = context.id;
+    });
+    session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+      // Only the page itself has a preload; a frame that found the function isn't heard.
+      if (executionContextId !== main.contextId) return;
+      void this.#receive(codec.decode(payload) as PageMessage, executionContextId);
+    });
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      const message = args.map((arg) => arg.value ?? arg.description ?? '').join(' ');
+      const place = stackTrace?.callFrames[0];
+      this.#console(LEVELS[type] ?? 'info', message, (place?.lineNumber ?? -1) + 1, place?.url ?? '');
+    });
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, lineNumber, url } }) => {
+      this.#console('error', `Uncaught ${exception?.description ?? text}`, lineNumber + 1, url ?? '');
+    });
+    session.on('Inspector.targetCrashed', () => {
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+    });
+    session.on('Page.windowOpen', (event) => {
+      this.lastOpen = event;
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      // Nobody sees a box here, and the page would wait for it forever.
+      if (runtime.headless)
+        void this.#quietly('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' });
+    });
+  }
+
+  #navigated(
+    { id, url, urlFragment, unreachableUrl, securityOrigin, name }: Protocol.Page.Frame,
+    main: Frame,
+  ): void {
+    const frame = this.#frames.get(id);
+    if (!frame) return;
+    frame.url = unreachableUrl ?? url + (urlFragment ?? '');
+    frame.origin = URL.canParse(url) ? new URL(url).origin : securityOrigin;
+    frame.name = name ?? '';
+    const isMain = frame === main;
+    if (unreachableUrl) {
+      if (this.#asked === undefined) {
+        this.emit(
+          'did-fail-load',
+          {},
+          ERROR_CODES['net::ERR_FAILED'] ?? -2,
+          'ERR_FAILED',
+          unreachableUrl,
+          isMain,
+        );
+      }
+      return;
+    }
+    this.emit('did-frame-navigate', {}, frame.url, 200, 'OK', isMain, 1, 1);
+    if (isMain) this.emit('did-navigate', {}, frame.url, 200, 'OK');
+  }
+
+  #console(level: string, message: string, lineNumber: number, sourceId: string): void {
+    const details = { level, message, lineNumber, sourceId, frame: this.mainFrame };
+    const number = ['debug', 'info', 'warning', 'error'].indexOf(level);
+    this.emit('console-message', details, number, message, lineNumber, sourceId);
+  }
+
+  async #receive(message: PageMessage, contextId: number): Promise<void> {
+    const event = { sender: this, senderFrame: this.mainFrame, frameId: 1, processId: 1, type: 'frame' };
+    const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);
+    const answer = await ipcMain.receive({ ...event, reply, ...preventable({}) } as never, message);
+    if (answer) await this.#deliver(answer, contextId);
+  }
+
+  async #deliver(message: PageDelivery, contextId: number | undefined): Promise<void> {
+    if (contextId === undefined) return;
+    let text: string;
+    try {
+      text = codec.encode(message);
+    } catch (error) {
+      if (message.kind !== 'answer') throw error;
+      text = codec.encode({ kind: 'refusal', id: message.id, message: String(error) });
+    }
+    await this.#quietly('Runtime.callFunctionOn', {
+      functionDeclaration: `(text) => globalThis.${DELIVER}?.(text)`,
+      executionContextId: contextId,
+      arguments: [{ value: text }],
+    });
+  }
+
+  /** For calls whose failure only means that the page went away meanwhile. */
+  async #quietly(
+    method: 'Runtime.callFunctionOn' | 'Page.handleJavaScriptDialog',
+    params: object,
+  ): Promise<void> {
+    const { session } = await this.target;
+    await session.send(method, params as never).catch(() => {});
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#destroyed) return;
+    void this.#deliver({ kind: 'push', channel, args }, this.mainFrame.contextId);
+  }
+
+  async loadURL(url: string): Promise<void> {
+    const { session } = await this.target;
+    this.#asked = url;
+    try {
+      const loaded = this.#nextLoad();
+      const { errorText, loaderId } = await session.send('Page.navigate', { url });
+      if (errorText) {
+        const code = ERROR_CODES[errorText] ?? -2;
+        const name = errorText.replace('net::', '');
+        this.emit('did-fail-load', {}, code, name, url, true);
+        throw Object.assign(new Error(`${name} (${code}) loading '${url}'`), {
+          errno: code,
+          code: name,
+          url,
+        });
+      }
+      if (loaderId) await loaded(loaderId);
+    } finally {
+      if (this.#asked === url) this.#asked = undefined;
+    }
+  }
+
+  /** Collects loads from now on, so that one that ends before its id is known isn't missed. */
+  #nextLoad(): (loaderId: string) => Promise<void> {
+    const seen = new Set<string>();
+    let check = () => {};
+    const onLoad = (event: { loaderId: string }) => {
+      seen.add(event.loaderId);
+      check();
+    };
+    const stop = () => {
+      this.off('did-finish-load', onLoad);
+      this.off('destroyed', stop);
+      check();
+    };
+    this.on('did-finish-load', onLoad);
+    this.on('destroyed', stop);
+    return (loaderId) =>
+      new Promise((done) => {
+        check = () => {
+          if (!seen.has(loaderId) && !this.#destroyed) return;
+          check = () => {};
+          stop();
+          done();
+        };
+        check();
+      });
+  }
+
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(pathToFileURL(path).href);
+  }
+
+  /** Whether a page may go where one of its own links or scripts leads. */
+  mayNavigate(url: string, frameId: string): boolean {
+    const frame = this.#frames.get(frameId);
+    const isMainFrame = frame === this.#mainFrame;
+    if (isMainFrame && this.#asked !== undefined) return true;
+    const details = preventable({ url, isMainFrame, isSameDocument: false, frame, initiator: frame });
+    this.emit('will-frame-navigate', details);
+    if (isMainFrame && !details.defaultPrevented) this.emit('will-navigate', details, url, false, true, 1, 1);
+    return !details.defaultPrevented;
+  }
+
+  reload(): void {
+    this.#asked = this.getURL();
+    void this.target
+      .then(({ session }) => session.send('Page.reload', {}))
+      .catch(() => {})
+      .finally(() => {
+        this.once('did-stop-loading', () => {
+          this.#asked = undefined;
+        });
+      });
+  }
+
+  executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return this.target.then(() => this.mainFrame.executeJavaScript(code, userGesture));
+  }
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { session } = await this.target;
+    const clip = area && { ...area, scale: 1 };
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip });
+    return NativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.openHandler = handler;
+  }
+
+  setUserAgent(userAgent: string): void {
+    this.#userAgent = userAgent;
+    void this.target.then(({ session }) => session.send('Emulation.setUserAgentOverride', { userAgent }));
+  }
+
+  getUserAgent = () => this.#userAgent || this.session.getUserAgent();
+  getURL = () => this.mainFrame.url;
+  getTitle = () => this.#title;
+  isLoading = () => this.#loading;
+  isDestroyed = () => this.#destroyed;
+  isCrashed = () => false;
+  /** The browser has no developer tools that a process could open. */
+  openDevTools = () => {};
+  closeDevTools = () => {};
+  isDevToolsOpened = () => false;
+  setBackgroundThrottling = () => {};
+
+  titled(title: string): void {
+    if (title === this.#title || this.getURL() === 'about:blank') return;
+    this.#title = title;
+    this.emit('page-title-updated', preventable({}), title, true);
+  }
+
+  close(): void {
+    void this.target.then(async ({ info }) => (await browser).closeTarget(info.targetId)).catch(() => {});
+  }
+
+  /** Called when the page is gone. */
+  gone(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    everyPage.delete(this.id);
+    for (const id of this.#frames.keys()) pageOfFrame.delete(id);
+    this.emit('destroyed');
+  }
+}
+
+const LEVELS: Record<string, string> = {
+  debug: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+};

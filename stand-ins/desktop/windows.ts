@@ -1,0 +1,410 @@
+import { EventEmitter } from 'node:events';
+import type {
+  BrowserWindowConstructorOptions,
+  Rectangle,
+  BrowserWindow as RuntimeWindow,
+  WebPreferences,
+} from 'electron';
+import type { PageTarget } from './browser';
+import { browser, preventable, runtime } from './runtime';
+import { screen } from './screen';
+import type { Session } from './session';
+import { WebContents } from './web-contents';
+
+type Members =
+  | 'id'
+  | 'getTitle'
+  | 'getBounds'
+  | 'setBounds'
+  | 'getSize'
+  | 'setSize'
+  | 'getPosition'
+  | 'setPosition'
+  | 'getMinimumSize'
+  | 'getMaximumSize'
+  | 'isVisible'
+  | 'isFocused'
+  | 'isMinimized'
+  | 'isMaximized'
+  | 'isFullScreen'
+  | 'isAlwaysOnTop'
+  | 'isVisibleOnAllWorkspaces'
+  | 'isModal'
+  | 'isDestroyed';
+
+type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+const openWindows = new Map<number, BrowserWindow>();
+let focused: BrowserWindow | undefined;
+let lastId = 0;
+
+/** Where a window lies that isn't shown: out of sight, yet drawn, so that its page can measure itself. */
+const OUT_OF_SIGHT = -20_000;
+
+/** A window: its place and state kept here, its page a page of the browser. */
+export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, Members> {
+  static getAllWindows = () => [...openWindows.values()];
+  static getFocusedWindow = () => focused ?? null;
+  static fromId = (id: number) => openWindows.get(id) ?? null;
+  static fromWebContents = (page: unknown) =>
+    BrowserWindow.getAllWindows().find(({ webContents }) => webContents === page) ?? null;
+  /** Called when the last window has closed. */
+  static onAllClosed: () => void = () => {};
+
+  readonly id = ++lastId;
+  readonly webContents: WebContents;
+  readonly options: BrowserWindowConstructorOptions;
+
+  #title: string;
+  #bounds: Rectangle;
+  #least: [number, number];
+  #greatest: [number, number];
+  #visible: boolean;
+  #state: State = 'normal';
+  #onTop: { flag: boolean; level: string };
+  #everywhere = false;
+  #parent: BrowserWindow | null;
+  #destroyed = false;
+  #painted = false;
+
+  constructor(options: BrowserWindowConstructorOptions = {}, adopted?: PageTarget) {
+    super();
+    this.setMaxListeners(0);
+    this.options = options;
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0, maxWidth = 0, maxHeight = 0 } = options;
+    const area = screen.getPrimaryDisplay().workArea;
+    const x = options.x ?? Math.round(area.x + Math.max(0, area.width - width) / 2);
+    const y = options.y ?? Math.round(area.y + Math.max(0, area.height - height) / 2);
+    this.#least = [minWidth, minHeight];
+    this.#greatest = [maxWidth, maxHeight];
+    this.#bounds = this.#within({ x, y, width, height });
+    this.#title = options.title ?? 'Electron';
+    this.#visible = options.show !== false;
+    this.#onTop = { flag: options.alwaysOnTop ?? false, level: 'floating' };
+    this.#parent = (options.parent as unknown as BrowserWindow | undefined) ?? null;
+    if (options.fullscreen) this.#state = 'fullscreen';
+
+    const preferences: WebPreferences = options.webPreferences ?? {};
+    this.webContents = new WebContents(preferences, (session) =>
+      adopted ? Promise.resolve(adopted) : this.#open(session),
+    );
+    openWindows.set(this.id, this);
+    this.#listen();
+    void this.webContents.target.then(({ info }) => {
+      pages.set(info.targetId, this);
+      this.#place();
+      this.#paintBackground();
+    }, this.#gone);
+    if (this.#visible) this.focus();
+  }
+
+  async #open(session: Session): Promise<PageTarget> {
+    const { width, height, x, y } = this.#bounds;
+    const started = await browser;
+    const place = runtime.headless ? {} : { left: this.#visible ? x : OUT_OF_SIGHT, top: y };
+    return started.createTarget({
+      url: 'about:blank',
+      newWindow: true,
+      width,
+      height,
+      ...place,
+      browserContextId: await session.browserContext(),
+    });
+  }
+
+  #listen(): void {
+    const page = this.webContents;
+    const ready = () => {
+      if (this.#painted || this.#destroyed) return;
+      this.#painted = true;
+      this.emit('ready-to-show');
+    };
+    page.on('first-paint', ready);
+    // A page that draws nothing is ready too.
+    page.on('did-finish-load', () => setTimeout(ready, 500).unref());
+    page.on('page-title-updated', (event, title, explicit) => {
+      this.emit('page-title-updated', event, title, explicit);
+      if (!event.defaultPrevented) this.#title = title;
+    });
+    page.on('popup', (target: PageTarget) => this.#popup(target));
+    page.once('destroyed', this.#gone);
+  }
+
+  /** Puts a page that this window's page opened to its owner. */
+  async #popup(target: PageTarget): Promise<void> {
+    const page = this.webContents;
+    // The request to open is told by the page, the new page by the browser: either can come first.
+    for (let i = 0; i < 20 && !page.lastOpen; i++) await new Promise((done) => setTimeout(done, 10));
+    const { url = target.info.url, windowName = '', windowFeatures = [] } = page.lastOpen ?? {};
+    page.lastOpen = undefined;
+    const answer = page.openHandler({
+      url,
+      frameName: windowName,
+      features: windowFeatures.join(','),
+      disposition: windowFeatures.length > 0 ? 'new-window' : 'foreground-tab',
+      referrer: { url: page.getURL(), policy: 'strict-origin-when-cross-origin' },
+    });
+    if (answer.action === 'deny') {
+      await (await browser).closeTarget(target.info.targetId);
+      return;
+    }
+    const child = new BrowserWindow(answer.overrideBrowserWindowOptions, target);
+    if (!answer.outlivesOpener) this.once('closed', () => child.destroy());
+    page.emit('did-create-window', child, { url, frameName: windowName, options: child.options });
+  }
+
+  #gone = (): void => {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    openWindows.delete(this.id);
+    for (const child of this.getChildWindows()) child.destroy();
+    if (focused === this) focused = undefined;
+    this.webContents.gone();
+    this.emit('closed');
+    if (openWindows.size === 0) BrowserWindow.onAllClosed();
+  };
+
+  close(): void {
+    if (this.#destroyed) return;
+    const event = preventable({});
+    this.emit('close', event);
+    if (!event.defaultPrevented) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.webContents.close();
+    this.#gone();
+  }
+
+  loadURL = (url: string) => this.webContents.loadURL(url);
+  loadFile = (path: string) => this.webContents.loadFile(path);
+  reload = () => this.webContents.reload();
+  capturePage = (area?: Rectangle) => this.webContents.capturePage(area);
+
+  show(): void {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive(): void {
+    if (this.#visible || this.#destroyed) return;
+    this.#visible = true;
+    this.#place();
+    this.emit('show');
+  }
+
+  hide(): void {
+    if (!this.#visible || this.#destroyed) return;
+    this.#visible = false;
+    this.#place();
+    this.blur();
+    this.emit('hide');
+  }
+
+  focus(): void {
+    if (this.#destroyed || !this.#visible || this.options.focusable === false || focused === this) return;
+    const before = focused;
+    focused = this;
+    before?.emit('blur');
+    before?.webContents.emit('blur');
+    if (!runtime.headless) void this.#send('Page.bringToFront');
+    this.emit('focus');
+    this.webContents.emit('focus');
+  }
+
+  blur(): void {
+    if (focused !== this) return;
+    focused = undefined;
+    this.emit('blur');
+    this.webContents.emit('blur');
+  }
+
+  #enter(state: State): void {
+    const before = this.#state;
+    if (before === state || this.#destroyed) return;
+    this.#state = state;
+    this.#place();
+    if (before === 'fullscreen') this.emit('leave-full-screen');
+    if (before === 'maximized') this.emit('unmaximize');
+    if (before === 'minimized') this.emit('restore');
+    if (state === 'fullscreen') this.emit('enter-full-screen');
+    if (state === 'maximized') this.emit('maximize');
+    if (state === 'minimized') this.emit('minimize');
+    this.emit('resize');
+  }
+
+  minimize(): void {
+    this.#enter('minimized');
+    this.blur();
+  }
+  restore = () => this.#enter('normal');
+  maximize = () => this.#enter('maximized');
+  unmaximize = () => this.#enter('normal');
+  setFullScreen(flag: boolean): void {
+    if (flag !== this.isFullScreen()) this.#enter(flag ? 'fullscreen' : 'normal');
+  }
+
+  #within({ x, y, width, height }: Rectangle): Rectangle {
+    const clamp = (size: number, index: 0 | 1) =>
+      Math.round(Math.max(this.#least[index], Math.min(size, this.#greatest[index] || size)));
+    return { x: Math.round(x), y: Math.round(y), width: clamp(width, 0), height: clamp(height, 1) };
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    const before = this.#bounds;
+    this.#bounds = this.#within({ ...before, ...bounds });
+    const { x, y, width, height } = this.#bounds;
+    const moved = x !== before.x || y !== before.y;
+    const resized = width !== before.width || height !== before.height;
+    if (!moved && !resized) return;
+    this.#place();
+    // The system tells of a move after the call that caused it.
+    setImmediate(() => {
+      if (this.#destroyed) return;
+      if (resized) this.emit('resize');
+      if (resized) this.emit('resized');
+      if (moved) this.emit('move');
+      if (moved) this.emit('moved');
+    });
+  }
+
+  getBounds(): Rectangle {
+    const display = screen.getDisplayMatching(this.#bounds);
+    if (this.#state === 'fullscreen') return { ...display.bounds };
+    if (this.#state === 'maximized') return { ...display.workArea };
+    return { ...this.#bounds };
+  }
+  getNormalBounds = () => ({ ...this.#bounds });
+  getContentBounds = () => this.getBounds();
+  getSize = () => [this.getBounds().width, this.getBounds().height];
+  getContentSize = () => this.getSize();
+  getPosition = () => [this.getBounds().x, this.getBounds().y];
+  setSize = (width: number, height: number) => this.setBounds({ width, height });
+  setContentSize = (width: number, height: number) => this.setBounds({ width, height });
+  setPosition = (x: number, y: number) => this.setBounds({ x, y });
+  center(): void {
+    const { workArea } = screen.getDisplayMatching(this.#bounds);
+    const { width, height } = this.#bounds;
+    this.setBounds({
+      x: workArea.x + (workArea.width - width) / 2,
+      y: workArea.y + (workArea.height - height) / 2,
+    });
+  }
+  setMinimumSize(width: number, height: number): void {
+    this.#least = [width, height];
+    this.setBounds({});
+  }
+  setMaximumSize(width: number, height: number): void {
+    this.#greatest = [width, height];
+    this.setBounds({});
+  }
+  getMinimumSize = () => [...this.#least];
+  getMaximumSize = () => [...this.#greatest];
+
+  setAlwaysOnTop(flag: boolean, level = 'floating'): void {
+    this.#onTop = { flag, level };
+  }
+  isAlwaysOnTop = () => this.#onTop.flag;
+  /** For tests: the level that `setAlwaysOnTop` asked for. */
+  alwaysOnTopLevel = () => (this.#onTop.flag ? this.#onTop.level : undefined);
+  setVisibleOnAllWorkspaces(visible: boolean): void {
+    this.#everywhere = visible;
+  }
+  isVisibleOnAllWorkspaces = () => this.#everywhere;
+
+  getTitle = () => this.#title;
+  setTitle(title: string): void {
+    this.#title = title;
+  }
+  isVisible = () => this.#visible && !this.#destroyed && this.#state !== 'minimized';
+  isFocused = () => focused === this;
+  isMinimized = () => this.#state === 'minimized';
+  isMaximized = () => this.#state === 'maximized';
+  isFullScreen = () => this.#state === 'fullscreen';
+  isModal = () => this.options.modal ?? false;
+  isDestroyed = () => this.#destroyed;
+  getParentWindow = () => this.#parent;
+  setParentWindow(parent: BrowserWindow | null): void {
+    this.#parent = parent;
+  }
+  getChildWindows = () => BrowserWindow.getAllWindows().filter((other) => other.#parent === this);
+
+  // How a window is framed is the system's business, which a browser window can't change.
+  setMenu = () => {};
+  setMenuBarVisibility = () => {};
+  setIcon = () => {};
+  setSkipTaskbar = () => {};
+  setHasShadow = () => {};
+  setVibrancy = () => {};
+  setBackgroundColor = () => {};
+  setBackgroundMaterial = () => {};
+  setOpacity = () => {};
+  setFocusable = () => {};
+  setResizable = () => {};
+  setMovable = () => {};
+  setFullScreenable = () => {};
+  setIgnoreMouseEvents = () => {};
+  setWindowButtonVisibility = () => {};
+  flashFrame = () => {};
+  moveTop = () => {};
+
+  async #send(method: 'Page.bringToFront'): Promise<void> {
+    const { session } = await this.webContents.target;
+    await session.send(method).catch(() => {});
+  }
+
+  /** Gives the browser's window the place and size that this one has. */
+  #place(): void {
+    void this.webContents.target
+      .then(async ({ session, info }) => {
+        const { x, y, width, height } = this.getBounds();
+        if (runtime.headless) {
+          const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
+          await session.send('Emulation.setDeviceMetricsOverride', metrics);
+          return;
+        }
+        const { cdp } = await browser;
+        const { windowId } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
+        const set = (bounds: object) => cdp.send('Browser.setWindowBounds', { windowId, bounds });
+        await set({ windowState: 'normal' });
+        if (this.#visible && this.#state !== 'normal') await set({ windowState: this.#state });
+        else await set({ left: this.#visible ? x : OUT_OF_SIGHT, top: y, width, height });
+      })
+      .catch(() => {});
+  }
+
+  #paintBackground(): void {
+    const { transparent, backgroundColor } = this.options;
+    const hex = /^#([0-9a-f]{6})$/i.exec(backgroundColor ?? '')?.[1];
+    if (!transparent && !hex) return;
+    const part = (at: number) => Number.parseInt((hex ?? '000000').slice(at, at + 2), 16);
+    const color = { r: part(0), g: part(2), b: part(4), a: transparent ? 0 : 1 };
+    void this.webContents.target
+      .then(({ session }) => session.send('Emulation.setDefaultBackgroundColorOverride', { color }))
+      .catch(() => {});
+  }
+}
+
+const pages = new Map<string, BrowserWindow>();
+
+/** Connects windows with what happens to their pages in the browser. */
+export async function watchPages(): Promise<void> {
+  const started = await browser;
+  started.onTargetGone = (targetId) => {
+    const window = pages.get(targetId);
+    pages.delete(targetId);
+    if (!window || window.isDestroyed()) return;
+    // The person closed it: the page is gone, so nobody can object any more.
+    window.emit('close', preventable({}));
+    window.destroy();
+  };
+  started.onPopup = (target) => {
+    const opener = pages.get(target.info.openerId ?? '');
+    if (opener) opener.webContents.emit('popup', target);
+    else void started.closeTarget(target.info.targetId);
+  };
+  started.cdp.on('Target.targetInfoChanged', ({ targetInfo }) => {
+    pages.get(targetInfo.targetId)?.webContents.titled(targetInfo.title);
+  });
+}
