@@ -34,6 +34,6 @@ export async function guarded<T>(what: string, run: () => T | Promise<T>): Promi
 
 function reportGit(): void {
   const git = gitBin();
-  if (git) console.log(`[Brimlet Code] Using git ${git.version} (${git.source}) at ${git.path}`);
+  if (git) console.log(`[Brimlet Code] Using ${git.version} (${git.source}) at ${git.path}`);
   else console.warn(`[Brimlet Code] ${NO_GIT_MESSAGE}`);
 }
