@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto';
+import type { ToolStepType } from '@/common/steps/run-records';
+import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
+import type { Autonomy } from '@/quarn/daemon/server/types';
+import {
+  asErrorText,
+  asText,
+  COMMON_COMMANDS,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  numberIn,
+  ONLINE_TITLE,
+  option,
+  PLAN_TITLE,
+  present,
+  proseIn,
+  recordOf,
+  SEARCH_TITLE,
+  subtaskTitle,
+  textIn,
+} from './adapter-shared.pure';
+import type {
+  AgentAdapter,
+  BuildArgsOptions,
+  ParsedEvent,
+  ParsedToolCall,
+  ParsedUsage,
+} from './adapter-types';
+import { describeCommand } from './command-titles.pure';
+import { describeFileAction, describeToolName } from './step-language.pure';
+
+const PERMISSION_MODES: Readonly<Record<Autonomy, string>> = {
+  plan: 'plan',
+  ask: 'acceptEdits',
+  auto: 'bypassPermissions',
+};
+
+/** Claude Code, headless: it reads the prompt from its input and prints one JSON message a line. */
+export const claudeAdapter: AgentAdapter = {
+  id: 'claude_code',
+  binary: 'claude',
+  setsSessionIdUpFront: true,
+  promptTransport: 'stdin',
+  newSessionId: randomUUID,
+  buildArgs,
+  parseEvent,
+  commands: [
+    ...COMMON_COMMANDS,
+    {
+      id: 'compact',
+      label: 'Compact context',
+      headless: false,
+      description: 'Summarize history — interactive only (use Native mode).',
+    },
+  ],
+};
+
+function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
+  const { autonomy = 'auto', resumeSessionId, sessionId, model, effort, mcpConfigPath } = options;
+  return [
+    '-p',
+    ...['--output-format', 'stream-json', '--verbose'],
+    ...['--permission-mode', PERMISSION_MODES[autonomy]],
+    // The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt.
+    ...(cliSupportsFlag('claude', '--allowedTools') ? ['--allowedTools', 'Bash(brimlet:*)'] : []),
+    ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),
+    ...option('--model', model),
+    ...(cliSupportsFlag('claude', '--effort') ? option('--effort', effort) : []),
+    ...option('--mcp-config', mcpConfigPath),
+  ];
+}
+
+function parseEvent(line: unknown): ParsedEvent {
+  if (!isRecord(line)) return {};
+  const content = listOf(recordOf(line.message).content).filter(isRecord);
+  switch (line.type) {
+    case 'system':
+      return present({ sessionId: textIn(line.session_id) });
+    case 'assistant':
+      // A failure of the provider comes as a message first; the result line repeats it as what it is.
+      return line.is_api_error_message === true ? {} : firstBlock(content);
+    case 'user': {
+      const result = content.find((block) => block.type === 'tool_result');
+      if (!result) return {};
+      const { tool_use_id: id, content: output, is_error: isError } = result;
+      return { toolResult: present({ id: textIn(id), output: asText(output), isError: isError === true }) };
+    }
+    case 'result':
+      return present({
+        done: true as const,
+        // On a failure the tool only repeats the id it was asked for.
+        sessionId: line.is_error ? undefined : textIn(line.session_id),
+        errorText: line.is_error ? failureText(line) : undefined,
+        usage: claudeUsage(line),
+      });
+    default:
+      return {};
+  }
+}
+
+/** The tool puts one block on a line. */
+function firstBlock(content: readonly JsonRecord[]): ParsedEvent {
+  for (const block of content) {
+    if (block.type === 'text' && proseIn(block.text)) return { assistantText: String(block.text) };
+    if (block.type === 'tool_use') return { toolCall: toolCall(block) };
+  }
+  return {};
+}
+
+function toolCall(block: JsonRecord): ParsedToolCall {
+  const name = textIn(block.name) ?? 'tool';
+  const input = recordOf(block.input);
+  return present({
+    id: textIn(block.id),
+    name,
+    input: block.input,
+    stepType: claudeStepType(name),
+    title: claudeTitle(name, input),
+    filePath: textIn(input.file_path) ?? textIn(input.notebook_path),
+  });
+}
+
+/**
+ * Why a turn failed. A session that can't be resumed gives an empty text: nothing went wrong that the
+ * owner should read, the turn is simply started again with a new session.
+ */
+function failureText(line: JsonRecord): string {
+  if (line.result !== undefined && line.result !== null) return asErrorText(line.result);
+  const errors = listOf(line.errors).map(asErrorText);
+  if (errors.some((error) => error.startsWith('No conversation found with session ID'))) return '';
+  return errors.length > 0 ? errors.join('\n') : asErrorText(line.errors);
+}
+
+const STEP_TYPES: ReadonlyMap<string, ToolStepType> = new Map<string, ToolStepType>([
+  ['Bash', 'command'],
+  ['BashOutput', 'command'],
+  ['KillShell', 'command'],
+  ['PowerShell', 'command'],
+  ['Edit', 'file_edit'],
+  ['MultiEdit', 'file_edit'],
+  ['Write', 'file_edit'],
+  ['NotebookEdit', 'file_edit'],
+  ['Task', 'subtask'],
+  ['Agent', 'subtask'],
+  ['TodoWrite', 'todo'],
+  // Newer versions keep their to-do list one entry at a time.
+  ['TaskCreate', 'todo'],
+  ['TaskUpdate', 'todo'],
+  ['TaskGet', 'todo'],
+  ['TaskList', 'todo'],
+]);
+
+export function claudeStepType(toolName: string): ToolStepType {
+  return toolName.startsWith('mcp__') ? 'mcp_call' : (STEP_TYPES.get(toolName) ?? 'tool_call');
+}
+
+function claudeTitle(name: string, input: JsonRecord): string {
+  const stepType = claudeStepType(name);
+  if (stepType === 'mcp_call') return describeToolName(name.slice(name.lastIndexOf('__') + 2), input);
+  if (stepType === 'file_edit') return describeFileAction('edit', input.file_path ?? input.notebook_path);
+  if (stepType === 'subtask') return subtaskTitle(input.description);
+  if (stepType === 'todo') return PLAN_TITLE;
+  if (name === 'Bash' || name === 'PowerShell') return describeCommand(input.command, input.description);
+  if (name === 'Read') return describeFileAction('read', input.file_path);
+  if (name === 'Glob' || name === 'Grep') return SEARCH_TITLE;
+  if (name === 'WebFetch' || name === 'WebSearch') return ONLINE_TITLE;
+  return name;
+}
+
+/** Tokens written to the cache are billed as fresh input; only those read from it count as cached. */
+function claudeUsage(line: JsonRecord): ParsedUsage | undefined {
+  const tokens = recordOf(line.usage);
+  const usage = present({
+    costUsd: numberIn(line.total_cost_usd),
+    inputTokens: numberIn(tokens.input_tokens),
+    outputTokens: numberIn(tokens.output_tokens),
+    cachedInputTokens: numberIn(tokens.cache_read_input_tokens),
+  });
+  const { costUsd, inputTokens, outputTokens } = usage;
+  return costUsd === undefined && inputTokens === undefined && outputTokens === undefined ? undefined : usage;
+}

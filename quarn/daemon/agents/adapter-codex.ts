@@ -1,0 +1,157 @@
+import {
+  asErrorText,
+  asText,
+  COMMON_COMMANDS,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  numberIn,
+  option,
+  present,
+  recordOf,
+  textIn,
+} from './adapter-shared.pure';
+import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
+import { describeCommand } from './command-titles.pure';
+import { describeFileAction } from './step-language.pure';
+
+/**
+ * Codex, headless. It reports an action as an item that comes two or three times under one id: the
+ * first opens the step, the completed one closes it.
+ */
+export const codexAdapter: AgentAdapter = {
+  id: 'codex',
+  binary: 'codex',
+  setsSessionIdUpFront: false,
+  promptTransport: 'stdin',
+  buildArgs,
+  parseEvent,
+  commands: [
+    ...COMMON_COMMANDS,
+    {
+      id: 'compact',
+      label: 'Compact context',
+      headless: false,
+      description: 'Interactive only (use Native mode).',
+    },
+  ],
+};
+
+/** Options must stand before "resume", and "-" (the prompt comes as input) last. */
+function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
+  const { autonomy, resumeSessionId, model, effort } = options;
+  // Its sandbox counts the daemon's socket as network: without this no `brimlet` call would get through.
+  const sandbox =
+    autonomy === 'plan'
+      ? ['read-only']
+      : ['workspace-write', '-c', 'sandbox_workspace_write.network_access=true'];
+  return [
+    'exec',
+    '--json',
+    '--skip-git-repo-check',
+    ...['--sandbox', ...sandbox],
+    ...option('-m', model),
+    ...(effort ? ['-c', `model_reasoning_effort=${effort}`] : []),
+    ...option('resume', resumeSessionId),
+    '-',
+  ];
+}
+
+function parseEvent(line: unknown): ParsedEvent {
+  if (!isRecord(line)) return {};
+  const type = textIn(line.type) ?? '';
+  if (type === 'thread.started') return present({ sessionId: textIn(line.thread_id) });
+  if (type === 'turn.failed') {
+    return { done: true, errorText: asErrorText(recordOf(line.error).message ?? line.error) };
+  }
+  if (type === 'turn.completed') return present({ done: true as const, usage: codexUsage(line.usage) });
+  if (!type.startsWith('item.')) return {};
+  const item = recordOf(line.item);
+  return type === 'item.completed' ? finishedItem(item) : startedItem(item);
+}
+
+function startedItem(item: JsonRecord): ParsedEvent {
+  const id = textIn(item.id);
+  if (item.type === 'command_execution') {
+    const { command } = item;
+    const title = describeCommand(command, item.description);
+    return {
+      toolCall: present({ id, name: 'command', stepType: 'command' as const, title, input: { command } }),
+    };
+  }
+  if (item.type === 'file_change') {
+    const changes = listOf(item.changes);
+    const filePath = textIn(recordOf(changes[0]).path);
+    const title = describeFileAction('edit', filePath);
+    return {
+      toolCall: present({
+        id,
+        name: 'file_change',
+        stepType: 'file_edit' as const,
+        title,
+        filePath,
+        input: { changes },
+      }),
+    };
+  }
+  if (item.type === 'mcp_tool_call') {
+    const name = `${textIn(item.server) ?? 'mcp'}.${textIn(item.tool) ?? 'call'}`;
+    return {
+      toolCall: present({ id, name, stepType: 'mcp_call' as const, title: name, input: item.arguments }),
+    };
+  }
+  return {};
+}
+
+function finishedItem(item: JsonRecord): ParsedEvent {
+  // "declined": the tool's own rules refused to run it.
+  const failed = item.status === 'failed' || item.status === 'declined';
+  const result = (output: string, isError: boolean): ParsedEvent => ({
+    toolResult: present({ id: textIn(item.id), output, isError }),
+  });
+  switch (item.type) {
+    case 'agent_message':
+      return textIn(item.text) ? { assistantText: String(item.text) } : {};
+    case 'command_execution':
+      return result(
+        item.aggregated_output === undefined ? '' : asText(item.aggregated_output),
+        failed || (numberIn(item.exit_code) ?? 0) > 0,
+      );
+    case 'file_change': {
+      const changes = listOf(item.changes).map(recordOf);
+      return result(
+        changes.map(({ kind, path }) => `${kindOf(kind)} ${path ?? ''}`.trim()).join('\n'),
+        failed,
+      );
+    }
+    case 'mcp_tool_call':
+      return result(
+        asText(item.result ?? item.output ?? ''),
+        failed || (item.error ?? undefined) !== undefined,
+      );
+    default:
+      return {};
+  }
+}
+
+/** Some versions wrap the kind of a change into an object. */
+const kindOf = (kind: unknown): string => textIn(kind) ?? textIn(recordOf(kind).type) ?? 'change';
+
+/** The tool states tokens and no dollars. */
+function codexUsage(value: unknown): ParsedUsage | undefined {
+  const tokens = recordOf(value);
+  const inputTokens = numberIn(tokens.input_tokens);
+  const output = numberIn(tokens.output_tokens);
+  const reasoningTokens = numberIn(tokens.reasoning_output_tokens);
+  const outputTokens =
+    output === undefined && reasoningTokens === undefined
+      ? undefined
+      : (output ?? 0) + (reasoningTokens ?? 0);
+  if (inputTokens === undefined && outputTokens === undefined) return undefined;
+  return present({
+    inputTokens,
+    outputTokens,
+    reasoningTokens,
+    cachedInputTokens: numberIn(tokens.cached_input_tokens),
+  });
+}

@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto';
+import type { ToolStepType } from '@/common/steps/run-records';
+import {
+  asErrorText,
+  asText,
+  COMMON_COMMANDS,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  numberIn,
+  option,
+  ownTitle,
+  present,
+  proseIn,
+  recordOf,
+  textIn,
+} from './adapter-shared.pure';
+import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedToolCall } from './adapter-types';
+import { describeCommand } from './command-titles.pure';
+import { describeFileAction, describeToolName } from './step-language.pure';
+
+/**
+ * GitHub's Copilot, headless. It streams every reply in pieces before it sends it whole, and only the
+ * whole message is read. It is metered in premium requests, neither dollars nor tokens.
+ */
+export const copilotAdapter: AgentAdapter = {
+  id: 'copilot',
+  binary: 'copilot',
+  setsSessionIdUpFront: true,
+  promptTransport: 'argument',
+  newSessionId: randomUUID,
+  buildArgs,
+  parseEvent,
+  commands: COMMON_COMMANDS,
+};
+
+function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
+  const { autonomy, mcpConfigPath, resumeSessionId, sessionId, model } = options;
+  return [
+    ...['-p', prompt],
+    ...['--output-format', 'json'],
+    '--allow-all-tools', // Required without a terminal; the plan mode still restricts what runs.
+    '--no-ask-user', // Its own question would wait for ever; agents ask through `brimlet ask`.
+    '--no-color',
+    ...(autonomy === 'plan' ? ['--plan'] : []),
+    // Always as a file: the document can hold keys, and other programs can read an argument list.
+    ...option('--additional-mcp-config', mcpConfigPath && `@${mcpConfigPath}`),
+    ...option('--session-id', resumeSessionId ?? sessionId),
+    ...option('--model', model),
+  ];
+}
+
+/** Events under any other name, the pieces of a reply among them, say nothing to us. */
+function parseEvent(line: unknown): ParsedEvent {
+  if (!isRecord(line)) return {};
+  const data = recordOf(line.data);
+  switch (line.type) {
+    case 'result': {
+      const exitCode = numberIn(line.exitCode) ?? 0;
+      const premiumRequests = numberIn(recordOf(line.usage).premiumRequests);
+      return present({
+        done: true as const,
+        sessionId: textIn(line.sessionId),
+        errorText: exitCode === 0 ? undefined : `copilot exited with code ${exitCode}`,
+        usage: premiumRequests === undefined ? undefined : { premiumRequests },
+      });
+    }
+    case 'session.auto_mode_resolved': {
+      const announced = [...listOf(data.availableModels), data.chosenModel].filter(
+        (model): model is string => proseIn(model) !== undefined,
+      );
+      return announced.length > 0 ? { observedModels: [...new Set(announced)] } : {};
+    }
+    case 'assistant.message': {
+      const request = recordOf(listOf(data.toolRequests)[0]);
+      return present({
+        assistantText: proseIn(data.content),
+        toolCall:
+          typeof request.name === 'string'
+            ? copilotToolCall(request.name, request.arguments, request.toolCallId, request.toolTitle)
+            : undefined,
+      });
+    }
+    case 'tool.execution_start':
+      return {
+        toolCall: copilotToolCall(
+          textIn(data.toolName) ?? 'tool',
+          data.arguments,
+          data.toolCallId,
+          undefined,
+        ),
+      };
+    case 'tool.execution_complete':
+      return { toolResult: toolResult(data) };
+    case 'session.error':
+      return data.message ? { errorText: asErrorText(data.message) } : {};
+    default:
+      return {};
+  }
+}
+
+function toolResult(data: JsonRecord) {
+  const succeeded = data.success !== false;
+  // A command that ran counts as a success there, whatever it ended with.
+  const exitCode = numberIn(recordOf(data.shellExecution).exitCode) ?? 0;
+  const output = asText(succeeded ? recordOf(data.result).content : recordOf(data.error).message);
+  return present({ id: textIn(data.toolCallId), output, isError: !succeeded || exitCode !== 0 });
+}
+
+function copilotToolCall(name: string, input: unknown, id: unknown, title: unknown): ParsedToolCall {
+  const args = recordOf(input);
+  // "Running command", "Creating file": a state of the tool's own screen, not what the step did.
+  const own = proseIn(title) && !/^\p{Lu}\p{Ll}+ing\b/u.test(String(title)) ? ownTitle(title) : undefined;
+  return present({
+    id: textIn(id),
+    name,
+    input,
+    stepType: copilotStepType(name),
+    title: own ?? copilotTitle(name, args),
+    filePath: textIn(args.path) ?? textIn(args.file_path) ?? textIn(args.filePath),
+  });
+}
+
+/** Its tools are many and change often, so parts of their names decide. */
+export function copilotStepType(toolName: string): ToolStepType {
+  const name = toolName.toLowerCase();
+  if (name.startsWith('mcp__') || name.includes('/')) return 'mcp_call';
+  if (/bash|shell|terminal/.test(name)) return 'command';
+  if (/edit|write|create|patch/.test(name)) return 'file_edit';
+  if (/todo|plan/.test(name)) return 'todo';
+  return 'tool_call';
+}
+
+function copilotTitle(name: string, args: JsonRecord): string {
+  const stepType = copilotStepType(name);
+  if (stepType === 'command') return describeCommand(args.command ?? args.cmd, args.description);
+  if (stepType === 'file_edit')
+    return describeFileAction('edit', args.path ?? args.file_path ?? args.filePath);
+  return describeToolName(name, args);
+}

@@ -1,0 +1,89 @@
+import { redact } from '@/quarn/daemon/server/redact.pure';
+import type { AgentCommand } from './adapter-types';
+
+/** Tools change their output between versions, so every field is read through a check. */
+export type JsonRecord = Record<string, unknown>;
+
+export const isRecord = (value: unknown): value is JsonRecord =>
+  value !== null && typeof value === 'object' && !Array.isArray(value);
+
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** The text, or nothing for anything else. */
+export const textIn = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+
+/** The text when it says something. */
+export const proseIn = (value: unknown): string | undefined =>
+  typeof value === 'string' && value.trim() !== '' ? value : undefined;
+
+export const numberIn = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+
+/** The object without its absent members, so that "nothing" is one thing everywhere. */
+export function present<T extends object>(value: T): T {
+  for (const key of Object.keys(value) as (keyof T)[]) if (value[key] === undefined) delete value[key];
+  return value;
+}
+
+/** What a tool returned, as text. */
+export function asText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value ?? '') ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+/** The sentence inside a failure; providers wrap theirs in one or two layers. */
+export function asErrorText(value: unknown): string {
+  if (isRecord(value)) {
+    const candidates = [
+      value.message,
+      recordOf(value.data).message,
+      value.error,
+      recordOf(value.error).message,
+    ];
+    const sentence = candidates.find((candidate) => typeof candidate === 'string' && candidate !== '');
+    if (sentence) return sentence as string;
+  }
+  return asText(value);
+}
+
+export function trunc(value: unknown, n: number): string {
+  const text = value === undefined || value === null ? '' : String(value);
+  return text.length > n ? `${text.slice(0, n - 1)}…` : text;
+}
+
+/** A title in an agent's or a tool's own words. */
+export const ownTitle = (text: unknown): string => redact(trunc(text, 60));
+export const subtaskTitle = (description: unknown): string => redact(`Subtask: ${trunc(description, 60)}`);
+
+export const PLAN_TITLE = 'Update the plan';
+export const SEARCH_TITLE = 'Search the files';
+export const ONLINE_TITLE = 'Look something up online';
+
+export const COMMON_COMMANDS: readonly AgentCommand[] = [
+  {
+    id: 'new_session',
+    label: 'New session (fresh context)',
+    headless: true,
+    description: 'Start a new agent session — drops the resume token.',
+  },
+  {
+    id: 'continue_last',
+    label: 'Continue last session',
+    headless: true,
+    description: 'Resume the most recent session.',
+  },
+  {
+    id: 'switch_model',
+    label: 'Switch model…',
+    headless: true,
+    description: 'Use a different model on the next turn.',
+  },
+];
+
+/** An option with its value, or nothing at all. */
+export const option = (flag: string, value: string | undefined): string[] => (value ? [flag, value] : []);

@@ -1,0 +1,383 @@
+import { readFileSync } from 'node:fs';
+import { describe, expect, it, vi } from 'vitest';
+import { asErrorText, trunc } from './adapter-shared.pure';
+import type { BuildArgsOptions, ParsedEvent } from './adapter-types';
+import { ADAPTERS, agentCommands, getAdapter, supportsStructuredRun } from './agent-adapters';
+
+const flags = vi.hoisted(() => new Set<string>());
+vi.mock('@/quarn/cli/cli-flags', () => ({
+  cliSupportsFlag: (command: string, flag: string) => flags.has(`${command} ${flag}`),
+}));
+
+const adapter = (id: string) => {
+  const found = getAdapter(id);
+  if (!found) throw new Error(`No adapter for ${id}`);
+  return found;
+};
+const parse = (id: string, line: unknown) => adapter(id).parseEvent(line);
+
+describe('what the real tools print', () => {
+  /** The events of a recorded turn as a run would keep them: one step a call, whoever repeats it. */
+  function play(id: string, file: string) {
+    const lines = readFileSync(new URL(`./recorded/${file}.jsonl`, import.meta.url), 'utf8')
+      .trim()
+      .split('\n');
+    const texts: string[] = [];
+    const steps = new Map<string | undefined, { type: string; title: string; failed?: boolean }>();
+    const last: ParsedEvent = {};
+    for (const line of lines) {
+      const event = parse(id, JSON.parse(line));
+      if (event.assistantText) texts.push(event.assistantText);
+      const { toolCall, toolResult } = event;
+      if (toolCall && !steps.has(toolCall.id)) {
+        steps.set(toolCall.id, { type: toolCall.stepType, title: toolCall.title });
+      }
+      const step = steps.get(toolResult?.id);
+      if (step && toolResult) step.failed = toolResult.isError;
+      Object.assign(last, event);
+    }
+    return { texts, steps: [...steps.values()], last };
+  }
+
+  it.each([
+    [
+      'claude_code',
+      'claude',
+      { costUsd: expect.any(Number), inputTokens: 1200, outputTokens: 120, cachedInputTokens: 2400 },
+    ],
+    ['opencode', 'opencode', { costUsd: 0.00048, inputTokens: 400, outputTokens: 40 }],
+    ['copilot', 'copilot', { premiumRequests: 0 }],
+  ])('%s', (id, file, usage) => {
+    const { texts, steps, last } = play(id, file);
+    expect(texts).toEqual(['On it.', 'All done.']);
+    expect(steps).toEqual([
+      { type: 'command', title: 'Read missing.txt', failed: true },
+      { type: 'file_edit', title: 'Update notes.md', failed: false },
+    ]);
+    expect(last).toMatchObject({ done: true, sessionId: expect.stringMatching(/./), usage });
+    expect(last.errorText).toBeUndefined();
+  });
+
+  it('codex', () => {
+    const { texts, steps, last } = play('codex', 'codex');
+    expect(texts).toEqual(['On it.', 'All done.']);
+    expect(steps).toEqual([
+      { type: 'command', title: 'Read missing.txt', failed: true },
+      { type: 'command', title: 'Save notes.md', failed: false },
+    ]);
+    expect(last).toMatchObject({ done: true, usage: { inputTokens: 3600, reasoningTokens: 30 } });
+  });
+});
+
+describe('command lines', () => {
+  const args = (id: string, options: BuildArgsOptions = {}) => adapter(id).buildArgs('THE PROMPT', options);
+  const line = (id: string, options?: BuildArgsOptions) => args(id, options).join(' ');
+
+  it('gives Claude Code only the flags it lists', () => {
+    flags.clear();
+    expect(line('claude_code', { effort: 'high' })).toBe(
+      '-p --output-format stream-json --verbose --permission-mode bypassPermissions',
+    );
+    flags.add('claude --allowedTools').add('claude --effort');
+    const options = {
+      resumeSessionId: 's1',
+      sessionId: 's2',
+      model: 'opus',
+      effort: 'high',
+      mcpConfigPath: '/t/mcp.json',
+    };
+    expect(args('claude_code', { autonomy: 'ask', ...options }).slice(4)).toEqual([
+      ...['--permission-mode', 'acceptEdits', '--allowedTools', 'Bash(brimlet:*)', '--resume', 's1'],
+      ...['--model', 'opus', '--effort', 'high', '--mcp-config', '/t/mcp.json'],
+    ]);
+    expect(line('claude_code', { sessionId: 's2' })).toContain('--session-id s2');
+  });
+
+  it('keeps the options of Codex in front of its subcommand', () => {
+    expect(line('codex', { autonomy: 'ask', resumeSessionId: 't_9', model: 'm', effort: 'low' })).toBe(
+      'exec --json --skip-git-repo-check --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
+    );
+    expect(line('codex', { autonomy: 'plan' })).toBe(
+      'exec --json --skip-git-repo-check --sandbox read-only -',
+    );
+  });
+
+  it.each([
+    ['opencode', {}, 'run --format json --print-logs'],
+    [
+      'brimlet_code',
+      { autonomy: 'auto', resumeSessionId: 'ses_5', model: 'm', effort: 'high' },
+      'run --format json --print-logs --session ses_5 --model m --variant high --auto',
+    ],
+    ['opencode', { autonomy: 'plan' }, 'run --format json --print-logs --agent plan'],
+    ['cursor', {}, '-p THE PROMPT --output-format stream-json --trust'],
+    [
+      'cursor',
+      { autonomy: 'auto', model: 'sonnet-4-thinking', effort: 'high', resumeSessionId: 'c1' },
+      '-p THE PROMPT --output-format stream-json --trust --force --resume c1 --model sonnet-4-thinking',
+    ],
+    ['cursor', { autonomy: 'plan' }, '-p THE PROMPT --output-format stream-json --trust --mode plan'],
+    [
+      'copilot',
+      { autonomy: 'plan', mcpConfigPath: '/t/mcp.json', sessionId: 'u1', model: 'auto' },
+      '-p THE PROMPT --output-format json --allow-all-tools --no-ask-user --no-color --plan --additional-mcp-config @/t/mcp.json --session-id u1 --model auto',
+    ],
+  ] as const)('%s with %j', (id, options, expected) => {
+    expect(line(id, options)).toBe(expected);
+  });
+});
+
+describe('single lines', () => {
+  const cases: [agent: string, line: unknown, event: ParsedEvent][] = [
+    // Claude Code: a session it can't find is no failure to report; a provider's failure is.
+    [
+      'claude_code',
+      {
+        type: 'result',
+        is_error: true,
+        session_id: 's',
+        errors: ['No conversation found with session ID: s'],
+      },
+      { done: true, errorText: '' },
+    ],
+    [
+      'claude_code',
+      { type: 'result', is_error: true, result: '', errors: ['x'], session_id: 's' },
+      { done: true, errorText: '' },
+    ],
+    [
+      'claude_code',
+      { type: 'result', is_error: true, errors: ['Something else went wrong'] },
+      { done: true, errorText: 'Something else went wrong' },
+    ],
+    [
+      'claude_code',
+      {
+        type: 'assistant',
+        is_api_error_message: true,
+        message: { content: [{ type: 'text', text: 'Not logged in' }] },
+      },
+      {},
+    ],
+    [
+      'claude_code',
+      { type: 'result', session_id: 's1', total_cost_usd: 0.02 },
+      { done: true, sessionId: 's1', usage: { costUsd: 0.02 } },
+    ],
+    ['claude_code', { type: 'result', usage: { cache_read_input_tokens: 9 } }, { done: true }],
+    // Codex
+    ['codex', { type: 'turn.failed', error: { message: 'boom' } }, { done: true, errorText: 'boom' }],
+    ['codex', { type: 'turn.completed' }, { done: true }],
+    [
+      'codex',
+      {
+        type: 'item.completed',
+        item: {
+          id: 'i',
+          type: 'file_change',
+          status: 'failed',
+          changes: [{ kind: 'add', path: '/w/b.txt' }],
+        },
+      },
+      { toolResult: { id: 'i', output: 'add /w/b.txt', isError: true } },
+    ],
+    [
+      'codex',
+      {
+        type: 'item.completed',
+        item: {
+          id: 'i',
+          type: 'command_execution',
+          status: 'declined',
+          aggregated_output: '',
+          exit_code: null,
+        },
+      },
+      { toolResult: { id: 'i', output: '', isError: true } },
+    ],
+    [
+      'codex',
+      {
+        type: 'item.started',
+        item: { id: 'i', type: 'mcp_tool_call', server: 'gmail', tool: 'send_email', arguments: { to: 'a' } },
+      },
+      {
+        toolCall: {
+          id: 'i',
+          name: 'gmail.send_email',
+          title: 'gmail.send_email',
+          stepType: 'mcp_call',
+          input: { to: 'a' },
+        },
+      },
+    ],
+    // OpenCode
+    [
+      'opencode',
+      {
+        type: 'error',
+        sessionID: 'ses_9',
+        part: { error: { message: 'provider returned 429: rate limit exceeded' } },
+      },
+      { sessionId: 'ses_9', errorText: 'provider returned 429: rate limit exceeded' },
+    ],
+    [
+      'opencode',
+      { type: 'error', error: { name: 'APIError', data: { message: 'Overloaded' } } },
+      { errorText: 'Overloaded' },
+    ],
+    [
+      'opencode',
+      { type: 'step_finish', part: { reason: 'tool-calls', tokens: { input: 671, output: 8 } } },
+      {},
+    ],
+    // Cursor, whose calls come in two spellings
+    [
+      'cursor',
+      { type: 'user', session_id: 'c', message: { content: [{ type: 'text', text: 'the prompt' }] } },
+      { sessionId: 'c' },
+    ],
+    [
+      'cursor',
+      { type: 'result', is_error: true, session_id: 'chat_gone', result: 'No chat found with id: chat_gone' },
+      { done: true, errorText: 'No chat found with id: chat_gone' },
+    ],
+    [
+      'cursor',
+      {
+        type: 'tool_call',
+        subtype: 'completed',
+        call_id: '1',
+        tool_call: {
+          shellToolCall: { args: { command: 'npm test' }, result: { success: { stdout: '42 passing' } } },
+        },
+      },
+      {
+        toolCall: {
+          id: '1',
+          name: 'shellToolCall',
+          input: { command: 'npm test' },
+          stepType: 'command',
+          title: 'Run the tests',
+        },
+        toolResult: { id: '1', output: '42 passing', isError: false },
+      },
+    ],
+    [
+      'cursor',
+      {
+        type: 'tool_call',
+        subtype: 'completed',
+        call_id: '2',
+        tool_call: {
+          tool: {
+            case: 'readToolCall',
+            value: {
+              args: { path: '/a.ts' },
+              result: { result: { case: 'error', value: { error: 'ENOENT' } } },
+            },
+          },
+        },
+      },
+      {
+        toolCall: {
+          id: '2',
+          name: 'readToolCall',
+          input: { path: '/a.ts' },
+          stepType: 'tool_call',
+          title: 'Read a.ts',
+          filePath: '/a.ts',
+        },
+        toolResult: { id: '2', output: 'ENOENT', isError: true },
+      },
+    ],
+    ['cursor', { type: 'tool_call', call_id: '3', tool_call: { $typeName: 'x' } }, {}],
+    // Copilot
+    [
+      'copilot',
+      {
+        type: 'session.auto_mode_resolved',
+        data: { chosenModel: 'gpt-5.4', availableModels: ['claude-haiku-4.5'] },
+      },
+      { observedModels: ['claude-haiku-4.5', 'gpt-5.4'] },
+    ],
+    ['copilot', { type: 'session.auto_mode_resolved', data: {} }, {}],
+    ['copilot', { type: 'session.error', data: { message: 'rate limited' } }, { errorText: 'rate limited' }],
+    [
+      'copilot',
+      { type: 'result', sessionId: 's', exitCode: 2 },
+      { done: true, sessionId: 's', errorText: 'copilot exited with code 2' },
+    ],
+    [
+      'copilot',
+      {
+        type: 'tool.execution_complete',
+        data: { toolCallId: 't', success: false, error: { message: 'nope' } },
+      },
+      { toolResult: { id: 't', output: 'nope', isError: true } },
+    ],
+  ];
+
+  it.each(cases)('%s: %j', (id, line, event) => {
+    expect(parse(id, line)).toStrictEqual(event);
+  });
+
+  it('survives whatever a tool prints', () => {
+    const odd = [
+      null,
+      undefined,
+      0,
+      '',
+      [],
+      { type: 42 },
+      {},
+      { type: 'assistant', message: { content: [null, 7] } },
+    ];
+    for (const id of ADAPTERS.keys()) for (const line of odd) expect(parse(id, line)).toStrictEqual({});
+  });
+
+  it.each([
+    [
+      'claude_code',
+      ['Write', 'MultiEdit', 'NotebookEdit'],
+      ['Read', 'Glob', 'WebFetch', 'NotebookRead', 'Bash'],
+    ],
+    ['opencode', ['write', 'Edit', 'patch'], ['read', 'todo_write', 'linear_create_issue', 'bash']],
+    [
+      'copilot',
+      ['str_replace_editor', 'create'],
+      ['view', 'mcp__docs__write', 'github/create_issue', 'bash'],
+    ],
+  ])('%s: only tools that write can produce a file', (id, writing, others) => {
+    const callOf = (name: string) => ({
+      claude_code: { type: 'assistant', message: { content: [{ type: 'tool_use', name }] } },
+      opencode: { type: 'tool_use', part: { tool: name } },
+      copilot: { type: 'tool.execution_start', data: { toolName: name } },
+    });
+    const writes = (name: string) =>
+      parse(id, callOf(name)[id as 'opencode']).toolCall?.stepType === 'file_edit';
+    expect(writing.filter(writes)).toEqual(writing);
+    expect(others.filter(writes)).toEqual([]);
+  });
+});
+
+it('knows which agents can run a turn', () => {
+  expect(getAdapter()?.id).toBe('claude_code');
+  expect(getAdapter('brimlet_code')).toBe(getAdapter('opencode'));
+  for (const id of ['', 'gemini', 'constructor']) expect(supportsStructuredRun(id)).toBe(false);
+  expect(agentCommands('codex').map(({ id }) => id)).toEqual([
+    'new_session',
+    'continue_last',
+    'switch_model',
+    'compact',
+  ]);
+  expect(getAdapter('copilot')?.newSessionId?.()).toMatch(/^[0-9a-f-]{36}$/);
+});
+
+it('finds the sentence inside a failure', () => {
+  expect(asErrorText({ name: 'X', data: { message: 'A sentence.' } })).toBe('A sentence.');
+  expect(asErrorText({ error: { message: 'Session expired.' } })).toBe('Session expired.');
+  expect(asErrorText({ code: 42 })).toBe('{"code":42}');
+  expect(asErrorText(null)).toBe(asErrorText(undefined));
+  expect(trunc('x'.repeat(61), 60)).toBe(`${'x'.repeat(59)}…`);
+});
