@@ -1,5 +1,32 @@
 import * as account from './account';
+import * as agents from './agents';
+import * as aiAgentTasks from './ai-agent-tasks';
+import * as aiRequests from './ai-requests';
 import * as auth from './auth';
+import * as bridgeDevices from './bridge-devices';
+import * as composio from './composio';
+import * as organizations from './organizations';
+import * as projectChannels from './project-channels';
+import * as projects from './projects';
+import * as skillsRegistry from './skills-registry';
+import * as storage from './storage';
+import * as usage from './usage';
+import * as workflowService from './workflow-service';
 
 /** What pages may call, by family. A function exported there is one that any page can run. */
-export const ACTIONS = { account, auth };
+export const ACTIONS = {
+  account,
+  auth,
+  agents,
+  'ai-agent-tasks': aiAgentTasks,
+  'ai-requests': aiRequests,
+  'bridge-devices': bridgeDevices,
+  composio,
+  organizations,
+  'project-channels': projectChannels,
+  projects,
+  'skills-registry': skillsRegistry,
+  storage,
+  usage,
+  'workflow-service': workflowService,
+};

@@ -19,7 +19,8 @@ export function ApprovalHud() {
 
   return (
     <FloatingCard
-      className="max-h-[calc(100vh-24px)] overflow-y-auto"
+      // The window grows to 720 pixels; more questions scroll.
+      className="max-h-[696px] overflow-y-auto"
       onHeight={(height) => void desktopApi()?.approvalHudResize(height)}
     >
       {requests.map((request) => (

@@ -1,0 +1,55 @@
+/**
+ * Times told from now. Each place on screen has its own wording, which is why there are several functions;
+ * none is to be written again elsewhere.
+ */
+export type TimeValue = string | number | Date | null | undefined;
+
+const ZONED = /(?:z|[+-]\d{2}(?::?\d{2})?)$/i;
+const DATE_AND_TIME = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/;
+
+/** Milliseconds of a time as the cloud sends it: texts without a zone are UTC. NaN when unreadable. */
+export function readTime(value: TimeValue): number {
+  if (value === null || value === undefined || value === '') return Number.NaN;
+  if (typeof value !== 'string') return Number(value);
+  const text = value.trim();
+  if (!DATE_AND_TIME.test(text) || ZONED.test(text)) return Date.parse(text);
+  return Date.parse(`${text.replace(' ', 'T')}Z`);
+}
+
+/** "3h ago", for lists. */
+export function timeAgo(value: TimeValue, now = Date.now()): string {
+  const time = readTime(value);
+  if (Number.isNaN(time)) return '—';
+  const seconds = Math.floor((now - time) / 1000);
+  if (seconds < 60) return 'just now';
+  const minutes = Math.floor(seconds / 60);
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.floor(minutes / 60);
+  if (hours < 24) return `${hours}h ago`;
+  const days = Math.floor(hours / 24);
+  if (days < 30) return `${days}d ago`;
+  const months = Math.floor(days / 30);
+  return months < 12 ? `${months}mo ago` : `${Math.floor(months / 12)}y ago`;
+}
+
+/** "3h", beside a row of the command palette. */
+export function paletteAge(value: TimeValue, now = Date.now()): string {
+  const seconds = (now - readTime(value)) / 1000;
+  if (Number.isNaN(seconds)) return '';
+  if (seconds < 45) return 'just now';
+  const minutes = Math.max(1, Math.round(seconds / 60));
+  if (minutes < 60) return `${minutes}m`;
+  const hours = Math.round(minutes / 60);
+  return hours < 24 ? `${hours}h` : `${Math.round(hours / 24)}d`;
+}
+
+/** "3h ago" for today, the weekday for what was before. */
+export function activityAge(value: TimeValue, now = Date.now()): string {
+  const time = readTime(value);
+  if (Number.isNaN(time)) return '';
+  const minutes = (now - time) / 60_000;
+  if (minutes < 1) return 'just now';
+  if (minutes < 60) return `${Math.round(minutes)}m ago`;
+  if (minutes < 24 * 60) return `${Math.round(minutes / 60)}h ago`;
+  return new Date(time).toLocaleDateString('en', { weekday: 'short' });
+}

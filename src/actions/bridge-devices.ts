@@ -1,0 +1,7 @@
+import { pageActions } from './page-actions';
+import type * as server from './server/bridge-devices';
+
+export type { BridgeDevice, DeviceToolCategory } from './server/bridge-devices';
+
+export const { getUserBridgeDevice, updateBridgeDevice, getBridgeStatus, getDeviceTools, setDeviceTool } =
+  pageActions<typeof server>('bridge-devices');

@@ -1,0 +1,14 @@
+import { pageActions } from './page-actions';
+import type * as server from './server/organizations';
+
+export type { Questionnaire, QuestionnaireAnswers } from './server/organizations';
+
+export const {
+  getAllUserOrganizations,
+  createOrganization,
+  updateOrganization,
+  deleteOrganization,
+  getQuestionnaire,
+  saveQuestionnaire,
+  skipQuestionnaire,
+} = pageActions<typeof server>('organizations');

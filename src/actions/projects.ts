@@ -1,0 +1,12 @@
+import { pageActions } from './page-actions';
+import type * as server from './server/projects';
+
+export const {
+  getProject,
+  getProjectsByOrganizationId,
+  createProject,
+  updateProjectSettings,
+  deleteProject,
+  resetProject,
+  createAppRecord,
+} = pageActions<typeof server>('projects');

@@ -1,0 +1,80 @@
+import { cloudRequest, segment } from './core-api';
+
+type Fields = Record<string, unknown>;
+type WithId = Fields & { id: string };
+
+const EMPLOYEES = '/employee-ai-agents';
+const employee = (id: string) => `${EMPLOYEES}/${segment(id)}`;
+
+export function createEmployeeAiAgent(agent: Fields): Promise<WithId> {
+  return cloudRequest(EMPLOYEES, { method: 'POST', body: agent });
+}
+
+export function listEmployeeAiAgents(projectId: string): Promise<WithId[]> {
+  return cloudRequest(EMPLOYEES, { query: { projectId } });
+}
+
+export function getEmployeeAiAgent(agentId: string): Promise<WithId> {
+  return cloudRequest(employee(agentId));
+}
+
+export function updateEmployeeAiAgent(agentId: string, changes: Fields): Promise<WithId> {
+  return cloudRequest(employee(agentId), { method: 'PATCH', body: changes });
+}
+
+export function deleteEmployeeAiAgent(agentId: string): Promise<unknown> {
+  return cloudRequest(employee(agentId), { method: 'DELETE' });
+}
+
+export function sendEmployeeAiAgentMessage(
+  message: Fields & { employee_ai_agent_id: string },
+): Promise<Fields> {
+  return cloudRequest(`${employee(message.employee_ai_agent_id)}/message`, { method: 'POST', body: message });
+}
+
+export function getEmployeeAiAgentEnvs(agentId: string): Promise<Fields[]> {
+  return cloudRequest(`${employee(agentId)}/envs`);
+}
+
+export function saveEmployeeAiAgentEnv(agentId: string, env: Fields): Promise<Fields> {
+  return cloudRequest(`${employee(agentId)}/envs`, { method: 'POST', body: env });
+}
+
+export function deleteEmployeeAiAgentEnv(agentId: string, envKey: string): Promise<unknown> {
+  return cloudRequest(`${employee(agentId)}/envs/${segment(envKey)}`, { method: 'DELETE' });
+}
+
+export function createEmployeeAiAgentTask(agentId: string, task: Fields): Promise<WithId> {
+  return cloudRequest(`${employee(agentId)}/tasks`, { method: 'POST', body: task });
+}
+
+export type SubAgentResult<T> = { success: true; data: T } | { success: false; error: string };
+
+const SUB_AGENTS = '/v1/sub-agents';
+
+async function attempt<T>(request: () => Promise<T>): Promise<SubAgentResult<T>> {
+  try {
+    return { success: true, data: await request() };
+  } catch (error) {
+    return { success: false, error: (error as Error).message };
+  }
+}
+
+export function createCoreApiSubAgent(agent: Fields) {
+  return attempt<WithId>(() => cloudRequest(SUB_AGENTS, { method: 'POST', body: agent }));
+}
+
+export function updateCoreApiSubAgent(id: string, changes: Fields) {
+  return attempt<WithId>(() =>
+    cloudRequest(`${SUB_AGENTS}/${segment(id)}`, { method: 'PATCH', body: changes }),
+  );
+}
+
+export async function deleteCoreApiSubAgent(id: string): Promise<{ success: boolean; error?: string }> {
+  const outcome = await attempt(() => cloudRequest(`${SUB_AGENTS}/${segment(id)}`, { method: 'DELETE' }));
+  return outcome.success ? { success: true } : outcome;
+}
+
+export function listCoreApiSubAgents(projectId: string) {
+  return attempt<WithId[]>(() => cloudRequest(SUB_AGENTS, { query: { project_id: projectId } }));
+}

@@ -1,0 +1,134 @@
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { CloudError } from '@/src/actions/cloud-error';
+import type { TaskArtifact, TaskHistory, TaskHistoryWithSteps, TaskStep } from '@/src/actions/task-records';
+import { cloudRequest, queryText, segment, withFallback } from './core-api';
+
+const ROOT = '/v1/ai-agent-tasks';
+const one = (taskId: string) => `${ROOT}/${segment(taskId)}`;
+const artifacts = (taskId: string) => `${one(taskId)}/artifacts`;
+
+type Fields = Record<string, unknown>;
+
+export function getAiAgentTasksByProjectId(
+  projectId: string,
+  primaryOnly?: boolean,
+  options: { limit?: number; sort?: 'asc' | 'desc'; is_collab?: boolean; directory?: string } = {},
+): Promise<AiAgentTask[]> {
+  const query = { is_primary: primaryOnly || undefined, ...options };
+  return cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query });
+}
+
+export function getAiAgentTasksByWorkflowExecution(executionId: string): Promise<AiAgentTask[]> {
+  return cloudRequest(`${ROOT}/workflow-execution/${segment(executionId)}`);
+}
+
+export function getAiAgentTaskById(taskId: string): Promise<AiAgentTask> {
+  return cloudRequest(one(taskId));
+}
+
+export function getAiAgentTaskSteps(taskId: string, { limit }: { limit?: number } = {}): Promise<TaskStep[]> {
+  return cloudRequest(`${one(taskId)}/steps`, { query: { limit } });
+}
+
+export type CreatedTask =
+  | { success: true; data: AiAgentTask; error?: undefined }
+  | { success: false; data?: undefined; error: { message: string; status: number | null; code?: string } };
+
+export async function createAiAgentTask(task: Fields): Promise<CreatedTask> {
+  try {
+    return { success: true, data: await cloudRequest<AiAgentTask>(ROOT, { method: 'POST', body: task }) };
+  } catch (error) {
+    const { message, status = null, code } = error as CloudError;
+    return { success: false, error: { message, status, code } };
+  }
+}
+
+export async function cancelAiAgentTask(taskId: string): Promise<boolean> {
+  return withFallback('cancel the task', false, async () => {
+    await cloudRequest(`${one(taskId)}/cancel`, { method: 'POST', body: {} });
+    return true;
+  });
+}
+
+export function createAiAgentTaskArtifact(taskId: string, artifact: Fields): Promise<TaskArtifact | null> {
+  return withFallback('create the artifact', null, () =>
+    cloudRequest<TaskArtifact>(artifacts(taskId), { method: 'POST', body: artifact }),
+  );
+}
+
+export function getAiAgentTaskArtifacts(taskId: string): Promise<TaskArtifact[]> {
+  return withFallback('read the artifacts', [], () => cloudRequest<TaskArtifact[]>(artifacts(taskId)));
+}
+
+export function getAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<TaskArtifact | null> {
+  return withFallback('read the artifact', null, () =>
+    cloudRequest<TaskArtifact>(`${artifacts(taskId)}/${segment(artifactId)}`),
+  );
+}
+
+export function updateAiAgentTaskArtifact(
+  taskId: string,
+  artifactId: string,
+  changes: Fields,
+): Promise<TaskArtifact | null> {
+  return withFallback('update the artifact', null, () =>
+    cloudRequest<TaskArtifact>(`${artifacts(taskId)}/${segment(artifactId)}`, {
+      method: 'PUT',
+      body: changes,
+    }),
+  );
+}
+
+export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<boolean> {
+  return withFallback('delete the artifact', false, async () => {
+    await cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { method: 'DELETE' });
+    return true;
+  });
+}
+
+export function getAiAgentTaskHistory(taskId: string): Promise<TaskHistory | null> {
+  return withFallback('read the task history', null, () =>
+    cloudRequest<TaskHistory>(`${one(taskId)}/history`),
+  );
+}
+
+/** The whole thread of a task. A follow-up whose steps can't be read is there without them. */
+export function getAiAgentTaskHistoryWithSteps(
+  taskId: string,
+  { limit }: { limit?: number } = {},
+): Promise<TaskHistoryWithSteps | null> {
+  return withFallback('read the task history', null, async () => {
+    const history = await cloudRequest<TaskHistory>(`${one(taskId)}/history`);
+    const follow_up_tasks = await Promise.all(
+      history.follow_up_tasks.map(async ({ task, artifacts: made }) => ({
+        task,
+        artifacts: made ?? [],
+        steps: await withFallback('read the steps of a follow-up', [] as TaskStep[], () =>
+          cloudRequest<TaskStep[]>(`${one(task.id)}/steps${queryText({ limit })}`),
+        ),
+      })),
+    );
+    return { ...history, follow_up_tasks };
+  });
+}
+
+const MAX_TEXT = 10 * 1024 * 1024;
+
+/** The text of a file that an artifact points at. */
+export async function fetchFileContentFromUrl(
+  url: string,
+): Promise<{ content: string | null; error: string | null }> {
+  try {
+    if (!/^https?:\/\//i.test(url)) throw new CloudError('Only web addresses can be read.');
+    const answer = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(30_000) });
+    if (!answer.ok) {
+      return { content: null, error: `HTTP error: ${answer.status} ${answer.statusText}` };
+    }
+    if (Number(answer.headers.get('content-length')) > MAX_TEXT) {
+      throw new CloudError('This file is too large to show. Download it instead.');
+    }
+    return { content: await answer.text(), error: null };
+  } catch (error) {
+    return { content: null, error: (error as Error).message || 'Failed to fetch file' };
+  }
+}

@@ -1,0 +1,99 @@
+import { CloudError } from '@/src/actions/cloud-error';
+import { cloudRequest, segment, withFallback } from './core-api';
+
+export interface BridgeDevice {
+  id: string;
+  deviceId: string;
+  deviceName: string | null;
+  platform: string | null;
+  userId: string;
+  projectId: string;
+  lastSeen: string | null;
+}
+
+export interface DeviceToolCategory {
+  categoryId: string;
+  name: string;
+  description: string;
+  riskLevel: string;
+  tools: { toolId: string; name: string; description: string; enabled: boolean }[];
+}
+
+const ROOT = '/bridge/devices';
+
+/** The backend has sent both spellings of these fields. */
+function readDevice(row: Record<string, unknown>): BridgeDevice {
+  const text = (camel: string, snake: string) => (row[camel] ?? row[snake] ?? null) as string | null;
+  return {
+    id: String(row.id),
+    deviceId: text('deviceId', 'device_id') ?? '',
+    deviceName: text('deviceName', 'device_name'),
+    platform: (row.platform ?? null) as string | null,
+    userId: text('userId', 'user_id') ?? '',
+    projectId: text('projectId', 'project_id') ?? '',
+    lastSeen: text('lastSeen', 'last_seen'),
+  };
+}
+
+async function orAbsent<T>(request: Promise<T>): Promise<T | null> {
+  try {
+    return await request;
+  } catch (error) {
+    if (error instanceof CloudError && error.status === 404) return null;
+    throw error;
+  }
+}
+
+/** The user's computer for a project: the named one, else the one seen last. */
+export async function getUserBridgeDevice(
+  userId: string,
+  projectId: string,
+  deviceId?: string,
+): Promise<BridgeDevice | null> {
+  const path = `${ROOT}/user/${segment(userId)}/project/${segment(projectId)}`;
+  const answer = await orAbsent(cloudRequest<Record<string, unknown> | Record<string, unknown>[]>(path));
+  if (!answer) return null;
+  if (!Array.isArray(answer)) return readDevice(answer);
+  const devices = answer.map(readDevice);
+  return devices.find((device) => deviceId && device.deviceId === deviceId) ?? devices[0] ?? null;
+}
+
+export function updateBridgeDevice(
+  deviceId: string,
+  { deviceName, platform }: { deviceName?: string; platform?: string },
+): Promise<BridgeDevice | null> {
+  const body = {
+    ...(deviceName === undefined ? {} : { deviceName, device_name: deviceName }),
+    ...(platform === undefined ? {} : { platform }),
+  };
+  return withFallback('update the device', null, async () =>
+    readDevice(await cloudRequest(`${ROOT}/${segment(deviceId)}`, { method: 'PATCH', body })),
+  );
+}
+
+export function getBridgeStatus(
+  userId: string,
+  deviceId: string,
+): Promise<{ state: string; connected: boolean; device_id: string; last_seen: string | null } | null> {
+  return orAbsent(cloudRequest(`/bridge/status/${segment(userId)}/${segment(deviceId)}`));
+}
+
+export function getDeviceTools(deviceId: string): Promise<{ categories: DeviceToolCategory[] } | null> {
+  return withFallback('read the tools of the device', null, () =>
+    cloudRequest<{ categories: DeviceToolCategory[] }>(`${ROOT}/${segment(deviceId)}/tools`),
+  );
+}
+
+/** Answers whether the switch took. */
+export function setDeviceTool(
+  deviceId: string,
+  categoryId: string,
+  toolId: string,
+  enabled: boolean,
+): Promise<boolean> {
+  return withFallback('switch the tool', false, async () => {
+    const path = `${ROOT}/${segment(deviceId)}/tools/${segment(categoryId)}/${segment(toolId)}`;
+    await cloudRequest(path, { method: 'PUT', body: { enabled } });
+    return true;
+  });
+}

@@ -1,0 +1,57 @@
+import type { Organization } from '@/src/actions/records';
+import { cloudRequest, segment } from './core-api';
+
+export function getAllUserOrganizations(userId: string): Promise<Organization[]> {
+  return cloudRequest('/organizations', { query: { user_id: userId } });
+}
+
+export function createOrganization(organization: {
+  name: string;
+  description?: string;
+  logo_url?: string;
+}): Promise<Organization> {
+  return cloudRequest('/organizations', { method: 'POST', body: organization });
+}
+
+export function updateOrganization(
+  organizationId: string,
+  changes: Partial<Pick<Organization, 'name' | 'description' | 'logo_url'>>,
+): Promise<Organization> {
+  return cloudRequest(`/organizations/${segment(organizationId)}`, { method: 'PATCH', body: changes });
+}
+
+export function deleteOrganization(organizationId: string): Promise<unknown> {
+  return cloudRequest(`/organizations/${segment(organizationId)}`, { method: 'DELETE' });
+}
+
+export interface QuestionnaireAnswers {
+  primary_role?: string;
+  main_goal?: string;
+  team_size?: string;
+  company_stage?: string;
+  industry?: string;
+  intended_use_case?: string;
+  description?: string;
+}
+
+export interface Questionnaire extends QuestionnaireAnswers {
+  /** Null: nobody has been asked yet. */
+  status: 'completed' | 'skipped' | null;
+}
+
+const questionnaire = (organizationId: string) => `/organizations/${segment(organizationId)}/questionnaire`;
+
+export function getQuestionnaire(organizationId: string): Promise<Questionnaire> {
+  return cloudRequest(questionnaire(organizationId));
+}
+
+export function saveQuestionnaire(
+  organizationId: string,
+  answers: QuestionnaireAnswers,
+): Promise<Questionnaire> {
+  return cloudRequest(questionnaire(organizationId), { method: 'PUT', body: answers });
+}
+
+export function skipQuestionnaire(organizationId: string): Promise<Questionnaire> {
+  return cloudRequest(`${questionnaire(organizationId)}/skip`, { method: 'POST', body: {} });
+}

@@ -1,0 +1,166 @@
+import type {
+  ChannelMessage,
+  ChannelPage,
+  ChannelStep,
+  ChannelUpdates,
+  ProjectChannel,
+} from '@/src/actions/channel-records';
+import { CloudError } from '@/src/actions/cloud-error';
+import { type CloudRequest, cloudRequest, segment } from './core-api';
+
+/** Channel requests never throw: a page shows `error` where the data would stand. */
+export type ChannelResult<T> =
+  { data: T; error: null; status: null } | { data: null; error: string; status: number | null };
+
+export class ChannelApiError extends CloudError {
+  override name = 'ChannelApiError';
+}
+
+const root = (projectId: string) => `/projects/${segment(projectId)}/channels`;
+const one = (projectId: string, channelId: string) => `${root(projectId)}/${segment(channelId)}`;
+const message = (projectId: string, channelId: string, messageId: string) =>
+  `${one(projectId, channelId)}/messages/${segment(messageId)}`;
+
+async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
+  try {
+    return await cloudRequest<T>(path, options);
+  } catch (error) {
+    if (!(error instanceof CloudError)) throw error;
+    const { status, code } = error;
+    const baseUrlSet = Boolean(process.env.BRIMLET_CORE_API_SERVICE_BASE_URL);
+    console.error(`[channels] ${options.method ?? 'GET'} ${path} failed`, { status, code, baseUrlSet });
+    throw new ChannelApiError(error.message || 'The request failed.', status, code);
+  }
+}
+
+async function result<T>(path: () => string, options?: CloudRequest): Promise<ChannelResult<T>> {
+  try {
+    return { data: await send<T>(path(), options), error: null, status: null };
+  } catch (error) {
+    if (error instanceof CloudError) return { data: null, error: error.message, status: error.status };
+    return { data: null, error: 'Couldn’t reach the server.', status: null };
+  }
+}
+
+export function listProjectChannels(projectId: string) {
+  return result<ProjectChannel[]>(() => root(projectId));
+}
+
+export function createProjectChannelResult(projectId: string, name: string) {
+  return result<ProjectChannel>(() => root(projectId), { method: 'POST', body: { name } });
+}
+
+export function renameProjectChannel(projectId: string, channelId: string, name: string) {
+  return result<ProjectChannel>(() => one(projectId, channelId), { method: 'PATCH', body: { name } });
+}
+
+export async function deleteProjectChannel(
+  projectId: string,
+  channelId: string,
+): Promise<ChannelResult<null>> {
+  const outcome = await result(() => one(projectId, channelId), { method: 'DELETE' });
+  return outcome.error === null ? { ...outcome, data: null } : outcome;
+}
+
+export function loadChannelMessages(
+  projectId: string,
+  channelId: string,
+  query: { limit?: number; afterSeq?: string | number; beforeSeq?: string | number } = {},
+) {
+  return result<ChannelPage>(() => `${one(projectId, channelId)}/messages`, { query });
+}
+
+export function loadChannelUpdates(
+  projectId: string,
+  channelId: string,
+  {
+    afterSeq,
+    taskIds = [],
+    openStepIds = [],
+    ...rest
+  }: {
+    afterSeq: string | number;
+    taskIds?: string[];
+    openStepIds?: string[];
+    limit?: number;
+    afterStepSeq?: string | number;
+  },
+) {
+  const list = (ids: string[]) => ids.join(',') || undefined;
+  const query = { afterSeq, taskIds: list(taskIds), openStepIds: list(openStepIds), ...rest };
+  return result<ChannelUpdates>(() => `${one(projectId, channelId)}/updates`, { query });
+}
+
+export function postChannelMessage(
+  projectId: string,
+  channelId: string,
+  content: string,
+  mentions: unknown[] = [],
+  askReplies: { sourceMessageId: string; askId: string; text: string }[] = [],
+) {
+  const body = {
+    content,
+    ...(mentions.length ? { mentions } : {}),
+    ...(askReplies.length ? { askReplies } : {}),
+  };
+  return result<ChannelMessage>(() => `${one(projectId, channelId)}/messages`, { method: 'POST', body });
+}
+
+export function searchChannel(
+  projectId: string,
+  channelId: string,
+  filters: Record<string, string | number | boolean | null | undefined>,
+) {
+  const query = Object.fromEntries(Object.entries(filters).filter(([, value]) => value !== ''));
+  return result<{ data: ChannelMessage[]; total: number }>(() => `${one(projectId, channelId)}/search`, {
+    query,
+  });
+}
+
+export function loadChannelMessageContext(projectId: string, channelId: string, messageId: string) {
+  return result<ChannelPage>(() => `${message(projectId, channelId, messageId)}/context`);
+}
+
+export function setChannelMessagePinned(
+  projectId: string,
+  channelId: string,
+  messageId: string,
+  pinned: boolean,
+) {
+  return result<ChannelMessage>(() => `${message(projectId, channelId, messageId)}/pin`, {
+    method: pinned ? 'POST' : 'DELETE',
+  });
+}
+
+export function getChannelMessageSteps(
+  projectId: string,
+  channelId: string,
+  query: { afterSeq?: string | number; limit?: number } = {},
+) {
+  return result<{ data: ChannelStep[]; lastSeq: string }>(() => `${one(projectId, channelId)}/steps`, {
+    query,
+  });
+}
+
+export function getChannelMessageStepDetail(projectId: string, channelId: string, stepId: string) {
+  return result<ChannelStep>(() => `${one(projectId, channelId)}/steps/${segment(stepId)}`);
+}
+
+export function attachTaskToMessage(projectId: string, channelId: string, messageId: string, taskId: string) {
+  return result<{ id: string }>(() => `${message(projectId, channelId, messageId)}/attachments`, {
+    method: 'POST',
+    body: { resourceType: 'task', resourceId: taskId },
+  });
+}
+
+export function removeMessageAttachment(
+  projectId: string,
+  channelId: string,
+  messageId: string,
+  attachmentId: string,
+) {
+  return result<unknown>(
+    () => `${message(projectId, channelId, messageId)}/attachments/${segment(attachmentId)}`,
+    { method: 'DELETE' },
+  );
+}

@@ -1,0 +1,121 @@
+import { type CloudRequest, cloudRequest, segment, withFallback } from './core-api';
+import { workflowServiceUrl } from './core-api-url';
+
+type Fields = Record<string, unknown>;
+type WithId = Fields & { id: string };
+
+const ROOT = '/workflow';
+const one = (workflowId: string) => `${ROOT}/${segment(workflowId)}`;
+
+async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
+  // Names only: the parameters of a node hold passwords and keys.
+  const fields = options.body ? ` {${Object.keys(options.body).join(', ')}}` : '';
+  console.log(`[Workflow Nodes API] ${options.method ?? 'GET'} ${workflowServiceUrl()}${path}${fields}`);
+  return cloudRequest<T>(path, { ...options, base: workflowServiceUrl() });
+}
+
+function read<T>(what: string, fallback: T, path: string, query?: CloudRequest['query']): Promise<T> {
+  return withFallback(`read ${what}`, fallback, () => send<T>(path, { query }));
+}
+
+function write<T>(
+  what: string,
+  method: CloudRequest['method'],
+  path: string,
+  body: unknown,
+): Promise<T | null> {
+  return withFallback<T | null>(what, null, () => send<T>(path, { method, body }));
+}
+
+function remove(what: string, path: string): Promise<boolean> {
+  return withFallback(`delete the ${what}`, false, async () => {
+    await send(path, { method: 'DELETE' });
+    return true;
+  });
+}
+
+export function getWorkflowsByProjectId({
+  projectId,
+  includeDetails = false,
+}: {
+  projectId: string;
+  includeDetails?: boolean;
+}): Promise<WithId[]> {
+  const query = { includeDetails: includeDetails || undefined };
+  return read('workflows', [], `${ROOT}/project/${segment(projectId)}`, query);
+}
+
+export function getWorkflowNodes(workflowId: string): Promise<WithId[]> {
+  return read('nodes', [], `${one(workflowId)}/nodes`);
+}
+
+export function getWorkflowNode(nodeId: string): Promise<WithId | null> {
+  return read('the node', null, `${ROOT}/nodes/${segment(nodeId)}`);
+}
+
+export function createWorkflowNode(workflowId: string, node: Fields): Promise<WithId | null> {
+  return write('create the node', 'POST', `${one(workflowId)}/nodes`, node);
+}
+
+export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<WithId | null> {
+  return write('update the node', 'PATCH', `${ROOT}/nodes/${segment(nodeId)}`, changes);
+}
+
+export function deleteWorkflowNode(nodeId: string): Promise<boolean> {
+  return remove('node', `${ROOT}/nodes/${segment(nodeId)}`);
+}
+
+export function getWorkflowConnections(workflowId: string): Promise<WithId[]> {
+  return read('connections', [], `${one(workflowId)}/connections`);
+}
+
+export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<WithId | null> {
+  return write('create the connection', 'POST', `${one(workflowId)}/connections`, connection);
+}
+
+export function deleteWorkflowConnection(connectionId: string): Promise<boolean> {
+  return remove('connection', `${ROOT}/connections/${segment(connectionId)}`);
+}
+
+export interface NodeType {
+  id: string;
+  name: string;
+  display_name: string;
+  description: string;
+  category: string;
+  provider: string;
+  output_schema: Fields | null;
+  deprecated: boolean;
+}
+
+export function getAllNodeTypes(
+  filters: { category?: string; provider?: string; includeDeprecated?: boolean; search?: string } = {},
+): Promise<NodeType[]> {
+  const { category, provider, includeDeprecated, search } = filters;
+  const query = {
+    category: category || undefined,
+    provider: provider || undefined,
+    includeDeprecated: includeDeprecated || undefined,
+    search: search || undefined,
+  };
+  return read('node types', [], `${ROOT}/node-types/all`, query);
+}
+
+export function getAllNodeTypesByProvider(provider: string): Promise<NodeType[]> {
+  return getAllNodeTypes({ provider });
+}
+
+export function getNodeType(type: string): Promise<NodeType | null> {
+  return read('the node type', null, `${ROOT}/node-types/${segment(type)}`);
+}
+
+/** Saves a batch of edits of the canvas. */
+export function updateWorkflowCanvas({
+  workflowId,
+  payload,
+}: {
+  workflowId: string;
+  payload: Fields;
+}): Promise<Fields | null> {
+  return write('save the canvas', 'PATCH', `${one(workflowId)}/canvas`, payload);
+}

@@ -1,0 +1,7 @@
+import { pageActions } from './page-actions';
+import type * as server from './server/storage';
+
+export type { StoredFile } from './server/storage';
+
+export const { uploadImage, uploadFileMultipart, uploadFile, createPresignedUpload } =
+  pageActions<typeof server>('storage');

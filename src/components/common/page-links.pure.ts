@@ -1,0 +1,59 @@
+/** The addresses of pages that other pages lead to, written in one place. */
+const seg = encodeURIComponent;
+
+function query(values: Record<string, string | null | undefined>): string {
+  const given = Object.entries(values).filter((entry): entry is [string, string] => Boolean(entry[1]));
+  return given.length ? `?${new URLSearchParams(given)}` : '';
+}
+
+export function projectHref(projectId: string, surface = 'home'): string {
+  return `/projects/${seg(projectId)}/${surface}`;
+}
+
+/** A task on its own page. */
+export function taskHref(task: { id: string }, projectId: string): string {
+  return `${projectHref(projectId, 'tasks')}${query({ task: task.id })}`;
+}
+
+export function channelHref(projectId: string, channelId: string): string {
+  return projectHref(projectId, `channel/${seg(channelId)}`);
+}
+
+/** A task inside the channel it was started from; its title shows while the task is still being read. */
+export function channelTaskHref(
+  projectId: string,
+  channelId: string,
+  taskId: string,
+  title?: string | null,
+): string {
+  return `${channelHref(projectId, channelId)}${query({ task: taskId, title })}`;
+}
+
+/** A channel with its talk narrowed to one app. */
+export function channelAppHref(
+  projectId: string,
+  channelId: string,
+  appId: string,
+  appName?: string | null,
+  appType?: string | null,
+): string {
+  return `${channelHref(projectId, channelId)}${query({ app: appId, appName, appType })}`;
+}
+
+/** The app's own page. */
+export function quarnAppHref(appId: string, { projectId }: { projectId: string }): string {
+  return `/quarn/studio${query({ project: projectId, webApp: appId })}`;
+}
+
+/** The channel a path shows, if it is one of that project. */
+export function currentProjectChannelId(path: string, projectId: string): string | null {
+  const match = /^\/projects\/([^/]+)\/channel\/([^/?#]+)/.exec(path);
+  return match?.[1] === seg(projectId) && match[2] ? decodeURIComponent(match[2]) : null;
+}
+
+export const DEFAULT_CHANNEL_NAME = 'general';
+
+/** Where something goes that names no channel: the general one, else the oldest. */
+export function fallbackChannel<T extends { name: string }>(channels: readonly T[]): T | undefined {
+  return channels.find(({ name }) => name === DEFAULT_CHANNEL_NAME) ?? channels[0];
+}
