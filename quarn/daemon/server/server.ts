@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
-import { type RequestListener, request, type Server } from 'node:http';
+import { Agent, type RequestListener, request, type Server } from 'node:http';
 import type { SessionHandshake } from '@/common/daemon/session';
 import { LOOPBACK, listenOnLoopback, listenOnSocket, socketPathFor } from './listeners';
 import { orgIndex } from './org-index';
@@ -22,6 +22,9 @@ export interface SelfAnswer {
   status: number;
   text: string;
 }
+
+/** Connections of the app to itself are kept a moment, and given up well before the server would. */
+const ownConnections = new Agent({ keepAlive: true, timeout: 2_000 });
 
 const newKey = () => randomBytes(32).toString('hex');
 
@@ -95,6 +98,7 @@ export class QuarnDaemon {
       const call = request(
         {
           ...target,
+          agent: ownConnections,
           path,
           method,
           headers: {
