@@ -179,6 +179,7 @@ export function hideCommandDeck(): void {
   clearTimeout(autoHide);
   requested = false;
   if (isCommandDeckVisible()) deckWindow?.hide();
+  publishState();
 }
 
 export function closeCommandDeck(): void {

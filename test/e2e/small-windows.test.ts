@@ -1,0 +1,103 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { daemonClient } from '@/test/daemon-client';
+import { type App, launchApp } from '@/test/launch-app';
+
+/** A busy machine takes its time. */
+const soon = { timeout: 10_000 };
+
+const daemonOf = (app: App) =>
+  daemonClient(JSON.parse(readFileSync(join(app.home, '.brimlet/session.json'), 'utf8')));
+
+const shown = async (app: App, path: string) =>
+  (await app.desktop.windows()).find(({ url, visible }) => visible && url.includes(path));
+
+async function photograph(app: App, name: string, page: Page) {
+  for (const theme of ['light', 'dark']) {
+    await page.evaluate((value) => {
+      document.documentElement.dataset.theme = value;
+    }, theme);
+    await app.screenshot(`${name}-${theme}`, page);
+  }
+}
+
+test('a question of an agent is asked over everything, and its answer lets the waiting call go on', async () => {
+  const app = await launchApp();
+  const daemon = daemonOf(app);
+  const remove = () => daemon.remove('/v1/projects/p1/neon-storage/buckets/invoices');
+
+  const first = remove();
+  const hud = await app.window('/approval-hud');
+  await hud.getByRole('heading', { name: 'Neon bucket delete' }).waitFor();
+  await expect
+    .poll(() => shown(app, '/approval-hud'))
+    .toMatchObject({ focused: true, onTop: 'screen-saver' });
+  const single = (await shown(app, '/approval-hud'))!.bounds.height;
+
+  const second = remove();
+  await expect.poll(() => hud.getByRole('alertdialog').count(), soon).toBe(2);
+  await expect
+    .poll(async () => (await shown(app, '/approval-hud'))!.bounds.height, soon)
+    .toBeGreaterThan(single);
+  await photograph(app, 'approval-hud', hud);
+
+  await hud.getByRole('button', { name: 'Approve' }).first().click();
+  expect((await first).body.error.code).not.toBe('awaiting_approval');
+
+  // A key that was meant for another window answers nothing; the next one counts.
+  await hud.keyboard.press('Escape');
+  await hud.waitForTimeout(1_100);
+  expect(await hud.getByRole('alertdialog').count()).toBe(1);
+  await hud.keyboard.press('Escape');
+  expect((await second).status).toBe(423);
+  await expect.poll(() => shown(app, '/approval-hud'), soon).toBeUndefined();
+  await app.quit();
+});
+
+test('notices and the voice bar come and go without taking the focus', async () => {
+  const app = await launchApp();
+  await app.page.evaluate(async () => {
+    await desktopApi.sendNotification('First', 'replaced at once');
+    await desktopApi.sendNotification(
+      'Your build is ready',
+      'Shop "Blumen & Söhne" is online at its address.',
+    );
+  });
+  await expect.poll(() => shown(app, '/notification'), soon).toMatchObject({ focused: false });
+  const banner = await app.window('/notification');
+  expect(await banner.getByRole('status').innerText()).toContain('Shop "Blumen & Söhne" is online');
+  await photograph(app, 'notification', banner);
+  await expect.poll(() => shown(app, '/notification'), soon).toBeUndefined();
+
+  await app.page.evaluate(async () => {
+    await desktopApi.voiceHudOpen();
+  });
+  const hud = await app.window('/voice-hud');
+  await hud.getByRole('button', { name: 'Hide' }).waitFor();
+  // Its page listens a moment after it is drawn.
+  await expect
+    .poll(async () => {
+      await app.page.evaluate(async () => {
+        await desktopApi.voiceHudContent({ type: 'clear' });
+        await desktopApi.voiceHudContent({ type: 'message', text: 'Find my last invoice', source: 'user' });
+        await desktopApi.voiceHudContent({
+          type: 'task_progress',
+          taskName: 'Find the invoice',
+          currentStep: 1,
+          totalSteps: 3,
+          stepDescription: 'Looking through Downloads',
+          status: 'in_progress',
+        });
+      });
+      return hud.getByRole('listitem').count();
+    }, soon)
+    .toBe(2);
+  await photograph(app, 'voice-hud', hud);
+  await hud.getByRole('button', { name: 'Hide' }).click();
+  await expect.poll(() => shown(app, '/voice-hud'), soon).toBeUndefined();
+  await app.quit();
+});
+
+declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
