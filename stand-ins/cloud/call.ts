@@ -80,11 +80,11 @@ export class Call {
   /** The record, when this user may see it; to anybody else it doesn't exist. */
   need<K extends string>(kind: K, id: string): RowOf<K> {
     const row = this.store.get(kind, id);
-    if (!row || !this.mayReach(id)) throw notFound(kind);
+    if (!row || !this.maySee(id)) throw notFound(kind);
     return row;
   }
 
-  private mayReach(id: string): boolean {
+  maySee(id: string): boolean {
     const root = this.store.root(id);
     if (root?.kind === 'user') return root.id === this.user.id;
     if (root?.kind !== 'organization') return false;
@@ -100,12 +100,12 @@ export class Call {
 
   /** The project a request is about: named by it, else the one its sender works in. */
   get project(): string {
+    const sent = pick(this.body, 'project', 'projectId');
     const named =
       this.params.project ??
       this.asked('project', 'projectId', 'project_id') ??
-      (pick(this.body, 'project', 'projectId') as string | null | undefined) ??
-      this.who.project;
-    if (typeof named !== 'string' || !named) throw badRequest('Choose a project first.');
+      (typeof sent === 'string' && sent ? sent : this.who.project);
+    if (!named) throw badRequest('Choose a project first.');
     return this.need('project', named).id;
   }
 

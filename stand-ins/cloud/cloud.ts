@@ -1,5 +1,6 @@
 import type { BridgeHub } from './bridge-hub';
 import type { Faults } from './faults';
+import type { Repositories } from './repositories';
 import type { RequestLog } from './request-log';
 import type { Store } from './store';
 
@@ -9,6 +10,7 @@ export interface Cloud {
   bridge: BridgeHub;
   requests: RequestLog;
   faults: Faults;
+  repositories: Repositories;
   /** Holds the database, stored files and repositories. */
   dataFolder: string;
   /** Keys of outside services and other settings, from the environment. */

@@ -6,6 +6,7 @@ import { BridgeHub } from './bridge-hub';
 import type { Cloud } from './cloud';
 import { Faults } from './faults';
 import { listenLocally } from './listen';
+import { Repositories } from './repositories';
 import { RequestLog } from './request-log';
 import { router } from './router';
 import { families } from './routes';
@@ -62,6 +63,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
     bridge: new BridgeHub(store),
     requests: new RequestLog(),
     faults: new Faults(),
+    repositories: new Repositories(join(dataFolder, 'repositories')),
     dataFolder,
     env,
     url: '',
@@ -78,6 +80,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
         return closed;
       }),
     );
+    await cloud.repositories.settle();
     store.close();
   };
   try {

@@ -20,7 +20,8 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS records_by_parent ON records (parent, kind, n);
   CREATE INDEX IF NOT EXISTS records_by_project ON records (project, kind, n);
   CREATE INDEX IF NOT EXISTS records_by_kind ON records (kind, n);
-  CREATE INDEX IF NOT EXISTS users_by_email ON records (json_extract(body, '$.email')) WHERE kind = 'user';
+  CREATE INDEX IF NOT EXISTS records_by_email ON records (kind, json_extract(body, '$.email'));
+  CREATE INDEX IF NOT EXISTS records_by_conversation ON records (kind, json_extract(body, '$.conversation_id'));
   CREATE TABLE IF NOT EXISTS secrets (
     hash TEXT PRIMARY KEY,
     use TEXT NOT NULL,

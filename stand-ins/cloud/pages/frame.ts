@@ -17,8 +17,9 @@ p strong { color: var(--ink); font-weight: 550; overflow-wrap: anywhere; }
 form, .actions { margin-top: 24px; display: grid; gap: 16px; }
 label { display: grid; gap: 6px; font-size: 13px; font-weight: 550; }
 label small { font-weight: 400; color: var(--quiet); font-size: inherit; }
-input { width: 100%; height: 42px; padding: 0 12px; font: inherit; font-size: 15px; color: inherit; background: transparent;
+input { width: 100%; height: 42px; padding: 0 12px; font: inherit; font-weight: 400; font-size: 15px; color: inherit; background: transparent;
   border: 1px solid var(--line); border-radius: 9px; }
+input::placeholder { color: var(--quiet); opacity: .7; }
 button { height: 42px; padding: 0 16px; font: inherit; font-weight: 550; border-radius: 9px; border: 1px solid var(--line);
   background: transparent; color: inherit; cursor: pointer; transition: opacity .12s, background .12s; }
 button.main { background: var(--accent); color: var(--on-accent); border-color: var(--accent); }

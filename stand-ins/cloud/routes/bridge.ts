@@ -8,7 +8,7 @@ import type { Device, DeviceTool } from '@/stand-ins/cloud/rows';
 
 /** Computers: their bridge sign-in, their tools and the commands that reach them. */
 
-const deviceView = (call: Call, { tools: _, disabled_tools: __, ...device }: Device) => ({
+const deviceView = (call: Call, { tools: _, disabled_tools: __, agents: ___, ...device }: Device) => ({
   ...device,
   connected: call.cloud.bridge.isConnected(device.id),
 });
@@ -36,6 +36,7 @@ function login(call: Call) {
         last_seen: null,
         tools: [],
         disabled_tools: [],
+        agents: [],
       });
   return created({
     token: store.issue('brt', user.id, { device: device.id, project: project.id }),

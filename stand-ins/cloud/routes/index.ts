@@ -1,11 +1,19 @@
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import type { Routes } from '@/stand-ins/cloud/router';
 import { accountRoutes } from './account';
+import { agentRoutes } from './agents';
+import { aiRequestRoutes } from './ai-requests';
+import { aiTaskRoutes } from './ai-tasks';
+import { appRoutes } from './apps';
 import { authRoutes } from './auth';
 import { bridgeRoutes } from './bridge';
+import { conversationRoutes } from './conversations';
 import { desktopAuthRoutes } from './desktop-auth';
 import { developmentRoutes } from './development';
+import { gatewayRoutes } from './gateway';
+import { jobRunRoutes } from './job-runs';
 import { projectRoutes } from './projects';
+import { sourceRoutes } from './source';
 
 /** Everything this server answers, one table per family. */
 export const families = (cloud: Cloud): Routes[] => [
@@ -14,5 +22,13 @@ export const families = (cloud: Cloud): Routes[] => [
   accountRoutes,
   projectRoutes,
   bridgeRoutes,
+  conversationRoutes,
+  jobRunRoutes,
+  aiTaskRoutes,
+  aiRequestRoutes,
+  agentRoutes,
+  gatewayRoutes,
+  appRoutes,
+  sourceRoutes,
   ...(cloud.testing ? [developmentRoutes] : []),
 ];

@@ -46,6 +46,8 @@ export interface Device extends Stamped {
   last_seen: string | null;
   tools: DeviceTool[];
   disabled_tools: string[];
+  /** The agent tools found on it, as it last reported them. */
+  agents: { agentId: string; installed: boolean; authed: string; version: string | null }[];
 }
 
 export interface DeviceTool {

@@ -1,0 +1,91 @@
+import type { Call } from './call';
+import { type Body, type Fields, readChanges, readNew } from './fields';
+import { created } from './reply';
+import type { Routes } from './router';
+import type { RowOf } from './rows';
+import type { Condition, Query } from './store';
+
+type Verb = 'list' | 'create' | 'read' | 'change' | 'replace' | 'remove';
+
+/** A kind of records whose five requests need no code of their own. */
+export interface Collection<K extends string> {
+  kind: K;
+  /** The list's path. `:project` in it names the project; without one the request's project is meant. */
+  path: string;
+  /** The record that holds the rows, when that is not the project: its kind, and its segment in the path. */
+  under?: { kind: string; segment: string };
+  fields: Fields;
+  verbs?: Verb[];
+  order?: Query['order'];
+  /** How many rows a list answers when it isn't told. */
+  limit?: number;
+  /** Query values that narrow the list. */
+  filters?: Record<string, (value: string) => Record<string, Condition>>;
+  /** Offers `withTotal=1`. */
+  totals?: boolean;
+  /** Completes or checks a row before it is written. */
+  complete?: (call: Call, fields: Body, old: RowOf<K> | null) => Body;
+  view?: (row: RowOf<K>, call: Call) => unknown;
+}
+
+const ALL: Verb[] = ['list', 'create', 'read', 'change', 'remove'];
+
+/** Filters by one field: equal to the value, holding it as a text, or holding it in a list. */
+export const is = (field: string) => (value: string) => ({ [field]: value });
+export const like = (field: string) => (value: string) => ({ [field]: { like: value } });
+export const has = (field: string) => (value: string) => ({ [field]: { has: value } });
+
+export function collection<K extends string>(rules: Collection<K>): Routes {
+  const { kind, path, under, fields, verbs = ALL, order = 'newest', limit = 200, filters = {} } = rules;
+  const { complete = (_, body) => body, view = (row) => row } = rules;
+  const nested = under !== undefined || path.includes(':project');
+
+  const parentOf = (call: Call) =>
+    under ? call.need(under.kind, call.param(under.segment)).id : call.project;
+  const rowOf = (call: Call): RowOf<K> =>
+    nested ? call.needBelow(kind, parentOf(call), call.param('item')) : call.need(kind, call.param('item'));
+  const idOf = (call: Call) => (rowOf(call) as { id: string }).id;
+
+  function list(call: Call) {
+    const where = Object.entries(filters).map(([name, filter]) => {
+      const value = call.asked(name);
+      return value === undefined ? {} : filter(value);
+    });
+    const query: Query = { under: parentOf(call), where: Object.assign({}, ...where), order };
+    const window = call.window(limit);
+    const items = call.store.list(kind, { ...query, ...window }).map((row) => view(row, call));
+    if (!rules.totals || call.asked('withTotal') !== '1') return items;
+    return { items, total: call.store.count(kind, query), ...window };
+  }
+
+  function create(call: Call) {
+    const parent = parentOf(call);
+    const project_id = under ? call.store.place(parent)?.project : parent;
+    const row = complete(call, readNew(fields, call.body), null);
+    return created(
+      view(call.store.insert(kind, parent, { project_id, ...row } as unknown as Partial<RowOf<K>>), call),
+    );
+  }
+
+  function change(call: Call) {
+    const old = rowOf(call);
+    const changes = complete(call, readChanges(fields, call.body), old);
+    return view(call.store.change(kind, idOf(call), changes as Partial<RowOf<K>>), call);
+  }
+
+  function remove(call: Call) {
+    const id = idOf(call);
+    call.store.remove(id);
+    return { deleted: true, id };
+  }
+
+  const routes: Record<Verb, Routes> = {
+    list: { [`GET ${path}`]: list },
+    create: { [`POST ${path}`]: create },
+    read: { [`GET ${path}/:item`]: (call) => view(rowOf(call), call) },
+    change: { [`PATCH ${path}/:item`]: change },
+    replace: { [`PUT ${path}/:item`]: change },
+    remove: { [`DELETE ${path}/:item`]: remove },
+  };
+  return Object.assign({}, ...verbs.map((verb) => routes[verb]));
+}

@@ -1,0 +1,214 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { REGISTRY_SKILLS } from '@/stand-ins/cloud/catalog/skills';
+import { collection } from '@/stand-ins/cloud/collection';
+import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { flag, list, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+import { createAiTask } from './ai-tasks';
+
+/** Teams, the agent tools on the user's computers, sub-agents, employee agents and the skills registry. */
+
+const NO_TEAM = { mainAgent: null, backupAgent: null, roles: [] };
+
+/** The project that a team is for; without one it is the user's own. */
+const teamOwner = (call: Call) => (call.asked('projectId', 'project') ? call.project : call.user.id);
+
+function readTeam(call: Call) {
+  const team = (owner: string) => call.store.first('team', { under: owner })?.value;
+  return team(teamOwner(call)) ?? team(call.user.id) ?? NO_TEAM;
+}
+
+function writeTeam(call: Call) {
+  const owner = teamOwner(call);
+  const old = call.store.first('team', { under: owner });
+  // Kept as sent: absent, null and empty mean different things to those who read it.
+  if (old) call.store.change('team', old.id, { value: call.body });
+  else call.store.insert('team', owner, { value: call.body });
+  return call.body;
+}
+
+const AGENTS = ['claude_code', 'codex', 'opencode', 'brimlet_code', 'cursor', 'copilot'];
+
+interface FoundAgent {
+  agentId: string;
+  installed: boolean;
+  authed: string;
+  version: string | null;
+}
+
+/** What this computer holds, together with what the account connected on any of its computers. */
+function localAgents(call: Call, found: FoundAgent[]) {
+  const connected = call.store.list('connected_agent', { under: call.user.id });
+  const away = connected
+    .filter(({ agentId }) => !found.some((agent) => agent.agentId === agentId))
+    .map(({ agentId }) => ({ agentId, installed: false, authed: 'unknown', version: null }));
+  const agents = [...found, ...away].map((agent) => {
+    const known = connected.find(({ agentId }) => agentId === agent.agentId);
+    return {
+      ...agent,
+      status: known ? 'connected' : 'detected',
+      settings: known?.settings ?? null,
+      connectedAt: known?.created_at ?? null,
+    };
+  });
+  return {
+    agents,
+    hasConnectedAgent: connected.length > 0,
+    defaultAgent: connected[0]?.agentId ?? null,
+  };
+}
+
+const knownAgent = (agentId: unknown) => {
+  if (!AGENTS.includes(agentId as string)) throw badRequest(`"${agentId}" is no agent that Brimlet knows.`);
+  return agentId as string;
+};
+
+function report(call: Call) {
+  const { agents } = readNew({ agents: list({ required: true }) }, call.body) as { agents: object[] };
+  const found = agents.map((agent) => {
+    const fields = readNew(
+      {
+        agentId: text({ required: true }),
+        installed: flag({ initial: false }),
+        authed: oneOf(['true', 'false', 'unknown'], { initial: 'unknown' }),
+        version: text({ max: 64 }),
+      },
+      agent as Record<string, unknown>,
+    );
+    knownAgent(fields.agentId);
+    return fields as unknown as FoundAgent;
+  });
+  call.store.change('device', call.device.id, { agents: found });
+  return localAgents(call, found);
+}
+
+function connectAgent(call: Call) {
+  const agentId = knownAgent(call.param('agent'));
+  const { store, user } = call;
+  const known = store.first('connected_agent', { under: user.id, where: { agentId } });
+  const settings = Object.keys(call.body).length > 0 ? call.body : null;
+  if (known) store.change('connected_agent', known.id, { settings });
+  else store.insert('connected_agent', user.id, { agentId, settings });
+  const { agents } = localAgents(call, call.who.device?.agents ?? []);
+  return agents.find((agent) => agent.agentId === agentId);
+}
+
+function disconnectAgent(call: Call) {
+  const agentId = knownAgent(call.param('agent'));
+  const known = call.store.first('connected_agent', { under: call.user.id, where: { agentId } });
+  if (!known) throw notFound('connected agent');
+  call.store.remove(known.id);
+  return { deleted: true, id: agentId };
+}
+
+const withImage = (row: Row) => ({ ...row, imageUrl: row.image_url });
+
+function subAgents(call: Call) {
+  const organization = call.asked('organization_id');
+  const projects = organization
+    ? call.store.list('project', { under: call.need('organization', organization).id }).map(({ id }) => id)
+    : [call.project];
+  return projects.flatMap((under) => call.store.list('sub_agent', { under })).map(withImage);
+}
+
+const employee = (call: Call) => call.need('employee_agent', call.param('agent')).id;
+
+function employeeTask(call: Call) {
+  const id = employee(call);
+  return created(createAiTask(call, call.store.place(id)!.parent, { employee_ai_agent_id: id }));
+}
+
+/** A message to an employee agent goes on in the thread it names. */
+function employeeMessage(call: Call) {
+  const id = employee(call);
+  const { content } = readNew({ content: text({ required: true }) }, call.body);
+  const more = { employee_ai_agent_id: id, task: content as string };
+  return created(createAiTask(call, call.store.place(id)!.parent, more));
+}
+
+const envs = (call: Call) =>
+  call.store.list('employee_env', { under: employee(call) }).map(({ key, value }) => ({ key, value }));
+
+function setEnvs(call: Call) {
+  const under = employee(call);
+  const sent = Array.isArray(call.body) ? call.body : [call.body];
+  for (const entry of sent) {
+    const fields = readNew({ key: text({ required: true }), value: text({ initial: '' }) }, entry);
+    const known = call.store.first('employee_env', { under, where: { key: fields.key as string } });
+    if (known) call.store.change('employee_env', known.id, fields);
+    else call.store.insert('employee_env', under, fields);
+  }
+  return envs(call);
+}
+
+function removeEnv(call: Call) {
+  const key = call.param('key');
+  const known = call.store.first('employee_env', { under: employee(call), where: { key } });
+  if (!known) throw notFound('variable');
+  call.store.remove(known.id);
+  return { deleted: true, id: key };
+}
+
+function searchSkills(call: Call) {
+  const keyword = call.asked('keyword')?.toLowerCase() ?? '';
+  const category = call.asked('category');
+  const found = REGISTRY_SKILLS.filter(
+    (skill) =>
+      `${skill.name} ${skill.description} ${skill.provider}`.toLowerCase().includes(keyword) &&
+      (!category || skill.category === category),
+  );
+  return call.paged(20, found.length, ({ limit, offset }) => found.slice(offset, offset + limit));
+}
+
+function skill(call: Call) {
+  const found = REGISTRY_SKILLS.find(({ id }) => id === call.param('skill'));
+  if (!found) throw notFound('skill');
+  return found;
+}
+
+export const agentRoutes: Routes = {
+  'GET /agent-config': readTeam,
+  'PUT /agent-config': writeTeam,
+  'POST /local-agents/report': report,
+  'POST /local-agents/:agent/connect': connectAgent,
+  'DELETE /local-agents/:agent': disconnectAgent,
+  ...collection({
+    kind: 'sub_agent',
+    path: '/v1/sub-agents',
+    fields: {
+      name: text({ required: true }),
+      description: text(),
+      system_prompt: text(),
+      model: text(),
+      provider: text(),
+      local_directory: text(),
+      image_url: text(),
+    },
+    verbs: ['create', 'change', 'remove'],
+    view: withImage,
+  }),
+  'GET /v1/sub-agents': subAgents,
+  ...collection({
+    kind: 'employee_agent',
+    path: '/employee-ai-agents',
+    fields: {
+      name: text({ required: true }),
+      description: text(),
+      image_url: text(),
+      instructions: text(),
+      model: text(),
+    },
+    order: 'oldest',
+  }),
+  'POST /employee-ai-agents/:agent/message': employeeMessage,
+  'POST /employee-ai-agents/:agent/tasks': employeeTask,
+  'GET /employee-ai-agents/:agent/envs': envs,
+  'POST /employee-ai-agents/:agent/envs': setEnvs,
+  'DELETE /employee-ai-agents/:agent/envs/:key': removeEnv,
+  'GET /v1/skills-registry': () => REGISTRY_SKILLS,
+  'GET /v1/skills-registry/search': searchSkills,
+  'GET /v1/skills-registry/categories': () => [...new Set(REGISTRY_SKILLS.map(({ category }) => category))],
+  'GET /v1/skills-registry/:skill': skill,
+};

@@ -1,0 +1,86 @@
+import { changeAiTask, TASK_OVER } from '@/stand-ins/cloud/ai-tasks';
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
+import { anything, type Fields, number, oneOf, pick, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { AiRequest, AiTaskStatus } from '@/stand-ins/cloud/rows';
+
+/** Questions of cloud agents to a person. */
+
+const TYPES = [
+  ...['approval', 'input', 'choice', 'file_upload', 'confirmation', 'information'],
+  ...['auth', 'decision', 'verification', 'sensitive', 'error', 'info'],
+];
+
+const REQUEST: Fields = {
+  type: oneOf(TYPES, { required: true }),
+  title: text({ required: true }),
+  message: text({ initial: '' }),
+  options: anything(),
+  priority: oneOf(['low', 'normal', 'high', 'urgent'], { initial: 'normal' }),
+  metadata: record(),
+  timeout_seconds: number(),
+};
+
+/** Nobody closes a question when its time is up: it reads as expired from then on. */
+function view(request: AiRequest): AiRequest {
+  const life = (request.timeout_seconds ?? 0) * 1000;
+  const late = life > 0 && Date.now() > new Date(request.created_at).getTime() + life;
+  return request.status === 'pending' && late ? { ...request, status: 'expired' } : request;
+}
+
+function shown(call: Call, requests: AiRequest[]): AiRequest[] {
+  const status = call.asked('status');
+  return requests.map(view).filter((request) => !status || request.status === status);
+}
+
+/** The task that a question belongs to, an AI-agent task or a project's. */
+function taskOf(call: Call, id: string): string {
+  const kind = call.store.place(id)?.kind;
+  if (kind !== 'ai_task' && kind !== 'project_task') throw notFound('task');
+  return (call.need(kind, id) as { id: string }).id;
+}
+
+function move(call: Call, task: string, status: AiTaskStatus): void {
+  const found = call.store.get('ai_task', task);
+  if (found && !TASK_OVER.includes(found.status)) changeAiTask(call.cloud, found, { status });
+}
+
+function ask(call: Call) {
+  const named = pick(call.body, 'task_id');
+  if (typeof named !== 'string') throw badRequest('A question names its task.');
+  const task = taskOf(call, named);
+  const request = call.store.insert('ai_request', task, {
+    task_id: task,
+    project_id: call.store.place(task)!.project!,
+    ...(readNew(REQUEST, call.body) as Partial<AiRequest>),
+    status: 'pending',
+    response: null,
+  });
+  move(call, task, 'waiting_human');
+  return created(request);
+}
+
+const current = (call: Call) => view(call.need('ai_request', call.param('request')));
+
+function close(call: Call, status: 'responded' | 'cancelled', response: unknown): AiRequest {
+  const request = current(call);
+  if (request.status !== 'pending') throw conflict('This question was already answered.', 'already_answered');
+  const closed = call.store.change('ai_request', request.id, { status, response });
+  const open = call.store.list('ai_request', { under: request.task_id }).map(view);
+  if (!open.some((other) => other.status === 'pending')) move(call, request.task_id, 'in_progress');
+  return closed;
+}
+
+export const aiRequestRoutes: Routes = {
+  'GET /v1/ai-requests/task/:task': (call) =>
+    shown(call, call.store.list('ai_request', { under: taskOf(call, call.param('task')) })),
+  'GET /v1/ai-requests/project/:project': (call) =>
+    shown(call, call.store.list('ai_request', { project: call.project })),
+  'GET /v1/ai-requests/:request': current,
+  'POST /v1/ai-requests': ask,
+  'PUT /v1/ai-requests/:request/respond': (call) =>
+    close(call, 'responded', pick(call.body, 'response') ?? null),
+  'PUT /v1/ai-requests/:request/cancel': (call) => close(call, 'cancelled', null),
+};

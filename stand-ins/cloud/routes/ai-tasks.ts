@@ -1,0 +1,249 @@
+import { changeAiTask, startCloudAgent, TASK_OVER, waitpoint } from '@/stand-ins/cloud/ai-tasks';
+import type { Call } from '@/stand-ins/cloud/call';
+import { bearer } from '@/stand-ins/cloud/caller';
+import { collection } from '@/stand-ins/cloud/collection';
+import { conflict, unauthorized } from '@/stand-ins/cloud/failure';
+import {
+  anything,
+  type Fields,
+  flag,
+  list,
+  number,
+  oneOf,
+  readChanges,
+  readNew,
+  record,
+  text,
+} from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { AiTask, AiTaskStep, Row } from '@/stand-ins/cloud/rows';
+import { FINAL } from '@/stand-ins/cloud/trace';
+import { mergeMetadata } from './conversations';
+
+const STATUS = oneOf(['pending', 'in_progress', 'waiting_human', ...TASK_OVER]);
+
+const TASK: Fields = {
+  name: text(),
+  task: text({ required: true }),
+  category: text(),
+  provider: text(),
+  model: text(),
+  is_primary: flag({ initial: true }),
+  primary_task_id: text(),
+  is_collab: flag(),
+  directory: text(),
+  device_id: text(),
+  employee_ai_agent_id: text(),
+  trigger_id: text(),
+  workflow_execution_id: text(),
+  files: list({ initial: [] }),
+  metadata: record({ initial: {} }),
+};
+
+/** Creates a task. Unless the desktop does the work and reports it, a cloud agent takes it. */
+export function createAiTask(call: Call, project: string, more: Partial<AiTask> = {}): AiTask {
+  const fields = { ...readNew(TASK, { ...call.body, ...more }), ...more } as Partial<AiTask>;
+  const primary = fields.primary_task_id ? call.need('ai_task', fields.primary_task_id) : null;
+  const task = call.store.insert('ai_task', project, {
+    ...fields,
+    project_id: project,
+    user_id: call.user.id,
+    task_input: fields.task,
+    status: 'pending',
+    category: fields.category ?? primary?.category ?? 'auto',
+    is_collab: fields.is_collab ?? primary?.is_collab ?? false,
+    directory: fields.directory ?? primary?.directory ?? null,
+    is_primary: primary ? false : fields.is_primary,
+    current_step: null,
+    error_message: null,
+    ended_at: null,
+  });
+  const { skip_agent_call } = readNew({ skip_agent_call: flag() }, call.body);
+  return skip_agent_call || task.provider === 'local' ? task : startCloudAgent(call.cloud, task);
+}
+
+const current = (call: Call) => call.need('ai_task', call.param('task'));
+
+function ofProject(call: Call) {
+  const flagOf = (name: string) => {
+    const value = call.asked(name);
+    return value === undefined ? undefined : value === 'true' || value === '1';
+  };
+  const where = {
+    is_primary: flagOf('is_primary'),
+    is_collab: flagOf('is_collab'),
+    directory: call.asked('directory'),
+  };
+  const order = call.asked('sort') === 'asc' ? 'oldest' : 'newest';
+  return call.store.list('ai_task', { under: call.project, where, order, ...call.window(20) });
+}
+
+const ofExecution = (call: Call) =>
+  call.store
+    .list('ai_task', { where: { workflow_execution_id: call.param('execution') } })
+    .filter((task) => call.maySee(task.id));
+
+function change(call: Call) {
+  const task = current(call);
+  const fields: Fields = {
+    status: STATUS,
+    error_message: text(),
+    name: text(),
+    current_step: text(),
+    metadata: record(),
+  };
+  const { metadata, ...changes } = readChanges(fields, call.body);
+  const merged = metadata === undefined ? {} : { metadata: mergeMetadata(task.metadata, metadata) };
+  return changeAiTask(call.cloud, task, { ...changes, ...merged });
+}
+
+function cancel(call: Call) {
+  const task = current(call);
+  if (TASK_OVER.includes(task.status)) throw conflict('This task is already over.');
+  return changeAiTask(call.cloud, task, { status: 'cancelled' });
+}
+
+/** The whole thread that a task belongs to: the first task and everything that followed. */
+function history(call: Call) {
+  const named = current(call);
+  const primary = named.primary_task_id ? call.need('ai_task', named.primary_task_id) : named;
+  const followUps = call.store.list('ai_task', {
+    under: primary.project_id,
+    where: { primary_task_id: primary.id },
+  });
+  const entry = (task: AiTask) => ({
+    task,
+    artifacts: call.store.list('ai_task_artifact', { under: task.id }).map(artifactView),
+  });
+  const first = entry(primary);
+  const others = followUps.map(entry);
+  return {
+    // One page reads this as an entry, another as the task itself.
+    primary_task: { ...primary, ...first },
+    follow_up_tasks: others,
+    total_tasks: 1 + others.length,
+    total_artifacts: [first, ...others].reduce((sum, { artifacts }) => sum + artifacts.length, 0),
+  };
+}
+
+const STEP: Fields = {
+  name: text({ initial: '' }),
+  description: text(),
+  status: text({ initial: 'in_progress' }),
+  type: text({ initial: 'task' }),
+  category: text(),
+  agent_id: text(),
+  results: anything(),
+  errors: anything(),
+  metadata: record({ initial: {} }),
+};
+
+const steps = (call: Call) =>
+  call.store.list('ai_task_step', { under: current(call).id, limit: call.askedNumber('limit', -1) || -1 });
+
+const messageOf = (errors: unknown) => {
+  const { message } = (errors ?? {}) as { message?: unknown };
+  return typeof message === 'string' ? message : null;
+};
+
+function addStep(call: Call) {
+  const { id } = current(call);
+  const fields = readNew(STEP, call.body) as Partial<AiTaskStep>;
+  const step = call.store.insert('ai_task_step', id, {
+    ai_agent_task_id: id,
+    ...fields,
+    error_message: messageOf(fields.errors),
+    duration_ms: null,
+    step_order: call.store.next(`ai-step:${id}`),
+  });
+  return created(waitpoint(call.cloud, step));
+}
+
+const currentStep = (call: Call) => call.needBelow('ai_task_step', current(call).id, call.param('step'));
+
+function changeStep(call: Call) {
+  const step = currentStep(call);
+  const { metadata, ...changes } = readChanges(STEP, call.body) as Partial<AiTaskStep>;
+  const ends = FINAL.includes(changes.status ?? '') && step.duration_ms === null;
+  return call.store.change('ai_task_step', step.id, {
+    ...changes,
+    ...(changes.errors !== undefined && { error_message: messageOf(changes.errors) }),
+    ...(metadata && { metadata: mergeMetadata(step.metadata, metadata) }),
+    ...(ends && { duration_ms: Date.now() - new Date(step.created_at).getTime() }),
+  });
+}
+
+/** A card is answered once; whoever comes second learns how. */
+function answerCard(call: Call) {
+  const step = currentStep(call);
+  const withWaitpoint = ({ metadata, ...rest }: AiTaskStep) => ({
+    ...rest,
+    metadata,
+    waitpoint_token_url: metadata.waitpoint_token_url,
+    waitpoint_public_access_token: metadata.waitpoint_public_access_token,
+  });
+  if (step.metadata.genui_state)
+    throw conflict('This was already answered.', 'already_answered', { step: withWaitpoint(step) });
+  const action = readNew(
+    {
+      action_type: oneOf(['select', 'submit', 'approve', 'execute', 'cancel', 'dismiss'], { required: true }),
+      action_data: anything({ initial: {} }),
+    },
+    call.body,
+  );
+  const genui_state = { ...action, acted_at: call.store.now() };
+  return withWaitpoint(
+    call.store.change('ai_task_step', step.id, { metadata: { ...step.metadata, genui_state } }),
+  );
+}
+
+/** Lets the agent that shows a card go on. */
+function completeWaitpoint(call: Call) {
+  const step = call.store.recognise('waitpoint', call.param('token'))?.owner;
+  const access = call.store.recognise('card', bearer(call.headers.authorization) ?? '')?.owner;
+  if (!step || step !== access) throw unauthorized('This waitpoint needs the token of its card.');
+  const { metadata } = call.store.get('ai_task_step', step)!;
+  call.store.change('ai_task_step', step, { metadata: { ...metadata, waitpoint_completed: true } });
+  return { success: true };
+}
+
+const artifactView = (row: Row) => ({
+  ...row,
+  kind: (row.metadata as { kind?: string } | null)?.kind ?? row.type,
+  size: row.file_size,
+});
+
+export const aiTaskRoutes: Routes = {
+  'POST /v1/ai-agent-tasks': (call) => created(createAiTask(call, call.project)),
+  'GET /v1/ai-agent-tasks/project/:project': ofProject,
+  'GET /v1/ai-agent-tasks/workflow-execution/:execution': ofExecution,
+  'GET /v1/ai-agent-tasks/:task': current,
+  'PUT /v1/ai-agent-tasks/:task': change,
+  'POST /v1/ai-agent-tasks/:task/cancel': cancel,
+  'GET /v1/ai-agent-tasks/:task/history': history,
+  'GET /v1/ai-agent-tasks/:task/steps': steps,
+  'POST /v1/ai-agent-tasks/:task/steps': addStep,
+  'PUT /v1/ai-agent-tasks/:task/steps/:step': changeStep,
+  'POST /v1/ai-agent-tasks/:task/steps/:step/genui-action': answerCard,
+  'POST /waitpoints/:token': { open: true, answer: completeWaitpoint },
+  ...collection({
+    kind: 'ai_task_artifact',
+    path: '/v1/ai-agent-tasks/:task/artifacts',
+    under: { kind: 'ai_task', segment: 'task' },
+    fields: {
+      name: text({ required: true }),
+      url: text({ required: true }),
+      type: text({ initial: 'other' }),
+      file_hosted_type: oneOf(['external', 'local'], { initial: 'external' }),
+      description: text(),
+      mime_type: text(),
+      file_size: number({ from: ['size'] }),
+      metadata: record(),
+    },
+    verbs: ['list', 'create', 'read', 'replace', 'remove'],
+    order: 'oldest',
+    complete: (call, fields) => ({ ...fields, ai_agent_task_id: call.param('task') }),
+    view: artifactView,
+  }),
+};

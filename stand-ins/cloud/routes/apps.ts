@@ -1,0 +1,206 @@
+import { createApp, makePrimary, type NewApp, removeApp } from '@/stand-ins/cloud/apps';
+import type { Call } from '@/stand-ins/cloud/call';
+import { APP_TYPES, buildPrompt, MANIFESTS } from '@/stand-ins/cloud/catalog/app-types';
+import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { type Fields, flag, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import { git, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { App } from '@/stand-ins/cloud/rows';
+import { findVariable } from '@/stand-ins/cloud/variables';
+
+const NEW_APP: Fields = {
+  type: text({ required: true, from: ['app_type'] }),
+  framework: text(),
+  manifest_id: text(),
+  name: text({ required: true }),
+  description: text(),
+  is_primary: flag(),
+  uses_local_agent: flag({ initial: true }),
+};
+
+const view = ({ manifest: _, ...app }: App) => app;
+
+/** The app that the path names; where a project stands before it, it must be that project's. */
+export function appOf(call: Call): App {
+  const id = call.param('app');
+  return call.params.project ? call.needBelow('app', call.project, id) : call.need('app', id);
+}
+
+function list(call: Call) {
+  const projects = call.asked('project', 'projectId')
+    ? [call.project]
+    : call.organizations.flatMap((under) => call.store.list('project', { under }).map(({ id }) => id));
+  return projects
+    .flatMap((under) => call.store.list('app', { under }))
+    .sort((a, b) => a.created_at.localeCompare(b.created_at))
+    .map(view);
+}
+
+function create(call: Call) {
+  const project = call.need('project', call.project);
+  return created(
+    view(createApp(call.cloud, project, call.user.id, readNew(NEW_APP, call.body) as unknown as NewApp)),
+  );
+}
+
+async function remove(call: Call) {
+  const app = appOf(call);
+  return { deleted: true, id: app.id, leaked: await removeApp(call.cloud, app) };
+}
+
+function manifest(call: Call) {
+  const found = MANIFESTS.find(({ id }) => id === call.param('manifest'));
+  if (!found) throw notFound('manifest');
+  return found;
+}
+
+/** The addresses that the app's source serves as pages. */
+async function pages(call: Call) {
+  const app = appOf(call);
+  const ref = call.asked('ref') ?? WORKING_BRANCH;
+  if (!call.cloud.repositories.isReady(app.id)) return { pages: [], ref };
+  const folder = call.cloud.repositories.path(app.id);
+  const commit = await git(folder, 'rev-parse', '--verify', '--end-of-options', `${ref}^{commit}`).catch(
+    () => null,
+  );
+  if (!commit) throw notFound('version');
+  const files = (await git(folder, 'ls-tree', '-r', '-z', '--name-only', commit)).split('\0');
+  return { pages: files.flatMap(pageOf).sort((a, b) => a.path.localeCompare(b.path)), ref };
+}
+
+function pageOf(file: string): { path: string; file: string }[] {
+  const routed = /^(?:src\/)?app\/(?:(.*)\/)?page\.(?:tsx|ts|jsx|js|mdx)$/.exec(file);
+  const named = /^(?:src\/)?pages\/(?!api\/|_)(.*?)(?:\/?index)?\.(?:tsx|ts|jsx|js|mdx)$/.exec(file);
+  const plain = /^(?:public\/)?(.*?)(?:index)?\.html$/.exec(file);
+  const found = routed ?? named ?? plain;
+  if (!found) return [];
+  const segments = (found[1] ?? '').split('/').filter((segment) => segment && !/^[(@]/.test(segment));
+  return [{ path: `/${segments.join('/')}`, file }];
+}
+
+/** Calls the app's job with the job's own secret, which never leaves the server. */
+async function runJob(call: Call) {
+  const app = appOf(call);
+  const result = await callJob(call, app);
+  const lastTriggeredByBrimlet = {
+    at: call.store.now(),
+    ok: result.ok,
+    status: result.status ?? null,
+    error: result.error ?? null,
+  };
+  const { config } = call.store.get('app', app.id) ?? app;
+  call.store.change('app', app.id, { config: { ...config, lastTriggeredByBrimlet } });
+  return result;
+}
+
+interface JobResult {
+  ok: boolean;
+  status?: number;
+  error?: string;
+}
+
+async function callJob(call: Call, app: App): Promise<JobResult> {
+  const address = app.production_url ?? app.preview_url;
+  if (!address)
+    return { ok: false, error: 'This app is not published yet. Publish it and run the job again.' };
+  const folder = call.cloud.repositories.path(app.id);
+  const branch = app.production_url ? LIVE_BRANCH : WORKING_BRANCH;
+  const settings = await git(folder, 'show', `${branch}:vercel.json`).catch(() => '{}');
+  const path = (JSON.parse(settings) as { crons?: { path?: string }[] }).crons?.[0]?.path;
+  if (!path) return { ok: false, error: 'The file vercel.json names no job.' };
+  const secret = findVariable(call.store, app.id, 'CRON_SECRET')?.values;
+  const target = app.production_url ? 'production' : 'preview';
+  try {
+    const answer = await fetch(new URL(path, address), {
+      headers: { authorization: `Bearer ${secret?.[target] ?? ''}` },
+      signal: AbortSignal.timeout(60_000),
+    });
+    const { ok, status } = answer;
+    return ok ? { ok, status } : { ok, status, error: `The job answered ${status}.` };
+  } catch {
+    return { ok: false, error: 'The job could not be reached.' };
+  }
+}
+
+function setupSteps(app: App) {
+  if (!app.deployable) return [];
+  return [
+    {
+      id: 'publish',
+      title: 'Publish the app',
+      description: 'People can use it once it is online.',
+      status: app.deployment_status === 'live' ? 'done' : 'todo',
+      verifiable: true,
+      ...(app.production_url && { url: app.production_url }),
+    },
+  ];
+}
+
+function verifySetup(call: Call) {
+  const step = setupSteps(appOf(call)).find(({ id }) => id === call.param('step'));
+  if (!step) throw notFound('step');
+  return step;
+}
+
+function folders(call: Call) {
+  const { device } = call.who;
+  if (!device) return [];
+  const project = call.asked('project', 'projectId') ? call.project : undefined;
+  const where = { project_id: project, web_app_id: call.asked('webAppId') };
+  return call.store.list('app_folder', { under: device.id, where });
+}
+
+function linkFolder(call: Call) {
+  const { id: device_id } = call.device;
+  const project_id = call.project;
+  const fields = readNew({ web_app_id: text(), local_path: text({ required: true }) }, call.body);
+  const web_app_id = fields.web_app_id as string | null;
+  if (web_app_id) call.needBelow('app', project_id, web_app_id);
+  const where = web_app_id ? { web_app_id } : { web_app_id: null, project_id };
+  const known = call.store.first('app_folder', { under: device_id, where });
+  const row = { project_id, web_app_id, device_id, local_path: fields.local_path as string };
+  return known
+    ? call.store.change('app_folder', known.id, row)
+    : created(call.store.insert('app_folder', device_id, row));
+}
+
+function unlinkFolder(call: Call) {
+  const [id, web_app_id] = [call.asked('id'), call.asked('webAppId')];
+  if (!id && !web_app_id) throw badRequest('Name the folder or the app to unlink.');
+  const found = call.store.list('app_folder', { under: call.device.id, where: { id, web_app_id } });
+  for (const folder of found) call.store.remove(folder.id);
+  return { deleted: found.length };
+}
+
+export const appRoutes: Routes = {
+  'GET /apps': list,
+  'POST /apps': create,
+  'POST /projects/:project/web-apps': create,
+  'GET /apps/:app': (call) => view(appOf(call)),
+  'GET /projects/:project/web-apps/:app': (call) => view(appOf(call)),
+  'PATCH /apps/:app': (call) => {
+    const changes = readChanges({ name: text({ required: true }), description: text() }, call.body);
+    return view(call.store.change('app', appOf(call).id, changes));
+  },
+  'DELETE /apps/:app': remove,
+  'POST /apps/:app/primary': (call) => view(makePrimary(call.cloud, appOf(call))),
+  'GET /projects/:project/web-apps/:app/pages': pages,
+  'GET /app-types': () => ({ appTypes: APP_TYPES }),
+  'GET /manifests': () => ({ manifests: MANIFESTS }),
+  'GET /manifests/:manifest': manifest,
+  'GET /manifests/:manifest/prompt': (call) => ({
+    prompt: buildPrompt(manifest(call), call.asked('userPrompt')),
+  }),
+  'GET /apps/:app/manifest': (call) => ({ manifest: appOf(call).manifest }),
+  'POST /apps/:app/run': runJob,
+  'POST /apps/:app/config': (call) => {
+    const app = appOf(call);
+    return view(call.store.change('app', app.id, { config: { ...app.config, ...call.body } }));
+  },
+  'GET /apps/:app/setup': (call) => ({ steps: setupSteps(appOf(call)) }),
+  'POST /apps/:app/setup/:step/verify': verifySetup,
+  'GET /app-folders': folders,
+  'PUT /app-folders': linkFolder,
+  'DELETE /app-folders': unlinkFolder,
+};

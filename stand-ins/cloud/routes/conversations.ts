@@ -1,0 +1,180 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { collection } from '@/stand-ins/cloud/collection';
+import { notFound } from '@/stand-ins/cloud/failure';
+import {
+  anything,
+  type Fields,
+  flag,
+  list,
+  oneOf,
+  readChanges,
+  readNew,
+  record,
+  text,
+} from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Conversation, Message } from '@/stand-ins/cloud/rows';
+import { addArtifact, addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud/trace';
+
+const CONVERSATION: Fields = {
+  web_app_id: text(),
+  project_task_id: text(),
+  title: text(),
+  scope_type: oneOf(['project', 'app', 'task'], { initial: 'project' }),
+  scope_label: text({ max: 120 }),
+  scope_path: text(),
+  agent_type: text(),
+  status: oneOf(['open', 'ended'], { initial: 'open' }),
+  archived: flag({ initial: false }),
+};
+
+const MESSAGE: Fields = {
+  role: oneOf(['user', 'assistant', 'tool', 'system'], { required: true }),
+  sender: text({ initial: 'user' }),
+  content: text({ initial: '' }),
+  message_type: text({ initial: 'text' }),
+  context: record(),
+  agent_role: text(),
+  agent_type: text(),
+  agent_model: text(),
+  subtask_id: text(),
+  mentions: list({ initial: [] }),
+};
+
+/** The metadata with the sent keys replaced; a key sent as null goes. */
+export function mergeMetadata(old: Record<string, unknown>, sent: unknown): Record<string, unknown> {
+  const merged = { ...old, ...(sent as Record<string, unknown> | null) };
+  return Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== null));
+}
+
+/** An app's conversation works in the folder that the app has on the asking computer. */
+function view(call: Call, conversation: Conversation): Conversation {
+  const { device } = call.who;
+  if (!device || !conversation.web_app_id) return conversation;
+  const folder = call.store.first('app_folder', {
+    under: device.id,
+    where: { web_app_id: conversation.web_app_id },
+  });
+  return folder ? { ...conversation, scope_path: String(folder.local_path) } : conversation;
+}
+
+const current = (call: Call) => call.need('conversation', call.param('conversation'));
+
+function all(call: Call) {
+  const where = {
+    scope_type: call.asked('scope'),
+    web_app_id: call.asked('webAppId'),
+    status: call.asked('status'),
+  };
+  return call.store
+    .list('conversation', { under: call.project, where, order: 'updated_at desc', ...call.window(50) })
+    .map((conversation) => view(call, conversation));
+}
+
+function open(call: Call) {
+  const project_id = call.project;
+  const { metadata } = readNew({ metadata: record() }, call.body);
+  const conversation = call.store.insert('conversation', project_id, {
+    project_id,
+    ...(readNew(CONVERSATION, call.body) as Partial<Conversation>),
+    metadata: mergeMetadata({}, metadata),
+    user_id: call.user.id,
+    last_message_at: null,
+  });
+  return created(view(call, conversation));
+}
+
+function change(call: Call) {
+  const old = current(call);
+  const { metadata, ...changes } = readChanges({ ...CONVERSATION, metadata: record() }, call.body);
+  const merged = metadata === undefined ? {} : { metadata: mergeMetadata(old.metadata, metadata) };
+  return view(call, call.store.change('conversation', old.id, { ...changes, ...merged }));
+}
+
+function remove(call: Call) {
+  const { id } = current(call);
+  for (const task of call.store.list('project_task', { where: { conversation_id: id } }))
+    call.store.change('project_task', task.id, { conversation_id: null });
+  call.store.remove(id);
+  return { deleted: true, id };
+}
+
+function messages(call: Call) {
+  const { id } = current(call);
+  const { limit } = call.window(100);
+  const cursor = (name: string) => (call.asked(name) === undefined ? undefined : call.askedNumber(name, 0));
+  const read = (query: object) => call.store.list('message', { under: id, ...query });
+  return cursorWindow(read, 'seq', { after: cursor('after'), before: cursor('before'), limit });
+}
+
+function post(call: Call) {
+  const { id } = current(call);
+  const { store, user } = call;
+  const fields = readNew(MESSAGE, call.body) as Partial<Message>;
+  const own = fields.role === 'user';
+  const message = store.insert('message', id, {
+    conversation_id: id,
+    seq: store.next(`message:${id}`),
+    ...fields,
+    user_id: own ? user.id : null,
+    author: own ? { email: user.email, image_url: user.image_url } : null,
+  });
+  store.change('conversation', id, { last_message_at: message.created_at });
+  return created(message);
+}
+
+function steps(call: Call) {
+  const { id } = current(call);
+  const { limit } = call.window(200);
+  const read = (query: object) => call.store.list('step', query);
+  const window = { after: call.asked('after'), before: call.asked('before'), limit };
+  return { data: cursorWindow(read, 'created_at', window, { conversation_id: id }).map(stepInList) };
+}
+
+/** A step of the conversation itself, or of an attempt that was dispatched from it. */
+function step(call: Call) {
+  const { id } = current(call);
+  const found = call.store.get('step', call.param('step'));
+  if (found?.conversation_id !== id) throw notFound('step');
+  return found;
+}
+
+function artifacts(call: Call) {
+  const where = { conversation_id: current(call).id, kind: call.asked('kind') };
+  return call.store.list('artifact', { where });
+}
+
+const own = (call: Call) => ({ conversation_id: current(call).id, run_id: null, subtask_id: null });
+
+export const conversationRoutes: Routes = {
+  'GET /conversations': all,
+  'POST /conversations': open,
+  'GET /conversations/:conversation': (call) => view(call, current(call)),
+  'PATCH /conversations/:conversation': change,
+  'DELETE /conversations/:conversation': remove,
+  'GET /conversations/:conversation/messages': messages,
+  'POST /conversations/:conversation/messages': post,
+  'GET /conversations/:conversation/steps': steps,
+  'POST /conversations/:conversation/steps': (call) => created(addStep(call, current(call).id, own(call))),
+  'GET /conversations/:conversation/steps/:step': step,
+  'PATCH /conversations/:conversation/steps/:step': (call) => settleStep(call, step(call)),
+  'GET /conversations/:conversation/artifacts': artifacts,
+  'POST /conversations/:conversation/artifacts': (call) =>
+    created(addArtifact(call, current(call).id, own(call))),
+  ...collection({
+    kind: 'interaction',
+    path: '/conversations/:conversation/interactions',
+    under: { kind: 'conversation', segment: 'conversation' },
+    fields: {
+      type: oneOf(['permission', 'plan_review', 'question', 'todo', 'file_diff'], { required: true }),
+      status: oneOf(['pending', 'answered', 'cancelled'], { initial: 'pending' }),
+      payload: anything(),
+      response: anything(),
+    },
+    verbs: ['list', 'create', 'change'],
+    order: 'oldest',
+    filters: { status: (status) => ({ status }) },
+    complete: (call, fields) => ({ ...fields, conversation_id: call.param('conversation') }),
+  }),
+};

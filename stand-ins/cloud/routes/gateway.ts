@@ -1,0 +1,76 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { MANAGED_MODELS } from '@/stand-ins/cloud/catalog/models';
+import { balanceOf, creditsOf, settleCharge } from '@/stand-ins/cloud/credits';
+import { badRequest } from '@/stand-ins/cloud/failure';
+import { type Fields, number, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import type { Routes } from '@/stand-ins/cloud/router';
+
+/** Managed models: the product's own key is lent to one turn at a time, and the turn is paid in credits. */
+
+const organizationOf = (call: Call) => call.need('project', call.project).organization_id;
+
+/** Refusals are answers too: an error status would read as "not connected". */
+function credential(call: Call) {
+  const { model } = readNew({ model: text({ required: true }) }, call.body);
+  const apiKey = call.cloud.env.OPENROUTER_API_KEY;
+  if (!apiKey)
+    return {
+      ok: false,
+      code: 'not_configured',
+      message: 'No cloud model is set up on this machine. Choose an agent on this computer instead.',
+    };
+  const offered = MANAGED_MODELS.find(({ value }) => value === model);
+  if (!offered) return { ok: false, code: 'not_configured', message: `The model "${model}" is not offered.` };
+  if (!offered.isFree && balanceOf(call.store, organizationOf(call)) <= 0)
+    return { ok: false, code: 'insufficient_credits', message: 'Your organization has no credit left.' };
+  return { ok: true, apiKey, provider: offered.provider, tier: offered.tier, unlimited: false };
+}
+
+function checkpoint(call: Call) {
+  const { costUsd } = readNew({ costUsd: number({ required: true }) }, call.body);
+  if (balanceOf(call.store, organizationOf(call)) >= creditsOf(costUsd as number)) return { continue: true };
+  return { continue: false, message: 'Your organization has no credit left for this turn.' };
+}
+
+const MEASURED: Fields = {
+  inputTokens: number(),
+  outputTokens: number(),
+  cachedInputTokens: number(),
+  reasoningTokens: number(),
+  modelCalls: number(),
+  latencyMs: number(),
+  ttftMs: number(),
+  finishReason: oneOf(['stop', 'length', 'content_filter', 'error', 'cancelled']),
+};
+
+function settle(call: Call) {
+  const fields = readNew(
+    {
+      model: text({ required: true }),
+      costUsd: number({ required: true }),
+      taskId: text(),
+      turnId: text({ required: true }),
+    },
+    call.body,
+  ) as { model: string; costUsd: number; taskId: string | null; turnId: string };
+  if (fields.costUsd <= 0) throw badRequest('"costUsd" must be above 0.');
+  const charge = settleCharge(call.store, organizationOf(call), {
+    turn_id: fields.turnId,
+    surface: 'quarn',
+    model: fields.model,
+    costUsd: fields.costUsd,
+    task_id: fields.taskId,
+    project_id: call.project,
+    remark: `Turn on ${fields.model}`,
+    measured: readNew(MEASURED, call.body),
+  });
+  const creditsSpent = Number(charge.creditsSpent);
+  return { charged: creditsSpent > 0, creditsSpent };
+}
+
+export const gatewayRoutes: Routes = {
+  'GET /agent-gateway/models': () => MANAGED_MODELS,
+  'POST /agent-gateway/credential': credential,
+  'POST /agent-gateway/checkpoint': checkpoint,
+  'POST /agent-gateway/settle': settle,
+};

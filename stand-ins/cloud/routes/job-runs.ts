@@ -1,0 +1,81 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { conflict } from '@/stand-ins/cloud/failure';
+import { anything, type Fields, oneOf, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { JobRun } from '@/stand-ins/cloud/rows';
+
+/** What runs on the user's computers, so that a restart can tell what it interrupted. */
+
+const OVER = ['completed', 'failed', 'interrupted'];
+
+const CHANGES: Fields = {
+  status: oneOf(['queued', 'running', ...OVER], { initial: 'queued' }),
+  error: text(),
+  opts_snapshot: anything(),
+};
+const JOB: Fields = {
+  run_key: text({ required: true }),
+  project_id: text(),
+  conversation_id: text(),
+  task_id: text(),
+  web_app_id: text(),
+  agent_type: text(),
+  cwd: text(),
+  ...CHANGES,
+};
+
+function add(call: Call) {
+  const { store, user, device } = call;
+  const fields = readNew(JOB, call.body) as Partial<JobRun>;
+  const { run_key } = fields;
+  if (store.first('job_run', { under: user.id, where: { run_key, device_id: device.id } }))
+    throw conflict('This run is already recorded for this computer.');
+  const started_at = store.now();
+  const ended_at = OVER.includes(fields.status!) ? started_at : null;
+  const project_id = (fields as { project_id?: string }).project_id ?? call.who.project;
+  return created(
+    store.insert('job_run', user.id, {
+      ...fields,
+      ...{ project_id },
+      device_id: device.id,
+      started_at,
+      ended_at,
+    }),
+  );
+}
+
+function list(call: Call) {
+  const { device, user } = call.who;
+  if (!device) return [];
+  const where = {
+    run_key: call.asked('runKey'),
+    device_id: call.asked('own') === '1' ? device.id : undefined,
+  };
+  return call.store.list('job_run', { under: user.id, where, order: 'started_at desc', ...call.window(200) });
+}
+
+const current = (call: Call) => call.need('job_run', call.param('run'));
+
+function change(call: Call) {
+  const run = current(call);
+  const changes = readChanges(CHANGES, call.body) as Partial<JobRun>;
+  // The end of a run is never cleared: one that is taken up again keeps when it first ended.
+  const ends = OVER.includes(changes.status ?? '') && !OVER.includes(run.status);
+  return call.store.change('job_run', run.id, { ...changes, ...(ends && { ended_at: call.store.now() }) });
+}
+
+function reconcile(call: Call) {
+  const { store, user, device } = call;
+  const open = store.list('job_run', { under: user.id, where: { device_id: device.id, status: 'running' } });
+  for (const { id } of open) store.change('job_run', id, { status: 'interrupted', ended_at: store.now() });
+  return { reconciled: open.length };
+}
+
+export const jobRunRoutes: Routes = {
+  'POST /job-runs': add,
+  'GET /job-runs': list,
+  'GET /job-runs/:run': current,
+  'PATCH /job-runs/:run': change,
+  'POST /job-runs/reconcile': reconcile,
+};

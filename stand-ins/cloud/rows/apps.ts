@@ -1,0 +1,52 @@
+import type { Manifest } from '@/stand-ins/cloud/catalog/app-types';
+import type { Stamped } from './account';
+
+export interface App extends Stamped {
+  project_id: string;
+  organization_id: string;
+  name: string;
+  description: string | null;
+  type: string;
+  framework: string | null;
+  is_primary: boolean;
+  deployable: boolean;
+  uses_local_agent: boolean;
+  status: 'active';
+  deployment_status: 'not_deployed' | 'building' | 'live' | 'error';
+  preview_url: string | null;
+  production_url: string | null;
+  preview_deployment_url: string | null;
+  production_deployment_url: string | null;
+  screenshot_url: string | null;
+  builder_url: string | null;
+  preview: Record<string, unknown> | null;
+  config: Record<string, unknown>;
+  /** The stack's manifest as it was when the app was made. */
+  manifest: Manifest;
+}
+
+export interface AppFolder extends Stamped {
+  project_id: string;
+  /** Null for the project's own folder. */
+  web_app_id: string | null;
+  device_id: string;
+  local_path: string;
+}
+
+export const ENVIRONMENTS = ['production', 'preview', 'development'] as const;
+export type Environment = (typeof ENVIRONMENTS)[number];
+
+export interface Variable extends Stamped {
+  key: string;
+  values: Partial<Record<Environment, string>>;
+  is_secret: boolean;
+  description: string | null;
+  /** When a key that the product manages was last replaced. */
+  rotated_at: string | null;
+}
+
+export interface AppRows {
+  app: App;
+  app_folder: AppFolder;
+  variable: Variable;
+}
