@@ -1,0 +1,127 @@
+import type { AgentModelOption } from '@/common/agents/detection';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
+import { PLAIN_OUTPUT_ENV } from '@/quarn/cli/plain-output.pure';
+import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import { parseCodexCatalog, parseLabeledLines, parseTokenLines } from './agent-models.pure';
+import { ensureGatewayModelsFresh, gatewayModels } from './gateway-model';
+import { observedModels } from './observed-models';
+import { findOpencode, opencodePath } from './opencode-bin';
+
+export { parseCodexCatalog, parseLabeledLines, parseTokenLines } from './agent-models.pure';
+export { observedModels, rememberObservedModels } from './observed-models';
+export { stripAnsi };
+
+/** How a tool is asked for the models it can run for this user, on this computer. */
+interface ModelLister {
+  program: string;
+  args: string[];
+  parse: (output: string) => AgentModelOption[];
+  maxChars?: number;
+}
+
+const LISTERS: ReadonlyMap<string, ModelLister> = new Map<string, ModelLister>([
+  ['opencode', { program: 'opencode', args: ['models'], parse: parseTokenLines }],
+  // Its catalogue carries the instructions of every model.
+  [
+    'codex',
+    { program: 'codex', args: ['debug', 'models'], parse: parseCodexCatalog, maxChars: 16 * 1024 ** 2 },
+  ],
+  ['cursor', { program: 'cursor-agent', args: ['models'], parse: parseLabeledLines }],
+]);
+
+/** Choices a tool takes though they name no model, so that no run ever reports them. */
+const ALWAYS_VALID: ReadonlyMap<string, AgentModelOption[]> = new Map([
+  ['copilot', [{ value: 'auto', label: 'Auto', description: 'Copilot picks' }]],
+]);
+
+const TTL_MS = 5 * 60_000;
+const LIST_TIMEOUT_MS = 15_000;
+const MAX_LIST_CHARS = 1024 ** 2;
+
+const cache = new Map<string, { at: number; models: AgentModelOption[] }>();
+const diagnostics = new Map<string, string>();
+
+/** Why there is no list, so that a failed command and a tool without one can be told apart. */
+export const modelListDiagnostic = (agentId: string): string | null => diagnostics.get(agentId) ?? null;
+
+/** What the agent can run, or null: then the picker shows its own catalogue. Never rejects. */
+export async function listAgentModels(
+  agentId: string,
+  { force = false }: { force?: boolean } = {},
+): Promise<AgentModelOption[] | null> {
+  if (agentId === 'brimlet_code') return managedModels();
+  const lister = LISTERS.get(agentId);
+  if (!lister) return modelsSeen(agentId);
+  const known = cache.get(agentId);
+  if (!force && known && Date.now() - known.at < TTL_MS) return known.models;
+
+  const command = [lister.program, ...lister.args].join(' ');
+  const output = await run(lister);
+  if (output === undefined) return without(agentId, `${command} failed to run`);
+  const models = lister.parse(output);
+  if (models.length === 0) return without(agentId, unreadable(output));
+  diagnostics.delete(agentId);
+  cache.set(agentId, { at: Date.now(), models });
+  return models;
+}
+
+function without(agentId: string, why: string): null {
+  diagnostics.set(agentId, why);
+  return null;
+}
+
+function unreadable(output: string): string {
+  const start = output.trim().split(/\r?\n/).slice(0, 3).join(' ⏎ ').slice(0, 200);
+  return start === ''
+    ? 'the CLI answered with nothing'
+    : `parsed 0 models from ${output.length} bytes; starts: ${start}`;
+}
+
+async function managedModels(): Promise<AgentModelOption[] | null> {
+  await ensureGatewayModelsFresh();
+  const models = gatewayModels().map(({ value, label, tier, isFree, priceNote }) => {
+    const description = isFree === true ? 'Free' : priceNote;
+    return {
+      value,
+      label,
+      group: tier === 'smart' ? 'Smart' : 'Standard',
+      ...(description && { description }),
+    };
+  });
+  return models.length > 0 ? models : null;
+}
+
+async function modelsSeen(agentId: string): Promise<AgentModelOption[] | null> {
+  const seen = (await observedModels(agentId))?.models ?? [];
+  if (seen.length === 0) return without(agentId, 'no lister: this CLI publishes no model list');
+  diagnostics.delete(agentId);
+  const always = ALWAYS_VALID.get(agentId) ?? [];
+  return [
+    ...always,
+    ...seen
+      .filter((model) => !always.some(({ value }) => value === model))
+      .map((model) => ({ value: model, label: model, description: 'seen on a recent run' })),
+  ];
+}
+
+async function run({ program, args, maxChars = MAX_LIST_CHARS }: ModelLister): Promise<string | undefined> {
+  // The same copy that turns run on: another one may know other providers.
+  if (program === 'opencode') await findOpencode();
+  const result = await runAgentTool(program === 'opencode' ? opencodePath() : program, args, {
+    env: { ...(await agentPathEnv()), ...PLAIN_OUTPUT_ENV },
+    timeoutMs: LIST_TIMEOUT_MS,
+    maxChars,
+  });
+  if (result.ok && !result.truncated) return stripAnsi(result.stdout);
+  const why = [
+    result.error?.code ?? (result.timedOut ? 'timed out' : undefined),
+    result.signal && `signal ${result.signal}`,
+    result.truncated && 'answer too long',
+    stripAnsi(result.stderr).trim().split('\n')[0],
+  ].filter(Boolean);
+  console.warn(
+    `[agent-models] ${program} ${args.join(' ')} failed: ${why.join(' — ') || `exit code ${result.code}`}`,
+  );
+  return undefined;
+}

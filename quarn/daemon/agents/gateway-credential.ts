@@ -1,0 +1,171 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isRecord } from '@/common/daemon/json.pure';
+import { registerSecret } from '@/quarn/daemon/server/redact.pure';
+import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import {
+  drainPendingSettlements,
+  enqueuePendingSettlement,
+  type GatewayCallStats,
+  type PendingSettlement,
+  removePendingSettlement,
+  type SettlementOwner,
+} from './pending-settlements';
+
+/**
+ * The managed models run on a provider key that the cloud lends for one turn, and the organization pays
+ * the real cost from its credit. The key lives in memory and in the environment of the one agent child
+ * that uses it: it is never written down and never logged.
+ */
+export interface GatewayCredential {
+  ok: true;
+  apiKey: string;
+  /** The provider under which the agent program keeps the key. */
+  provider: string;
+  tier: string;
+  unlimited: boolean;
+  /** Who the turn is charged to; hand it to `settleGatewayTurn`. */
+  owner?: SettlementOwner;
+}
+
+export interface GatewayDenial {
+  ok: false;
+  /** `not_connected` when nobody usable answered, else the cloud's own word. */
+  code: string;
+  message?: string;
+}
+
+export interface CheckpointVerdict {
+  continue: boolean;
+  message?: string;
+}
+
+export type { GatewayCallStats } from './pending-settlements';
+
+/** Where the agent program publishes the schema of its configuration. */
+export const OPENCODE_CONFIG_SCHEMA = 'https://opencode.ai/config.json';
+
+const SETTLE_RETRY_DELAYS_MS = [0, 2_000, 8_000];
+
+/** Before anybody signed in there is no client; that is an ordinary "not now". */
+async function call(request: UpstreamRequest): Promise<UpstreamResult | undefined> {
+  try {
+    return await getUpstream().call(request);
+  } catch {
+    return undefined;
+  }
+}
+
+const nonEmpty = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** Asks for one turn's key. A refusal is read only from inside a successful answer. */
+export async function fetchGatewayCredential(model: string): Promise<GatewayCredential | GatewayDenial> {
+  const result = await call({ path: '/agent-gateway/credential', method: 'POST', body: { model } });
+  if (!result?.ok) return { ok: false, code: 'not_connected' };
+  const answer = isRecord(result.data) ? result.data : {};
+  const { apiKey, provider, tier, code, message } = answer;
+  if (answer.ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
+    registerSecret(apiKey);
+    latestOwner = await signedIn();
+    const unlimited = answer.unlimited as boolean;
+    return { ok: true, apiKey, provider, tier, unlimited, ...(latestOwner && { owner: latestOwner }) };
+  }
+  return {
+    ok: false,
+    code: nonEmpty(code) ? code : 'not_configured',
+    ...(typeof message === 'string' && { message }),
+  };
+}
+
+/** Whether the credit still covers the turn. Only a clear no stops it. */
+export async function checkpointGatewayTurn(model: string, costUsd: number): Promise<CheckpointVerdict> {
+  const result = await call({ path: '/agent-gateway/checkpoint', method: 'POST', body: { model, costUsd } });
+  const answer = result?.ok && isRecord(result.data) ? result.data : {};
+  if (answer.continue !== false) return { continue: true };
+  return { continue: false, ...(typeof answer.message === 'string' && { message: answer.message }) };
+}
+
+/** The owner of the turn granted last, for callers that don't hand one over. */
+let latestOwner: SettlementOwner | undefined;
+
+async function signedIn(): Promise<SettlementOwner | undefined> {
+  const result = await call({ path: '/whoami' });
+  const answer = result?.ok && isRecord(result.data) ? result.data : {};
+  const userId = isRecord(answer.user) ? answer.user.id : undefined;
+  const organizationId = isRecord(answer.organization) ? answer.organization.id : undefined;
+  return nonEmpty(userId) && nonEmpty(organizationId) ? { userId, organizationId } : undefined;
+}
+
+/**
+ * Charges a finished turn: once, with the sum of all its attempts. Resolves when the cloud has taken the
+ * settlement or it waits in the queue; a failure here never becomes the turn's.
+ */
+export async function settleGatewayTurn(
+  model: string,
+  costUsd: number,
+  taskId: string | undefined,
+  turnId: string,
+  stats: GatewayCallStats = {},
+  owner = latestOwner,
+): Promise<void> {
+  if (!(Number.isFinite(costUsd) && costUsd > 0)) return;
+  const item: PendingSettlement = {
+    ...{ model, costUsd, turnId, ...stats, at: Date.now(), attempts: 0 },
+    ...(taskId && { taskId }),
+    ...(owner && { owner }),
+  };
+  // In the queue first: whoever quits now loses nothing.
+  await enqueuePendingSettlement(item).catch(() => {});
+  for (const delay of SETTLE_RETRY_DELAYS_MS) {
+    if (delay > 0) await sleep(delay, undefined, { ref: false });
+    item.attempts++;
+    if (await deliverSettle(item)) {
+      await removePendingSettlement(turnId).catch(() => {});
+      return;
+    }
+  }
+  await enqueuePendingSettlement(item).catch(() => {});
+}
+
+/** The answer's body doesn't matter: charged, known already or refused, the cloud has dealt with it. */
+async function deliverSettle(item: PendingSettlement): Promise<boolean> {
+  const { owner, at, attempts, ...body } = item;
+  if (owner) {
+    const now = await signedIn();
+    if (now?.userId !== owner.userId || now.organizationId !== owner.organizationId) return false;
+  }
+  const result = await call({ path: '/agent-gateway/settle', method: 'POST', body });
+  return result?.ok === true;
+}
+
+/** Delivers what earlier turns still owe. Costs one look into a file when there is nothing. */
+export function flushPendingSettlements(): Promise<{ sent: number; kept: number }> {
+  return drainPendingSettlements(deliverSettle).catch(() => ({ sent: 0, kept: 0 }));
+}
+
+/** The agent child's inline configuration: the key, and nothing else of ours. */
+export function buildGatewayConfigContent({ provider, apiKey }: GatewayCredential): string {
+  return JSON.stringify({
+    $schema: OPENCODE_CONFIG_SCHEMA,
+    provider: { [provider]: { options: { apiKey } } },
+  });
+}
+
+const DENIALS: ReadonlyMap<string, string> = new Map([
+  [
+    'insufficient_credits',
+    'Not enough credits to run this model. Add credits from Settings → Credits & Usage → Add Credits, or switch to a model you provide your own access for.',
+  ],
+  ['model_too_expensive', "That model costs more than Brimlet's price limit allows. Pick a cheaper model."],
+  [
+    'not_configured',
+    "Brimlet hasn't finished setting up this model on its side — nothing to do with your account or credits. Pick another model, or try again later.",
+  ],
+]);
+
+/** Why a turn was refused, for the owner. The cloud's own sentence wins. */
+export function describeGatewayDenial({ code, message }: Pick<GatewayDenial, 'code' | 'message'>): string {
+  return (
+    message ||
+    (DENIALS.get(code) ?? "Couldn't reach Brimlet to start this turn — check your connection and try again.")
+  );
+}

@@ -1,0 +1,91 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
+import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import { devOnlyEnv } from '@/quarn/daemon/server/ports';
+
+/**
+ * The managed models must work for someone who never installed an agent tool, so the app ships its own
+ * copy of the program they run on, and every turn on that program uses the copy found here.
+ */
+export interface OpencodeProgram {
+  path: string;
+  source: 'override' | 'bundled' | 'system';
+  version: string;
+}
+
+export const NO_OPENCODE_MESSAGE =
+  "Brimlet can't find the tools it uses to run Brimlet-managed models. Reinstalling Brimlet should fix it.";
+
+const PACKAGED_DIR = 'opencode';
+/** The package gives its program this name on every platform. */
+const EXE_NAME = 'opencode.exe';
+const PROBE_TIMEOUT_MS = 5_000;
+
+let finding: Promise<OpencodeProgram | null> | undefined;
+let found: OpencodeProgram | null = null;
+
+/**
+ * Looks for the program, once per process and without holding anything up. Await it before a turn or a
+ * probe; the daemon calls it at its start, so that the answer is there when the first turn comes.
+ */
+export function findOpencode(): Promise<OpencodeProgram | null> {
+  finding ??= resolve().then((program) => {
+    found = program;
+    return program;
+  });
+  return finding;
+}
+
+/** What `findOpencode` found; null before it has ended and where there is no program. */
+export const opencodeBin = (): OpencodeProgram | null => found;
+
+/** The program to start. Without one it fails as an ordinary "not found". */
+export const opencodePath = (): string => found?.path ?? 'opencode';
+
+export function resetOpencodeBinCache(): void {
+  finding = undefined;
+  found = null;
+}
+
+async function resolve(): Promise<OpencodeProgram | null> {
+  const candidates = [
+    [devOnlyEnv('BRIMLET_OPENCODE'), 'override'],
+    [await bundledOpencodePath(), 'bundled'],
+    ['opencode', 'system'],
+  ] as const;
+  for (const [path, source] of candidates) {
+    // Existing is not enough: a copy for another platform exists and can't run.
+    const version = path && (await probe(path));
+    if (path && version) return { path, source, version };
+  }
+  return null;
+}
+
+async function probe(program: string): Promise<string | undefined> {
+  const { ok, stdout } = await runAgentTool(program, ['--version'], {
+    env: await agentPathEnv(),
+    timeoutMs: PROBE_TIMEOUT_MS,
+    maxChars: 10_000,
+  });
+  return ok ? stdout.trim() || undefined : undefined;
+}
+
+/** The copy that ships with the app, or the one a checkout has among its dependencies. */
+export async function bundledOpencodePath(
+  options: { isPackaged?: boolean; resourcesPath?: string; cwd?: string } = {},
+): Promise<string | null> {
+  const resources = options.resourcesPath ?? (process as { resourcesPath?: string }).resourcesPath;
+  const packaged = resources ? join(resources, PACKAGED_DIR, EXE_NAME) : undefined;
+  const checkout = join(options.cwd ?? process.cwd(), 'node_modules', 'opencode-ai', 'bin', EXE_NAME);
+  const stated = options.isPackaged !== undefined || options.resourcesPath !== undefined;
+  const candidates = stated ? [(options.isPackaged ?? true) ? packaged : checkout] : [packaged, checkout];
+  for (const path of candidates) if (path && (await isFile(path))) return path;
+  return null;
+}
+
+const isFile = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (entry) => entry.isFile(),
+    () => false,
+  );
