@@ -73,6 +73,11 @@ export const control = {
   clipboard: () => clipboard.readText(),
   plugDisplays: (areas: [Rectangle, ...Rectangle[]]) => screen.plug(areas),
   pointAt: (point: Point) => screen.pointAt(point),
+  /** What the process takes of this computer. */
+  usage: () => {
+    const { user, system } = process.cpuUsage();
+    return { at: Date.now(), cpuMs: (user + system) / 1_000, memory: process.memoryUsage.rss() };
+  },
   quit: () => {
     setImmediate(() => app.quit());
   },

@@ -1,0 +1,132 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { chromium, type Page } from 'playwright-core';
+import { ensureBrowser } from '@/scripts/tools/browser.mjs';
+import { type App, startApp } from '@/test/app-driver';
+import type { Figure } from './daemon';
+
+const ROUNDS = 7;
+
+/** How fast the app is there, beside a bare browser window, and what it costs while nobody uses it. */
+export async function measureStart(): Promise<Figure[]> {
+  const bare: number[] = [];
+  const signIn: number[] = [];
+  const signedIn: number[] = [];
+
+  const first = await startApp();
+  await first.signUp();
+  await first.page.waitForURL('**/home');
+  const idle = await idleCost(first);
+  await first.quit();
+  const fresh = await startApp();
+  await fresh.quit();
+
+  // In turns, so that other work on this computer slows all of them alike.
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(await bareWindow());
+    signIn.push(await launch(fresh.home, '/'));
+    signedIn.push(await launch(first.home, '/home'));
+  }
+  await Promise.all([first.stop(), fresh.stop()]);
+  return [
+    { name: 'A bare browser window paints a static page', value: median(bare), limit: Infinity, unit: 'ms' },
+    {
+      name: 'Launch to the painted sign-in page, against the bare window',
+      value: median(signIn) / median(bare),
+      limit: 2,
+      unit: 'times',
+    },
+    {
+      name: 'Launch to the signed-in frame: longer than to the sign-in page by',
+      value: median(signedIn) - median(signIn),
+      limit: 500,
+      unit: 'ms',
+    },
+    ...idle,
+  ];
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+
+/** When the page painted what it shows, in milliseconds since the epoch. */
+const paintedAt = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<number>((done) => {
+        new PerformanceObserver((list) => {
+          const last = list.getEntries().at(-1);
+          if (last) done(performance.timeOrigin + last.startTime);
+        }).observe({ type: 'largest-contentful-paint', buffered: true });
+      }),
+  );
+
+async function launch(home: string, path: string): Promise<number> {
+  const app = await startApp({ home });
+  await app.page.waitForURL(`**${path}`);
+  await app.page.waitForLoadState('networkidle');
+  const time = (await paintedAt(app.page)) - app.startedAt;
+  await app.quit();
+  return time;
+}
+
+async function bareWindow(): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-window-'));
+  const page = join(folder, 'page.html');
+  writeFileSync(
+    page,
+    '<!doctype html><title>Static</title><h1>Welcome</h1><p>A page without any script.</p>',
+  );
+  const startedAt = Date.now();
+  const args = ['--headless', '--no-sandbox', '--disable-gpu', '--no-first-run', '--remote-debugging-port=0'];
+  const child = spawn(
+    await ensureBrowser(),
+    [...args, `--user-data-dir=${folder}/profile`, pathToFileURL(page).href],
+    {
+      stdio: 'ignore',
+    },
+  );
+  const port = await debuggerPort(join(folder, 'profile/DevToolsActivePort'));
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const [window] = browser.contexts().flatMap((context) => context.pages());
+  if (!window) throw new Error('The bare browser opened no window.');
+  const time = (await paintedAt(window)) - startedAt;
+  await browser.close();
+  await ended(child);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  return time;
+}
+
+async function debuggerPort(file: string): Promise<string> {
+  for (;;) {
+    try {
+      const [port] = readFileSync(file, 'utf8').split('\n');
+      if (port) return port;
+    } catch {
+      // Not written yet.
+    }
+    await sleep(10);
+  }
+}
+
+const ended = (child: ChildProcess) =>
+  new Promise((done) => {
+    child.once('exit', done);
+    child.kill();
+  });
+
+/** Memory and processor time of the desktop process once nobody has touched it for a while. */
+async function idleCost(app: App): Promise<Figure[]> {
+  await sleep(5_000);
+  const before = await app.desktop.usage();
+  await sleep(5_000);
+  const after = await app.desktop.usage();
+  const busy = (after.cpuMs - before.cpuMs) / (after.at - before.at);
+  return [
+    { name: 'Memory of the idle desktop process', value: after.memory / 2 ** 20, limit: 250, unit: 'MB' },
+    { name: 'Processor time of the idle desktop process', value: busy * 100, limit: 1, unit: '%' },
+  ];
+}

@@ -1,0 +1,262 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createServerClient } from '@supabase/ssr';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { ensureBrowser } from '@/scripts/tools/browser.mjs';
+import { buildPages } from '@/scripts/tools/page-build.mjs';
+import { buildProcess } from '@/scripts/tools/process-build.mjs';
+import { root } from '@/scripts/tools/run.mjs';
+import { SESSION_COOKIE } from '@/src/auth/cookie';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import type { DesktopControl } from '@/stand-ins/desktop/control';
+import { processesOf } from './processes';
+
+export interface LaunchOptions {
+  /** More environment for the app. */
+  env?: Record<string, string>;
+  /** Folders that come first on its PATH, such as `test/fake-agents`. */
+  path?: string[];
+  /** The home folder of an app that ran before, to start again with all it kept. */
+  home?: string;
+}
+
+type Remote<T> = {
+  [K in keyof T]: T[K] extends (...args: infer A) => infer R ? (...args: A) => Promise<Awaited<R>> : never;
+};
+
+/** Built once for all apps that this process starts. */
+let built: Promise<{ pages: string; browser: string }> | undefined;
+const build = async () => {
+  const browser = await ensureBrowser();
+  await buildProcess();
+  return { browser, pages: await buildPages() };
+};
+
+/** Starts the app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
+export async function startApp(options: LaunchOptions = {}): Promise<App> {
+  built ??= build();
+  const { pages, browser } = await built;
+  const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
+  const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true });
+  const { HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, ...inherited } = process.env;
+  const startedAt = Date.now();
+  const child = spawn(process.execPath, ['dist/main/in-browser.js'], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    env: {
+      ...inherited,
+      HOME: home,
+      USERPROFILE: home,
+      PATH: [...(options.path ?? []), process.env.PATH].join(delimiter),
+      NODE_ENV: 'production',
+      BRIMLET_ENV: 'local',
+      BRIMLET_CORE_API_SERVICE_BASE_URL: cloud.url,
+      BRIMLET_WORKFLOW_SERVICE_BASE_URL: cloud.url,
+      BRIMLET_PAGES_DIST: pages,
+      DESKTOP_BROWSER: browser,
+      DESKTOP_HEADLESS: '1',
+      DESKTOP_DEBUG: '1',
+      ...options.env,
+    },
+  });
+  const app = new App(child, home, cloud, startedAt);
+  try {
+    await app.start();
+  } catch (error) {
+    await app.stop();
+    throw error;
+  }
+  return app;
+}
+
+export class App {
+  readonly home: string;
+  /** When its process was started, in milliseconds since the epoch. */
+  readonly startedAt: number;
+  /** The account's backend: its requests, and faults to put in their place. */
+  readonly cloud: RunningCloud;
+  /** Everything around the pages: windows, menus, tray, boxes, displays, clipboard. */
+  readonly desktop: Remote<DesktopControl>;
+  /** The main window. */
+  page!: Page;
+  readonly #process: ChildProcess;
+  readonly #ended: Promise<number | null>;
+  #browser: Browser | undefined;
+  #log = '';
+  #lastCall = 0;
+  #stopped = false;
+
+  constructor(child: ChildProcess, home: string, cloud: RunningCloud, startedAt: number) {
+    this.startedAt = startedAt;
+    this.home = home;
+    this.cloud = cloud;
+    this.#process = child;
+    this.#ended = new Promise((done) => child.once('exit', done));
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text) => {
+        this.#log += text;
+      });
+    }
+    this.desktop = new Proxy({} as Remote<DesktopControl>, {
+      get: (_, method: string) =>
+        method === 'then' ? undefined : (...args: unknown[]) => this.#call(method, args),
+    });
+  }
+
+  /** What the app printed so far. */
+  get log(): string {
+    return this.#log;
+  }
+
+  #call(method: string, args: unknown[]): Promise<unknown> {
+    const id = ++this.#lastCall;
+    return new Promise((done, fail) => {
+      const onAnswer = (answer: { id: number; value?: unknown; error?: string }) => {
+        if (answer.id !== id) return;
+        this.#process.off('message', onAnswer);
+        if (answer.error === undefined) done(answer.value);
+        else fail(new Error(answer.error));
+      };
+      this.#process.on('message', onAnswer);
+      this.#process.send({ id, method, args }, (error) => error && fail(error));
+    });
+  }
+
+  async start(): Promise<void> {
+    const endedEarly = this.#ended.then((code) => {
+      throw new Error(`The app ended with code ${code} before it showed a window. It printed:\n${this.#log}`);
+    });
+    endedEarly.catch(() => {});
+    await Promise.race([endedEarly, this.#connect()]);
+  }
+
+  async #connect(): Promise<void> {
+    const until = Date.now() + 60_000;
+    while (!(await this.desktop.windows()).some(({ visible }) => visible)) {
+      if (Date.now() > until)
+        throw new Error(`The app showed no window in a minute. It printed:\n${this.#log}`);
+      await sleep(25);
+    }
+    this.#browser = await chromium.connectOverCDP(await this.desktop.debugger());
+    this.page = await this.window('/');
+  }
+
+  /** The window whose address path begins with `path`. Waits until it is there. */
+  async window(path: string): Promise<Page> {
+    const until = Date.now() + 15_000;
+    for (;;) {
+      const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
+      const page = pages.find((candidate) => {
+        const url = candidate.url();
+        return url.startsWith('http') && new URL(url).pathname.startsWith(path);
+      });
+      if (page) return page;
+      if (Date.now() > until) {
+        const open = pages.map((candidate) => candidate.url()).join(', ');
+        throw new Error(`No window shows ${path}. Open are: ${open}.`);
+      }
+      await sleep(25);
+    }
+  }
+
+  /** Makes an account with a first project and signs the main window in to it. */
+  async signUp(email = 'ada@example.com'): Promise<TestAccount> {
+    const account = await signUp(this.cloud.url, email);
+    await this.signIn(email);
+    return account;
+  }
+
+  /** Signs the main window in to an account that `signUp` made. */
+  async signIn(email: string, password = 'secret-1'): Promise<void> {
+    const context = this.page.context();
+    const { origin } = new URL(this.page.url());
+    const kept: { name: string; value: string }[] = [];
+    const auth = createServerClient(this.cloud.url, 'test', {
+      cookieOptions: { name: SESSION_COOKIE },
+      cookies: {
+        getAll: () => [],
+        setAll: (cookies) => {
+          kept.push(...cookies.filter(({ value }) => value).map(({ name, value }) => ({ name, value })));
+        },
+      },
+    }).auth;
+    const { error } = await auth.signInWithPassword({ email, password });
+    if (error) throw error;
+    const expires = Date.now() / 1000 + 30 * 24 * 3600;
+    await context.addCookies(kept.map((cookie) => ({ ...cookie, url: origin, expires })));
+    await this.page.goto(origin);
+  }
+
+  /** Chooses an item of the application menu. */
+  menu(...labels: string[]): Promise<void> {
+    return this.desktop.chooseMenu(labels);
+  }
+
+  /** Presses the tray icon, or an item of its menu. */
+  tray(...labels: string[]): Promise<void> {
+    return this.desktop.pressTray(labels);
+  }
+
+  /** Presses a system-wide shortcut, written as the app registers it. */
+  shortcut(accelerator: string): Promise<void> {
+    return this.desktop.pressShortcut(accelerator);
+  }
+
+  /** Gives the main window a size. */
+  async resize(width: number, height: number): Promise<void> {
+    const [main] = await this.desktop.windows();
+    if (main) await this.desktop.setBounds(main.id, { width, height });
+    await this.page.waitForFunction((wanted) => innerWidth === wanted, width);
+  }
+
+  /** Saves what a window shows in dist/screenshots, and answers the file. */
+  async screenshot(name: string, page = this.page): Promise<string> {
+    const folder = join(root, 'dist/screenshots');
+    mkdirSync(folder, { recursive: true });
+    const path = join(folder, `${name}.png`);
+    await page.screenshot({ path });
+    return path;
+  }
+
+  /**
+   * Quits as a person would and makes sure that nothing of the app still runs. Its home folder stays
+   * until `stop`, for an app that starts there again.
+   */
+  async quit(): Promise<void> {
+    await this.desktop.quit();
+    const late = sleep(15_000).then(() => 'late' as const);
+    const code = await Promise.race([this.#ended, late]);
+    if (code !== 0) throw new Error(`The app didn't quit cleanly (${code}). It printed:\n${this.#log}`);
+    const left = await this.#left();
+    if (left.length > 0) throw new Error(`These processes outlived the app:\n${left.join('\n')}`);
+    await this.#end();
+  }
+
+  /** What still runs after a moment: the browser ends a little after the app, and writes until then. */
+  async #left(): Promise<string[]> {
+    for (let i = 0; i < 100 && processesOf(this.home).length > 0; i++) await sleep(50);
+    return processesOf(this.home);
+  }
+
+  /** Ends whatever still runs, without questions, and forgets the home folder. */
+  async stop(): Promise<void> {
+    await this.#end();
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
+  }
+
+  async #end(): Promise<void> {
+    if (this.#stopped) return;
+    this.#stopped = true;
+    await this.#browser?.close().catch(() => {});
+    if (this.#process.exitCode === null) this.#process.kill('SIGTERM');
+    const hung = setTimeout(() => this.#process.kill('SIGKILL'), 5_000);
+    await this.#ended;
+    clearTimeout(hung);
+    await this.#left();
+    await this.cloud.close();
+  }
+}
