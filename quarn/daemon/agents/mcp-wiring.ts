@@ -1,0 +1,163 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { McpConnection } from '@/common/agents/agent-config';
+import { isRecord } from '@/common/daemon/json.pure';
+
+/**
+ * The MCP servers of a role reach whichever tool draws the step, for that one run and without touching
+ * the tool's own configuration. Their variables hold keys, so they never stand on a command line, which
+ * every program on the computer can read.
+ */
+export interface McpWiring {
+  servers: readonly McpConnection[];
+  /** False: name the servers in the prompt instead. */
+  wired: boolean;
+  /** Claude Code, Copilot: becomes the adapter's `mcpConfigPath`. */
+  configPath?: string;
+  /** Codex: options that go in front of its subcommand. */
+  extraArgs?: string[];
+  /** Codex: variables to lay over the child's environment, for the servers it starts. */
+  env?: Record<string, string>;
+  /** OpenCode: to be merged into `OPENCODE_CONFIG_CONTENT`. */
+  configJson?: Record<string, unknown>;
+  /** Call it once when the run has ended. */
+  cleanup: () => void;
+}
+
+/** Hands the servers to a tool in the way it takes them. Never throws. */
+export function wireMcpFor(agentId: string, servers: readonly McpConnection[]): McpWiring {
+  const none: McpWiring = { servers, wired: false, cleanup: () => {} };
+  if (servers.length === 0) return none;
+  try {
+    switch (agentId) {
+      case 'claude':
+      case 'claude_code':
+      case 'copilot':
+        return { ...none, wired: true, ...configFile(servers) };
+      case 'codex': {
+        const { extraArgs, env } = codexServers(servers);
+        return extraArgs.length > 0 ? { ...none, wired: true, extraArgs, env } : none;
+      }
+      case 'opencode':
+      case 'brimlet_code': {
+        const configJson = opencodeConfig(servers);
+        return Object.keys(configJson.mcp).length > 0 ? { ...none, wired: true, configJson } : none;
+      }
+      default:
+        return none;
+    }
+  } catch {
+    return none;
+  }
+}
+
+function configFile(servers: readonly McpConnection[]): Pick<McpWiring, 'configPath' | 'cleanup'> {
+  const folder = mkdtempSync(join(tmpdir(), 'brimlet-mcp-'));
+  const cleanup = () => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // The system clears its temporary folder itself.
+    }
+  };
+  const configPath = join(folder, 'mcp.json');
+  try {
+    writeFileSync(configPath, JSON.stringify(buildMcpConfig(servers)), { mode: 0o600 });
+  } catch (error) {
+    cleanup();
+    throw error;
+  }
+  return { configPath, cleanup };
+}
+
+/** The document that Claude Code and Copilot read. A server without what its transport needs is left out. */
+export function buildMcpConfig(servers: readonly McpConnection[]): { mcpServers: Record<string, object> } {
+  const entries = servers.flatMap(({ name, transport, url, command, args, env }): [string, object][] => {
+    if (transport === 'http' || transport === 'sse') return url ? [[name, { type: transport, url }]] : [];
+    const entry = { command, ...(args?.length && { args }), ...(hasEntries(env) && { env }) };
+    return command ? [[name, entry]] : [];
+  });
+  return { mcpServers: Object.fromEntries(entries) };
+}
+
+function codexServers(servers: readonly McpConnection[]): {
+  extraArgs: string[];
+  env: Record<string, string>;
+} {
+  const extraArgs: string[] = [];
+  const shared: Record<string, string> = {};
+  for (const { name, transport, url, command, args = [], env = {} } of servers) {
+    const server = safeName(name);
+    if (server === '') continue;
+    const set = (key: string, value: string) => extraArgs.push('-c', `mcp_servers.${server}.${key}=${value}`);
+    if (transport !== 'stdio') {
+      if (url) set('url', toml(url));
+      continue;
+    }
+    if (!command) continue;
+    set('command', toml(command));
+    if (args.length > 0) set('args', tomlList(args));
+    // Codex passes variables on by name. Two servers with the same name and other values can't share one.
+    const [own, passed] = split(Object.entries(env), ([key, value]) => (shared[key] ?? value) !== value);
+    for (const [key, value] of passed) shared[key] = value;
+    if (passed.length > 0) set('env_vars', tomlList(passed.map(([key]) => key)));
+    if (own.length > 0)
+      set('env', `{${own.map(([key, value]) => `${safeName(key)} = ${toml(value)}`).join(', ')}}`);
+  }
+  return { extraArgs, env: shared };
+}
+
+function opencodeConfig(servers: readonly McpConnection[]): { mcp: Record<string, object> } {
+  const entries = servers.flatMap(({ name, transport, url, command, args = [], env }): [string, object][] => {
+    const server = safeName(name);
+    if (transport !== 'stdio') return url ? [[server, { type: 'remote', url, enabled: true }]] : [];
+    const entry = {
+      type: 'local',
+      command: [command, ...args],
+      ...(hasEntries(env) && { environment: env }),
+      enabled: true,
+    };
+    return command ? [[server, entry]] : [];
+  });
+  return { mcp: Object.fromEntries(entries) };
+}
+
+/**
+ * Adds a run's servers to an inline configuration. What stands there wins every key it defines, so that a
+ * tool can never take away the managed model's credential.
+ */
+export function mergeOpencodeConfig(
+  existing: string | undefined,
+  fragment: object | undefined,
+): string | undefined {
+  if (!fragment) return existing;
+  if (!existing) return JSON.stringify(fragment);
+  let current: unknown;
+  try {
+    current = JSON.parse(existing);
+  } catch {
+    return existing;
+  }
+  if (!isRecord(current)) return existing;
+  const added = fragment as Record<string, unknown>;
+  const merged = { ...added, ...current };
+  if (isRecord(added.mcp) && isRecord(current.mcp)) merged.mcp = { ...added.mcp, ...current.mcp };
+  return JSON.stringify(merged);
+}
+
+const hasEntries = (value: object | undefined): boolean => Object.keys(value ?? {}).length > 0;
+
+/** A dot would open a table of its own. */
+const safeName = (name: string): string => name.replace(/[^\w-]/g, '_');
+
+const ESCAPES: Readonly<Record<string, string>> = { '\n': '\\n', '\r': '\\r', '\t': '\\t' };
+
+/** Always quoted, so that no value can become another setting. */
+const toml = (value: string): string =>
+  `"${value.replace(/[\\"]/g, '\\$&').replace(/[\n\r\t]/g, (char) => ESCAPES[char] ?? char)}"`;
+const tomlList = (values: readonly string[]): string => `[${values.map(toml).join(', ')}]`;
+
+function split<T>(items: readonly T[], test: (item: T) => boolean): [T[], T[]] {
+  return [items.filter(test), items.filter((item) => !test(item))];
+}
