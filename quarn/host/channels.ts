@@ -6,6 +6,7 @@ import { detectAgent, detectAgents, invalidateAgentDetectionCache } from '@/quar
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { consoleFeed, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { pageChannels } from '@/system/page-channels';
 import { activeScope, setActiveProject } from './active-project';
@@ -57,6 +58,15 @@ export function registerChannels(current: CurrentDaemon): void {
 
   channels.handle('quarn:approval:respond', (_, { id, allow }) => resolveApproval(id, allow === true));
   channels.handle('quarn:approval:pending', listPendingApprovals);
+
+  channels.handle('quarn:console:subscribe', ({ pageId }, options) =>
+    consoleFeed()?.subscribe(pageId, options ?? {}),
+  );
+  channels.handle('quarn:console:unsubscribe', ({ pageId }) => consoleFeed()?.unsubscribe(pageId));
+  channels.handle('quarn:console:setExpanded', ({ pageId }, expanded) =>
+    consoleFeed()?.setExpanded(pageId, expanded === true),
+  );
+  channels.handle('quarn:console:refresh', refreshConsoleFeed);
 
   channels.handle('quarn:registerPreviewUrl', async ({ pageId, url: page }, url) => {
     const { pathname } = new URL(page);

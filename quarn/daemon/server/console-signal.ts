@@ -1,7 +1,11 @@
-/** What lower areas may ask of the command centre's feed without knowing it. */
+/** What the command centre's feed is told by those who don't know it: lower areas and the pages' channels. */
 export interface ConsoleFeedSignals {
   refresh(): void;
   reset(): void;
+  /** `pageId` is the window that shows the command centre. */
+  subscribe(pageId: number, options: Record<string, unknown>): void;
+  unsubscribe(pageId: number): void;
+  setExpanded(pageId: number, expanded: boolean): void;
   notifyAgentRequest(
     projectId: string | undefined,
     title: string,
@@ -15,6 +19,10 @@ let feed: ConsoleFeedSignals | undefined;
 /** The feed connects itself once it runs; until then nobody watches and the calls below do nothing. */
 export function connectConsoleFeed(signals: ConsoleFeedSignals | undefined): void {
   feed = signals;
+}
+
+export function consoleFeed(): ConsoleFeedSignals | undefined {
+  return feed;
 }
 
 /** Reads the command centre's state at once in place of at the next tick. */
