@@ -223,6 +223,17 @@ export class Store {
     return found as { id: string; kind: string } | undefined;
   }
 
+  /** A text that changes whenever the record, or one below it through these kinds, does. */
+  stamp(id: string, kinds: string[]): string {
+    const found = this.sql(`WITH RECURSIVE tree (id) AS (
+      SELECT ? UNION SELECT records.id FROM records JOIN tree ON records.parent = tree.id
+      WHERE records.kind IN (SELECT value FROM json_each(?)))
+      SELECT count(*) AS n, max(json_extract(body, '$.updated_at')) AS latest
+      FROM records WHERE id IN (SELECT id FROM tree)`).get(id, JSON.stringify(kinds));
+    const { n, latest } = found as { n: number; latest: string };
+    return `${n}-${Date.parse(latest).toString(36)}`;
+  }
+
   /** The next number of a series that never gives one out twice. */
   next(series: string): number {
     const row = this.sql(`INSERT INTO counters (name, value) VALUES (?, 1)

@@ -1,15 +1,17 @@
 import type { AccountRows } from './account';
 import type { AppRows } from './apps';
+import type { PlanRows } from './plan';
 import type { WorkRows } from './work';
 
 export type * from './account';
 export * from './apps';
+export type * from './plan';
 export type * from './work';
 
 /** Any record, for the kinds that no code looks into. */
 export type Row = { id: string; created_at: string; updated_at: string } & Record<string, unknown>;
 
 /** The kinds of records that code works with, and their shape as it leaves the server. */
-export type Rows = AccountRows & WorkRows & AppRows;
+export type Rows = AccountRows & WorkRows & AppRows & PlanRows;
 
 export type RowOf<K extends string> = K extends keyof Rows ? Rows[K] : Row;

@@ -1,0 +1,119 @@
+import type { Call } from './call';
+import { conflict, notFound } from './failure';
+import type { App, Attempt, ProjectTask, StoredTarget, TaskStatus } from './rows';
+import type { Store } from './store';
+
+/** The rules of project tasks and their plans. Who may ask for a change is its caller's rule. */
+
+export const STATUSES: TaskStatus[] = [
+  ...(['backlog', 'todo', 'working', 'checking'] as const),
+  ...(['ready', 'accepted', 'archived', 'failed'] as const),
+];
+
+export const DONE: TaskStatus[] = ['ready', 'accepted', 'archived'];
+
+export const stepsOf = (store: Store, task: string) => store.list('project_task', { under: task });
+
+/** A task or step by its id or its key, which is looked up in the sender's own project first. */
+export function findTask(call: Call, name: string): ProjectTask {
+  if (call.store.get('project_task', name)) return call.need('project_task', name);
+  const key = name.toUpperCase();
+  const own = call.who.project;
+  const projects = call.organizations.flatMap((under) => call.store.list('project', { under }));
+  const order = [...projects.filter(({ id }) => id === own), ...projects.filter(({ id }) => id !== own)];
+  for (const project of order) {
+    if (!key.startsWith(`${project.key_prefix}-`)) continue;
+    const found = call.store.first('project_task', { project: project.id, where: { key } });
+    if (found) return found;
+  }
+  throw notFound('task');
+}
+
+type Target = StoredTarget &
+  Partial<Record<'appName' | 'appType' | 'appFramework', string | null>> & { inherited: boolean };
+
+function shown(store: Store, target: StoredTarget, inherited: boolean): Target {
+  const app: App | undefined = target.appId ? store.get('app', target.appId) : undefined;
+  return {
+    ...target,
+    ...(app && { appName: app.name, appType: app.type, appFramework: app.framework }),
+    isPrimary: target.isPrimary ?? false,
+    inherited,
+  };
+}
+
+const nameOf = (target: StoredTarget) => `${target.kind}:${target.appId ?? target.ref}`;
+
+/** A task works on its own targets and on those of its steps. */
+function targetsOf(store: Store, task: ProjectTask, steps: ProjectTask[]): Target[] {
+  const own = task.targets.map((target) => shown(store, target, false));
+  const seen = new Set(own.map(nameOf));
+  const inherited = steps
+    .flatMap((step) => step.targets)
+    .filter((target) => {
+      const fresh = !seen.has(nameOf(target));
+      seen.add(nameOf(target));
+      return fresh;
+    });
+  return [...own, ...inherited.map((target) => shown(store, target, true))];
+}
+
+export function taskView(store: Store, task: ProjectTask) {
+  const steps = task.parent_task_id ? [] : stepsOf(store, task.id);
+  return {
+    ...task,
+    targets: targetsOf(store, task, steps),
+    subtaskTotal: steps.length,
+    subtaskDone: steps.filter(({ status }) => DONE.includes(status)).length,
+  };
+}
+
+export function moveTask(store: Store, task: ProjectTask, status: TaskStatus): ProjectTask {
+  const now = store.now();
+  const changes: Partial<ProjectTask> = { status };
+  if (status === 'working')
+    Object.assign(changes, { started_at: task.started_at ?? now, ended_at: null, stopped_at: null });
+  if (status === 'todo' || status === 'backlog') Object.assign(changes, { ended_at: null, stopped_at: null });
+  if (status === 'ready' || status === 'failed') changes.ended_at = now;
+  if (status === 'accepted') Object.assign(changes, { ended_at: now, accepted_at: now });
+  const goal = status === 'working' && task.goal_id ? store.get('goal', task.goal_id) : undefined;
+  if (goal && ['proposed', 'agreed'].includes(goal.status))
+    store.change('goal', goal.id, { status: 'working' });
+  return store.change('project_task', task.id, changes);
+}
+
+export const lastAttempt = (store: Store, step: string): Attempt | undefined =>
+  store.first('attempt', { under: step, order: 'newest' });
+
+const isOpen = (attempt: Attempt | undefined) => attempt?.status === 'running';
+
+export function refuseWhileOpen(store: Store, steps: { id: string }[]): void {
+  if (steps.some(({ id }) => isOpen(lastAttempt(store, id))))
+    throw conflict('An agent is still working on this. Stop it first.', 'attempt_open');
+}
+
+/**
+ * Sends steps back to be done again. A step that an agent still works on stays as it is; a failed one that
+ * waited for a reopened one is freed with it.
+ */
+export function reopenSteps(
+  store: Store,
+  task: ProjectTask,
+  steps: ProjectTask[],
+  note: string,
+): ProjectTask[] {
+  const reopened: ProjectTask[] = [];
+  for (const step of steps) {
+    const attempt = lastAttempt(store, step.id);
+    if (isOpen(attempt)) continue;
+    if (attempt) store.change('attempt', attempt.id, { status: 'changes_requested', reason: note });
+    reopened.push(moveTask(store, step, 'todo'));
+  }
+  if (reopened.length === 0) return reopened;
+  const freed = new Set(reopened.map(({ id }) => id));
+  for (const step of stepsOf(store, task.id))
+    if (step.status === 'failed' && step.depends_on?.some((id) => freed.has(id)))
+      moveTask(store, step, 'todo');
+  if (['ready', 'failed', 'accepted'].includes(task.status)) moveTask(store, task, 'working');
+  return reopened;
+}

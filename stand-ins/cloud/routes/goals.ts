@@ -1,0 +1,215 @@
+import { randomUUID } from 'node:crypto';
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { type Fields, flag, list, oneOf, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { DONE, stepsOf } from '@/stand-ins/cloud/project-tasks';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Criterion, Goal, ProjectTask } from '@/stand-ins/cloud/rows';
+import type { Store } from '@/stand-ins/cloud/store';
+
+/** Development plans: goals whose phases gather a project's tasks, with what each phase must prove. */
+
+const GOAL: Fields = {
+  title: text({ required: true }),
+  outcome: text(),
+  status: oneOf(['proposed', 'agreed', 'working', 'delivered', 'abandoned'], { initial: 'proposed' }),
+  channel_id: text(),
+};
+
+/** Phases as sent; a criterion whose words stayed the same keeps its verdict. */
+function readPhases(sent: unknown[], old: Goal['phases'] = []): Goal['phases'] {
+  return sent.map((phase) => {
+    const fields = readNew(
+      { name: text({ required: true }), criteria: list({ initial: [] }) },
+      phase as Record<string, unknown>,
+    ) as { name: string; criteria: (string | Partial<Criterion>)[] };
+    const before = old.find(({ name }) => name === fields.name)?.criteria ?? [];
+    const criteria = fields.criteria.map((entry) => {
+      const words = typeof entry === 'string' ? entry : String(entry.text ?? '');
+      const known = before.find((criterion) => criterion.text === words);
+      return known ?? { id: randomUUID(), text: words, met: null, note: null, checkedAt: null };
+    });
+    return { name: fields.name, criteria };
+  });
+}
+
+const tasksOf = (store: Store, goal: Goal) =>
+  store.list('project_task', { under: goal.project_id, where: { goal_id: goal.id } });
+
+function phaseState(tasks: ProjectTask[], criteria: Criterion[]): 'done' | 'working' | 'waiting' {
+  const finished = tasks.length > 0 && tasks.every(({ status }) => DONE.includes(status));
+  if (finished && !criteria.some(({ met }) => met === false)) return 'done';
+  const underWay = tasks.some(({ status }) => ['working', 'checking', 'failed', ...DONE].includes(status));
+  return underWay ? 'working' : 'waiting';
+}
+
+function view(store: Store, { phases, chosen_phase, ...goal }: Goal) {
+  const tasks = tasksOf(store, { phases, chosen_phase, ...goal });
+  const done = (some: ProjectTask[]) => some.filter(({ status }) => DONE.includes(status)).length;
+  const progress = phases.map(({ name, criteria }, index) => {
+    const own = tasks.filter(({ phase }) => phase === name);
+    const targets = own.flatMap((task) => [task, ...stepsOf(store, task.id)]).flatMap((task) => task.targets);
+    return {
+      name,
+      index,
+      state: phaseState(own, criteria),
+      total: own.length,
+      done: done(own),
+      appIds: [...new Set(targets.flatMap(({ appId }) => appId ?? []))],
+      estimates: own.flatMap(({ estimate }) => estimate ?? []),
+      criteria,
+    };
+  });
+  const currentPhase = chosen_phase ?? progress.find(({ state }) => state !== 'done')?.name ?? null;
+  return {
+    ...goal,
+    projectName: store.get('project', goal.project_id)?.name,
+    currentPhase,
+    current_phase: currentPhase,
+    taskTotal: tasks.length,
+    taskDone: done(tasks),
+    progress,
+  };
+}
+
+const current = (call: Call) => call.need('goal', call.param('goal'));
+
+function ofProject(call: Call) {
+  if (!call.asked('projectId', 'project')) throw badRequest('Name the project whose goals are meant.');
+  return call.store
+    .list('goal', { under: call.project, order: 'newest' })
+    .map((goal) => view(call.store, goal));
+}
+
+function active(call: Call) {
+  const projects = call.organizations.flatMap((under) => call.store.list('project', { under }));
+  const where = { status: { in: ['agreed', 'working'] } };
+  return projects
+    .flatMap(({ id }) => call.store.list('goal', { under: id, where }))
+    .sort((a, b) => b.created_at.localeCompare(a.created_at))
+    .slice(0, call.window(20).limit)
+    .map((goal) => view(call.store, goal));
+}
+
+function create(call: Call) {
+  const project_id = call.project;
+  const { phases } = readNew({ phases: list({ initial: [] }) }, call.body) as { phases: unknown[] };
+  const goal = call.store.insert('goal', project_id, {
+    project_id,
+    ...(readNew(GOAL, call.body) as Partial<Goal>),
+    chosen_phase: null,
+    phases: readPhases(phases),
+  });
+  return created(view(call.store, goal));
+}
+
+function change(call: Call) {
+  const goal = current(call);
+  const { current_phase, phases, ...changes } = readChanges(
+    { ...GOAL, current_phase: text(), phases: list() },
+    call.body,
+  ) as Partial<Goal> & { current_phase?: string | null; phases?: unknown[] };
+  const changed = call.store.change('goal', goal.id, {
+    ...changes,
+    ...(current_phase !== undefined && { chosen_phase: current_phase }),
+    ...(phases && { phases: readPhases(phases, goal.phases) }),
+  });
+  return view(call.store, changed);
+}
+
+/** The work of each phase, and what it handed over. */
+function evidence(call: Call) {
+  const { store } = call;
+  const goal = current(call);
+  const tasks = tasksOf(store, goal);
+  const handedOver = store.list('artifact', {
+    project: goal.project_id,
+    where: { promoted_at: { above: '' } },
+  });
+  const names = [
+    ...new Set([...goal.phases.map(({ name }) => name), ...tasks.flatMap(({ phase }) => phase ?? [])]),
+  ];
+  return Object.fromEntries(
+    names.map((name) => {
+      const own = tasks.filter(({ phase }) => phase === name);
+      const steps = new Set(own.flatMap((task) => [task.id, ...stepsOf(store, task.id).map(({ id }) => id)]));
+      return [
+        name,
+        {
+          tasks: own.map(({ id, title, status, role }) => ({ id, title, status, role })),
+          artifacts: handedOver.filter(({ subtask_id }) => subtask_id && steps.has(subtask_id)),
+        },
+      ];
+    }),
+  );
+}
+
+function judge(call: Call) {
+  const goal = current(call);
+  const id = call.param('criterion');
+  const verdict = readNew({ met: flag({ required: true }), note: text() }, call.body) as Pick<
+    Criterion,
+    'met' | 'note'
+  >;
+  if (verdict.met && !verdict.note?.trim()) throw badRequest('Say in a note what proves this.');
+  if (!goal.phases.some(({ criteria }) => criteria.some((criterion) => criterion.id === id)))
+    throw notFound('criterion');
+  const phases = goal.phases.map(({ name, criteria }) => ({
+    name,
+    criteria: criteria.map((criterion) =>
+      criterion.id === id ? { ...criterion, ...verdict, checkedAt: call.store.now() } : criterion,
+    ),
+  }));
+  return view(call.store, call.store.change('goal', goal.id, { phases }));
+}
+
+/** What the team did lately: attempts that ended, and what agents said in the channels. */
+function activity(call: Call) {
+  if (!call.asked('projectId', 'project')) throw badRequest('Name the project whose activity is meant.');
+  const { store, project } = call;
+  const since = new Date(Date.now() - call.askedNumber('days', 7) * 86_400_000).toISOString();
+  const attempts = store
+    .list('attempt', { project, where: { ended_at: { above: since } } })
+    .map((attempt) => {
+      const step = store.get('project_task', attempt.subtask_id);
+      const { agent_type: agentType, agent_model: agentModel, agent_effort: agentEffort } = attempt;
+      return {
+        ...{ id: attempt.id, role: step?.role ?? null, agentType, agentModel, agentEffort },
+        ...{ taskId: step?.parent_task_id ?? null, taskRef: step?.key ?? null, title: step?.title ?? null },
+        source: 'task',
+        at: attempt.ended_at!,
+      };
+    });
+  const said = store.list('channel_message', {
+    project,
+    where: { author_kind: 'agent', created_at: { above: since } },
+  });
+  const messages = said.map((message) => ({
+    id: message.id,
+    role: message.agent_role,
+    agentType: message.agent_type,
+    agentModel: message.agent_model,
+    agentEffort: null,
+    taskId: null,
+    taskRef: null,
+    title: message.content.slice(0, 120),
+    source: 'channel',
+    at: message.created_at,
+  }));
+  const all = [...attempts, ...messages].sort((a, b) => b.at.localeCompare(a.at));
+  const { limit, offset } = call.window(20);
+  const rows = all.slice(offset, offset + limit);
+  return { rows, total: all.length, limit, offset, hasMore: offset + rows.length < all.length };
+}
+
+export const goalRoutes: Routes = {
+  'GET /project-goals': ofProject,
+  'POST /project-goals': create,
+  'GET /project-goals/active': active,
+  'GET /project-goals/:goal': (call) => view(call.store, current(call)),
+  'PATCH /project-goals/:goal': change,
+  'GET /project-goals/:goal/evidence': evidence,
+  'POST /project-goals/:goal/criteria/:criterion': judge,
+  'GET /project-activity': activity,
+};

@@ -1,0 +1,234 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
+import { type Fields, list, oneOf, pick, readChanges, readNew, text, texts } from '@/stand-ins/cloud/fields';
+import {
+  DONE,
+  findTask,
+  moveTask,
+  refuseWhileOpen,
+  reopenSteps,
+  STATUSES,
+  stepsOf,
+  taskView,
+} from '@/stand-ins/cloud/project-tasks';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { ProjectTask, TaskStatus } from '@/stand-ins/cloud/rows';
+
+const CATEGORIES = [
+  ...['data_reports', 'web', 'mobile', 'service'],
+  ...['automation', 'docs', 'design', 'incident'],
+];
+
+const TASK: Fields = {
+  title: text({ required: true }),
+  summary: text(),
+  category: oneOf(CATEGORIES),
+  priority: oneOf(['urgent', 'high', 'normal', 'low'], { initial: 'normal' }),
+  labels: texts({ initial: [] }),
+  targets: list({ initial: [] }),
+  role: text(),
+  depends_on: texts(),
+  scope_paths: texts(),
+  estimate: oneOf(['10m', '30m', '45m', '1h', '1h+']),
+  attachments: list({ initial: [], max: 20 }),
+  goal_id: text(),
+  phase: text(),
+  channel_id: text(),
+  agent_override: text(),
+  agent_model_override: text(),
+  agent_effort_override: text(),
+};
+const CHANGES: Fields = {
+  ...TASK,
+  agent_type: text(),
+  agent_model: text(),
+  agent_effort: text(),
+  result_summary: text(),
+};
+
+const current = (call: Call) => findTask(call, call.param('task'));
+const view = (call: Call, task: ProjectTask) => taskView(call.store, task);
+
+function all(call: Call) {
+  const parent = call.asked('parent');
+  const statuses = call.asked('status')?.split(',');
+  const label = call.asked('label');
+  const archived = ['true', '1'].includes(call.asked('includeArchived') ?? '');
+  const where = {
+    status: statuses ? { in: statuses } : archived ? undefined : { not: 'archived' },
+    labels: label ? { has: label } : undefined,
+  };
+  const under = parent ? findTask(call, parent).id : call.project;
+  const query = { under, where, order: parent ? ('oldest' as const) : ('newest' as const) };
+  return call.store.list('project_task', { ...query, ...call.window(100) }).map((task) => view(call, task));
+}
+
+function openConversation(call: Call, task: ProjectTask): string {
+  return call.store.insert('conversation', task.project_id, {
+    project_id: task.project_id,
+    web_app_id: null,
+    project_task_id: task.id,
+    title: task.title,
+    scope_type: 'task',
+    scope_label: task.title.slice(0, 120),
+    scope_path: null,
+    status: 'open',
+    archived: false,
+    agent_type: null,
+    metadata: {},
+    user_id: call.user.id,
+    last_message_at: null,
+  }).id;
+}
+
+function create(call: Call) {
+  const { store } = call;
+  const named = pick(call.body, 'parentTaskId');
+  const parent = typeof named === 'string' && named ? findTask(call, named) : null;
+  if (parent?.parent_task_id) throw badRequest('A plan is one level deep.');
+  const project = call.need('project', parent?.project_id ?? call.project);
+  const fields = readNew(TASK, call.body) as Partial<ProjectTask>;
+  const { created_by_kind } = readNew(
+    { created_by_kind: oneOf(['owner', 'agent', 'system'], { initial: 'owner' }) },
+    call.body,
+  ) as Pick<ProjectTask, 'created_by_kind'>;
+  // An incident that the system itself noticed needs nobody's go-ahead.
+  const urgent = !parent && fields.category === 'incident' && created_by_kind === 'system';
+  const now = store.now();
+  const task = store.insert('project_task', parent?.id ?? project.id, {
+    key: `${project.key_prefix}-${store.next(`key:${project.id}`)}`,
+    project_id: project.id,
+    parent_task_id: parent?.id ?? null,
+    conversation_id: parent?.conversation_id ?? null,
+    ...fields,
+    status: urgent ? 'working' : 'todo',
+    approval_state: parent ? null : urgent ? 'approved' : 'awaiting',
+    approved_at: urgent ? now : null,
+    approval_note: null,
+    agent_type: null,
+    agent_model: null,
+    agent_effort: null,
+    result_summary: null,
+    created_by_kind,
+    stopped_at: null,
+    started_at: urgent ? now : null,
+    ended_at: null,
+    accepted_at: null,
+  });
+  const message = pick(call.body, 'channelMessageId');
+  if (typeof message === 'string' && message) {
+    const { id } = call.need('channel_message', message);
+    store.insert('message_attachment', id, { resource_type: 'task', resource_id: task.id });
+  }
+  if (parent) return created(view(call, task));
+  return created(
+    view(call, store.change('project_task', task.id, { conversation_id: openConversation(call, task) })),
+  );
+}
+
+function detail(call: Call) {
+  const task = current(call);
+  const detailVersion = call.store.stamp(task.id, ['project_task', 'attempt', 'artifact']);
+  if (call.asked('since') === detailVersion) return { unchanged: true };
+  return {
+    ...view(call, task),
+    subtasks: stepsOf(call.store, task.id).map((step) => view(call, step)),
+    detailVersion,
+  };
+}
+
+function remove(call: Call) {
+  const { store } = call;
+  const task = current(call);
+  refuseWhileOpen(store, [task, ...stepsOf(store, task.id)]);
+  const shown = view(call, task);
+  if (task.parent_task_id) {
+    for (const step of stepsOf(store, task.parent_task_id))
+      if (step.depends_on?.includes(task.id))
+        store.change('project_task', step.id, { depends_on: step.depends_on.filter((id) => id !== task.id) });
+  } else if (task.conversation_id) store.remove(task.conversation_id);
+  store.remove(task.id);
+  return shown;
+}
+
+function archiveAccepted(call: Call) {
+  const accepted = call.store.list('project_task', { under: call.project, where: { status: 'accepted' } });
+  for (const task of accepted) moveTask(call.store, task, 'archived');
+  const [first] = accepted;
+  return { archived: accepted.length, ...(first && { id: first.id, project_id: first.project_id }) };
+}
+
+function move(call: Call) {
+  const { status } = readNew({ status: oneOf(STATUSES, { required: true }) }, call.body);
+  return view(call, moveTask(call.store, current(call), status as TaskStatus));
+}
+
+function decide(call: Call) {
+  const fields = readNew(
+    { decision: oneOf(['approved', 'declined'], { required: true }), note: text() },
+    call.body,
+  ) as { decision: 'approved' | 'declined'; note: string | null };
+  const changes = {
+    approval_state: fields.decision,
+    approval_note: fields.note,
+    approved_at: fields.decision === 'approved' ? call.store.now() : null,
+  };
+  return view(call, call.store.change('project_task', current(call).id, changes));
+}
+
+function mayDispatch(call: Call) {
+  const task = current(call);
+  const judged = task.parent_task_id ? call.store.get('project_task', task.parent_task_id) : task;
+  if (judged?.approval_state === 'approved') return { approved: true };
+  throw conflict('This plan is not approved yet. Approve it to start the work.', 'not_approved');
+}
+
+function stop(call: Call) {
+  const stopped = moveTask(call.store, current(call), 'todo');
+  return view(call, call.store.change('project_task', stopped.id, { stopped_at: call.store.now() }));
+}
+
+const REASON = { note: text({ from: ['reason'], initial: '' }) };
+
+function sendBack(call: Call) {
+  const task = current(call);
+  const { note, subtask_ids } = readNew({ ...REASON, subtask_ids: texts() }, call.body) as {
+    note: string;
+    subtask_ids: string[] | null;
+  };
+  const steps = stepsOf(call.store, task.id);
+  const chosen = subtask_ids?.length
+    ? steps.filter(({ id, key }) => subtask_ids.includes(id) || subtask_ids.includes(key))
+    : steps.filter(({ status }) => DONE.includes(status));
+  return { reopened: reopenSteps(call.store, task, chosen, note).map((step) => view(call, step)) };
+}
+
+function reopen(call: Call) {
+  const step = current(call);
+  if (!step.parent_task_id) throw notFound('step');
+  refuseWhileOpen(call.store, [step]);
+  const parent = call.store.get('project_task', step.parent_task_id)!;
+  const { note } = readNew(REASON, call.body);
+  const [reopened] = reopenSteps(call.store, parent, [step], note as string);
+  return view(call, reopened!);
+}
+
+export const projectTaskRoutes: Routes = {
+  'GET /project-tasks': all,
+  'POST /project-tasks': create,
+  'POST /project-tasks/archive-accepted': archiveAccepted,
+  'GET /project-tasks/:task': detail,
+  'PATCH /project-tasks/:task': (call) => {
+    const changes = readChanges(CHANGES, call.body) as Partial<ProjectTask>;
+    return view(call, call.store.change('project_task', current(call).id, changes));
+  },
+  'DELETE /project-tasks/:task': remove,
+  'POST /project-tasks/:task/move': move,
+  'POST /project-tasks/:task/approval': decide,
+  'POST /project-tasks/:task/dispatch-check': mayDispatch,
+  'POST /project-tasks/:task/stop': stop,
+  'POST /project-tasks/:task/send-back': sendBack,
+  'POST /project-subtasks/tasks/:task/send-back': sendBack,
+  'POST /project-subtasks/:task/reopen': reopen,
+};
