@@ -1,0 +1,87 @@
+import type { MainAgentSettings, RoleConfig } from '@/common/agents/agent-config';
+import type { RunOutcome } from '@/common/steps/run-records';
+import type { RunIds } from './run-identity.pure';
+import type { RunSink } from './run-sink';
+
+/** One turn of an agent: what is asked, for which piece of work, by which teammate, on which tool. */
+export interface RunTurnOpts extends RunIds {
+  /** The request, with whatever the caller adds to it (mentions, attached files). */
+  prompt: string;
+  /** Where the turn reports. Absent: the conversation `conversationId`. */
+  sink?: RunSink;
+
+  projectId?: string;
+  /** The task row this turn settles; for a step of a plan the step's own. */
+  projectTaskId?: string;
+  /** The plan that a step belongs to. */
+  parentTaskId?: string;
+  projectChannelId?: string;
+  projectChannelMessageId?: string;
+  /** The app the turn is about, when it is one app. */
+  webAppId?: string;
+  appName?: string;
+  cwd?: string;
+
+  /** Absent: Claude Code. */
+  agentType?: string;
+  backupAgentType?: string;
+  /** Each falls back to the setting of the slot that runs. */
+  model?: string;
+  effort?: string;
+  autonomy?: string;
+  /** A session that the agent itself confirmed on an earlier turn. */
+  resumeSessionId?: string;
+
+  mainAgentConfig?: MainAgentSettings;
+  backupAgentConfig?: MainAgentSettings;
+  /** The teammate this turn runs as. */
+  roleConfig?: RoleConfig;
+  /** The project's team. */
+  roles?: RoleConfig[];
+  role?: string;
+  /** The role that the product's command-line tool enforces; outranks `role`. */
+  cliRole?: string;
+  stepTitle?: string;
+  /** How long a step may run, from its estimate. */
+  ceilingMs?: number;
+
+  businessContext?: string;
+  connectedApps?: string[];
+  taskHistory?: string;
+  /** "board-dispatch": whatever needs approval waits for the owner. */
+  origin?: string;
+
+  /** Called once, after the run has left the registry. */
+  onFinished?: (end: TurnEnd) => unknown;
+}
+
+/** How a turn ended. */
+export interface TurnEnd {
+  outcome: RunOutcome;
+  /** What the checks said, when there were any. A failed gate doesn't change the outcome. */
+  checked?: { gateFailed: boolean; summary: string };
+  /** The agent's last words. */
+  completionSummary?: string;
+}
+
+/**
+ * What a job's record keeps of a turn, to run it again. The team's settings stay out, because they hold keys of
+ * the owner's; a retry reads them again and finds the teammate by `role`.
+ */
+export type TurnSnapshot = Omit<
+  RunTurnOpts,
+  'sink' | 'onFinished' | 'roles' | 'roleConfig' | 'mainAgentConfig' | 'backupAgentConfig'
+>;
+
+/**
+ * `runStructuredTurn`. The run is registered before the call returns, so a caller that looks at `isRunActive` right
+ * before can't start a second one. Resolves when the turn is over, with nothing when it could not start (its key is
+ * taken, or there is nothing to key it on); never rejects.
+ */
+export type RunStructuredTurn = (options: RunTurnOpts) => Promise<TurnEnd | undefined>;
+
+/**
+ * `stopStructuredTurn`. False when nothing runs under that key. The run stays active until its last process is
+ * gone, ten seconds at most.
+ */
+export type StopStructuredTurn = (runKey: string) => boolean;
