@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
+import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { ttlCache } from '@/system/ttl-cache';
 import { ensureLoginShellPath, envWithAgentPath } from './agent-path';
 import { forgetSignIns, readSignIn } from './agent-sign-in';
@@ -126,9 +127,9 @@ function findFile(bin: string, env: NodeJS.Dict<string>): string | undefined {
   return undefined;
 }
 
-/** Lent its credential by the app for each turn, so never signed out. */
+/** Runs on the program that ships with the app and is lent its credential for each turn: never signed out. */
 async function detectManagedAgent(): Promise<AgentDetection> {
-  const output = await versionOutput('opencode');
-  const version = output && readVersion(output);
-  return { id: 'brimlet_code', bin: 'opencode', installed: output !== undefined, version, authed: true };
+  const program = await findOpencode();
+  const { version } = program ?? {};
+  return { id: 'brimlet_code', bin: 'opencode', installed: program !== null, version, authed: true };
 }
