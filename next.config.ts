@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { NextConfig } from 'next';
+import { version } from './package.json';
 
 /** A second page server beside a running one (a test, another window size) builds into its own folder. */
 const ownFolder = process.env.BRIMLET_PAGES_DIST;
@@ -17,6 +18,7 @@ function ownTsconfig(): string {
 const config: NextConfig = {
   output: 'standalone',
   distDir: ownFolder || '.next',
+  env: { NEXT_PUBLIC_BRIMLET_VERSION: version },
   reactStrictMode: true,
   poweredByHeader: false,
   devIndicators: false,

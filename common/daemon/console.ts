@@ -24,3 +24,124 @@ export interface CommandActivity {
   /** Only once it is over. */
   finishedAt?: string;
 }
+
+/** A task that needs the owner: a plan to approve, a failure to look at, finished work to review. */
+export interface AttentionItem {
+  /** The kind, a colon and the task's id. */
+  id: string;
+  taskId: string;
+  kind: 'task_approval' | 'task_failure' | 'task_review';
+  key?: string;
+  title: string;
+  summary?: string;
+  message: string;
+  subtaskTotal: number;
+  subtaskDone: number;
+  canApprove: boolean;
+  createdAt?: string;
+  channelId?: string;
+  category?: string;
+  targets: string[];
+  /** Only on incidents that the system filed itself. */
+  dismissible?: true;
+}
+
+export interface ConsoleActiveTask {
+  taskId: string;
+  key?: string;
+  title: string;
+  status: 'todo' | 'working' | 'checking';
+  subtaskTotal: number;
+  subtaskDone: number;
+  channelId?: string;
+  updatedAt?: string;
+}
+
+export interface WorkCounts {
+  waiting: number;
+  working: number;
+  handedOver: number;
+}
+
+/** Finished work that was delivered lately. */
+export interface HandoverItem {
+  taskId: string;
+  title: string;
+  key?: string;
+  channelId?: string;
+  deliveredAt: string;
+  targets: string[];
+  appId?: string;
+  previewUrl?: string;
+}
+
+/** One live run. */
+export interface ConsoleAgent {
+  runKey: string;
+  agent?: string;
+  model?: string;
+  effort?: string;
+  role?: string;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+  /** What the owner opens: the parent task, never the step that holds the process. */
+  taskId?: string;
+  taskTitle?: string;
+  subtaskId?: string;
+  traceRunId?: string;
+  conversationId?: string;
+  headline?: string;
+  channelId?: string;
+  channelName?: string;
+  messageId?: string;
+}
+
+export interface ConsoleApp {
+  appId: string;
+  name: string;
+  type: string | null;
+  previewUrl: string | null;
+  previewEmbedUrl: string | null;
+  liveUrl: string | null;
+  liveEmbedUrl: string | null;
+  server: {
+    kind?: string;
+    port: number;
+    url: string;
+    lanUrl?: string | null;
+    script?: string;
+    adopted: boolean;
+    startedAt?: number | string;
+    /** Its last lines. */
+    output?: string;
+  } | null;
+  agent: ConsoleAgent | null;
+  idleReason: string | null;
+}
+
+/** An agent's question; a process is blocked on it. */
+export interface ConsoleAsk {
+  id: string;
+  runKey?: string;
+  conversationId?: string;
+  taskId?: string;
+  type: string;
+  title?: string;
+  message?: string;
+  options?: unknown;
+  createdAt: string | number;
+}
+
+/** Everything the command centre shows of one project, read at one moment. */
+export interface ConsolePayload {
+  projectId: string;
+  apps: ConsoleApp[];
+  asks: ConsoleAsk[];
+  attention: AttentionItem[];
+  activeTasks: ConsoleActiveTask[];
+  handedOver: HandoverItem[];
+  work: WorkCounts;
+  activities: CommandActivity[];
+  unattached: ConsoleAgent[];
+  note: string | null;
+}

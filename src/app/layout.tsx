@@ -5,6 +5,7 @@ import '@/src/components/kit/theme.css';
 import type { Metadata } from 'next';
 import type { ReactNode } from 'react';
 import { ThemeScript } from '@/src/components/kit/theme-script';
+import { Frame } from '@/src/components/shell/frame';
 import { Providers } from '@/src/components/shell/providers';
 
 export const metadata: Metadata = { title: 'Brimlet' };
@@ -17,7 +18,9 @@ export default function RootLayout({ children }: { children: ReactNode }) {
         <ThemeScript />
       </head>
       <body>
-        <Providers>{children}</Providers>
+        <Providers>
+          <Frame>{children}</Frame>
+        </Providers>
       </body>
     </html>
   );

@@ -1,6 +1,7 @@
 import { AppWindow, BarChart3, Bot, Clock, Monitor, Server, Smartphone } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
+import { AgentMark } from '@/src/components/agents/agent-mark';
 
 const SHIPS = [
   [AppWindow, 'Web apps'],
@@ -18,14 +19,10 @@ export function SideSections() {
     <div className="flex flex-col gap-9">
       <Section title="Bring the AI you already pay for">
         {AGENT_ORDER.map((id) => {
-          const { name, icon, iconDark } = AGENTS[id]!;
           return (
             <Entry key={id}>
-              {/* biome-ignore-start lint/performance/noImgElement: small files of this page server */}
-              <img src={icon} alt="" className={`size-4 rounded-[4px] ${iconDark ? 'dark:hidden' : ''}`} />
-              {iconDark ? <img src={iconDark} alt="" className="hidden size-4 dark:block" /> : null}
-              {/* biome-ignore-end lint/performance/noImgElement: small files of this page server */}
-              {name}
+              <AgentMark agent={id} />
+              {AGENTS[id]?.name}
             </Entry>
           );
         })}

@@ -1,0 +1,5 @@
+import { Welcome } from '@/src/components/home/welcome';
+
+export default function Page() {
+  return <Welcome />;
+}

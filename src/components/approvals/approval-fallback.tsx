@@ -1,0 +1,46 @@
+'use client';
+
+import { useEffect, useState } from 'react';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useApprovalCenter } from './approval-center';
+import { DecisionCard } from './decision-card';
+
+/** Whether the user wants questions in the app instead of in a window of their own. */
+function useApprovalsInApp(asked: boolean): boolean {
+  const [inApp, setInApp] = useState(false);
+  useEffect(() => {
+    if (!asked) return;
+    // Read with each new question: the setting is changed elsewhere.
+    desktopApi()
+      ?.getApprovalSurface()
+      .then(
+        (surface) => setInApp(surface === 'in-app'),
+        () => {},
+      );
+  }, [asked]);
+  return inApp;
+}
+
+/** Decisions that no page shows in its own place. */
+export function ApprovalFallback() {
+  const { decisions, claimed, respond } = useApprovalCenter();
+  const open = decisions.filter(({ id }) => !claimed.has(id));
+  const inApp = useApprovalsInApp(open.length > 0);
+  if (!inApp || open.length === 0) return null;
+  return (
+    <section
+      aria-label="Approvals waiting for you"
+      className="fixed right-4 bottom-4 z-40 flex max-h-[80vh] w-96 max-w-[calc(100vw-2rem)] flex-col gap-2 overflow-y-auto"
+    >
+      {open.map((decision) => (
+        <DecisionCard
+          key={decision.id}
+          decision={decision}
+          className="rounded-lg bg-raised shadow-lg"
+          onApprove={() => respond(decision.id, true)}
+          onDeny={() => respond(decision.id, false)}
+        />
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,93 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { createProject } from '@/src/actions/projects';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { Input, Modal, PrimaryAction } from '@/src/components/kit';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { switchActiveProject } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+/** Names a new project, opens it and makes it the active one. */
+export function CreateProjectDialog({
+  open,
+  onOpenChange,
+  onCreated,
+  organizationId,
+  returnTo,
+}: {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  onCreated?: () => void;
+  /** The current organization unless named. */
+  organizationId?: string;
+  /** A page of the app area to go on to instead of the project's home. */
+  returnTo?: string;
+}) {
+  const router = useRouter();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const currentOrganization = useBrimletOrganizationStore(({ id }) => id);
+  const [name, setName] = useState('');
+  const [creating, setCreating] = useState(false);
+
+  const close = () => {
+    setName('');
+    setCreating(false);
+    onOpenChange(false);
+  };
+
+  const create = async () => {
+    if (!name.trim() || creating) return;
+    setCreating(true);
+    try {
+      const project = await createProject({
+        organization_id: organizationId || currentOrganization,
+        user_id: userId,
+        name: name.trim(),
+      });
+      toast.success('Project created!');
+      close();
+      onCreated?.();
+      void switchActiveProject(project, userId);
+      router.push(returnTo ? `/quarn/${returnTo}` : projectHref(project.id));
+    } catch (error) {
+      console.error('Failed to create project:', error);
+      setCreating(false);
+      toast.error((error as Error).message || 'Couldn’t create the project.');
+    }
+  };
+
+  if (!open) return null;
+  return (
+    <Modal
+      title="Create New Project"
+      description="Set up a new project for your organization"
+      width="narrow"
+      busy={creating}
+      onClose={close}
+      footer={
+        <PrimaryAction size="md" loading={creating} disabled={!name.trim()} onClick={create}>
+          Create Project
+        </PrimaryAction>
+      }
+    >
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void create();
+        }}
+      >
+        <Input
+          autoFocus
+          aria-label="Project name"
+          placeholder="Project name *"
+          maxLength={120}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,97 @@
+'use client';
+
+import { RotateCw } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
+import type { AgentDetection } from '@/common/agents/detection';
+import { AgentMark } from '@/src/components/agents/agent-mark';
+import { CopyButton, cn, ErrorNote, Mono, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+
+interface AgentState {
+  label: string;
+  tone: Tone;
+  /** What to type to get one step further. */
+  command?: string;
+}
+
+export function agentState(id: string, found: AgentDetection | undefined): AgentState {
+  const agent = AGENTS[id]!;
+  if (!agent.loginCmd) return { label: 'Included', tone: 'success' };
+  if (!found?.installed) return { label: 'Not installed', tone: 'neutral', command: agent.installHint };
+  if (found.authed === false) return { label: 'Sign in', tone: 'warning', command: agent.loginCmd };
+  return { label: 'Ready', tone: 'success' };
+}
+
+/** Which coding agents the team can work with here, and the one command that brings each further. */
+export function AgentsOnThisComputer() {
+  const available = useQuarnAvailable();
+  const { data, error, loading, refreshing, reload } = useSharedRead<AgentDetection[]>(
+    available ? 'detected agents' : null,
+    async () => ({ ok: true, data: (await quarnApi()?.detectAgents()) ?? [] }),
+  );
+  if (!available) return null;
+  return (
+    <section aria-labelledby="agents-here">
+      <div className="mb-2 flex items-center justify-between">
+        <h2 id="agents-here" className="font-medium">
+          Agents on this computer
+        </h2>
+        <button
+          type="button"
+          onClick={reload}
+          disabled={loading || refreshing}
+          className="bm-focus flex h-6 items-center gap-1.5 rounded-sm px-1.5 text-muted-foreground text-xs hover:bg-accent hover:text-foreground disabled:opacity-50"
+        >
+          <RotateCw aria-hidden="true" className={cn('size-3', refreshing && 'animate-spin')} />
+          Look again
+        </button>
+      </div>
+      {error ? <ErrorNote reason={error.message} onRetry={reload} className="mb-2" /> : null}
+      <ul className="divide-y rounded-lg border bg-raised">
+        {AGENT_ORDER.map((id) => (
+          <AgentRow key={id} id={id}>
+            {loading ? (
+              <Skeleton className="h-4 w-20" />
+            ) : (
+              <State
+                state={agentState(
+                  id,
+                  data?.find((agent) => agent.id === id),
+                )}
+              />
+            )}
+          </AgentRow>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function AgentRow({ id, children }: { id: string; children: ReactNode }) {
+  const { name, requiredPlan } = AGENTS[id]!;
+  return (
+    <li className="flex h-12 items-center gap-3 px-3.5">
+      <AgentMark agent={id} size={22} />
+      <span className="font-medium">{name}</span>
+      {requiredPlan ? <span className="truncate text-faint text-xs">{requiredPlan}</span> : null}
+      <span className="ml-auto flex min-w-0 items-center gap-2">{children}</span>
+    </li>
+  );
+}
+
+function State({ state }: { state: AgentState }) {
+  return (
+    <>
+      {state.command ? (
+        <>
+          <Mono className="hidden truncate text-muted-foreground text-xs lg:block">{state.command}</Mono>
+          <CopyButton text={state.command} iconOnly label="Copy the command" />
+        </>
+      ) : null}
+      <StatusPill label={state.label} tone={state.tone} />
+    </>
+  );
+}

@@ -1,0 +1,161 @@
+'use client';
+
+import { Activity, BookOpen, Coins, LogOut, MessageCircle, RotateCw, Settings } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { getOrganizationCredit } from '@/src/actions/usage';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { signOut, useAuth } from '@/src/auth/auth-context';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { cn } from '@/src/components/kit';
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
+import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+const VERSION = (process.env.NEXT_PUBLIC_BRIMLET_VERSION || '').replace(/^v/i, '');
+
+export function initials(name: string): string {
+  const words = name.trim().split(/\s+/).filter(Boolean);
+  const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => word?.[0] ?? '');
+  return letters.join('').toUpperCase() || '?';
+}
+
+export function AccountMenu({ collapsed }: { collapsed: boolean }) {
+  const router = useRouter();
+  const { user } = useAuth();
+  const stored = useBrimletUserStore();
+  const [open, setOpen] = useState(false);
+  const name = stored.full_name || user?.user_metadata.full_name || 'You';
+  const email = stored.email || user?.email || '';
+  const go = (href: string) => () => router.push(href);
+
+  return (
+    <Menu open={open} onOpenChange={setOpen}>
+      <MenuTrigger
+        aria-label="Account"
+        className={cn(
+          'bm-focus mx-3 mt-1 mb-3 flex h-10 shrink-0 items-center gap-2.5 rounded-md px-1.5 text-left transition-colors hover:bg-accent data-[state=open]:bg-accent',
+          collapsed && 'w-9 justify-center px-0',
+        )}
+      >
+        <Avatar name={name === 'You' ? email || name : name} image={stored.image_url} />
+        {collapsed ? null : (
+          <span className="min-w-0 flex-1 truncate font-medium">{name === 'You' ? 'Account' : name}</span>
+        )}
+      </MenuTrigger>
+      <MenuContent side="top" className="w-64">
+        <div className="px-2 pt-1.5 pb-2">
+          <p className="truncate font-medium">{name}</p>
+          <p className="truncate text-muted-foreground text-xs">{email}</p>
+          <Credit open={open} />
+        </div>
+        <MenuSeparator />
+        <MenuItem onSelect={go('/settings/general')} shortcut={shortcutLabel(',')}>
+          <Settings /> Settings
+        </MenuItem>
+        <MenuItem onSelect={go('/settings/credits')}>
+          <Coins /> Credits usage
+        </MenuItem>
+        <MenuItem onSelect={go('/settings/daemon-monitor')}>
+          <Activity /> Daemon monitor
+        </MenuItem>
+        <MenuSeparator />
+        <Appearance />
+        <MenuSeparator />
+        <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.documentation)}>
+          <BookOpen /> Documentation
+        </MenuItem>
+        <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.contact)}>
+          <MessageCircle /> Contact us
+        </MenuItem>
+        {VERSION ? (
+          <div
+            role="note"
+            aria-label={`Brimlet version ${VERSION}`}
+            className="flex justify-between px-2 py-1.5 text-faint text-xs"
+          >
+            <span>Version</span>
+            <span>v{VERSION}</span>
+          </div>
+        ) : null}
+        <MenuSeparator />
+        <MenuItem onSelect={() => void signOut()}>
+          <LogOut /> Log out
+        </MenuItem>
+      </MenuContent>
+    </Menu>
+  );
+}
+
+export function Avatar({ name, image }: { name: string; image?: string | null }) {
+  return image ? (
+    // biome-ignore lint/performance/noImgElement: a small picture from the account's storage
+    <img src={image} alt="" className="size-6.5 shrink-0 rounded-full object-cover" />
+  ) : (
+    <span
+      aria-hidden="true"
+      className="grid size-6.5 shrink-0 place-items-center rounded-full bg-secondary font-semibold text-2xs text-muted-foreground"
+    >
+      {initials(name)}
+    </span>
+  );
+}
+
+/** What the organization's agents can still spend. */
+function Credit({ open }: { open: boolean }) {
+  const organizationId = useBrimletOrganizationStore(({ id }) => id);
+  const { data, loading, refreshing, reload } = useCloudRead(
+    open && organizationId ? `credit ${organizationId}` : null,
+    () => getOrganizationCredit(organizationId),
+  );
+  const credit = data?.available_credit;
+  const busy = loading || refreshing;
+  return (
+    <div className="mt-1.5 flex items-center justify-between text-muted-foreground text-xs">
+      <span>
+        {typeof credit === 'number'
+          ? `${credit.toLocaleString()} credits`
+          : loading
+            ? 'Reading credits…'
+            : 'Credits unavailable'}
+      </span>
+      <button
+        type="button"
+        aria-label="Refresh credits"
+        title="Refresh credits"
+        disabled={busy || !organizationId}
+        onClick={reload}
+        className="bm-focus grid size-5 place-items-center rounded-sm hover:bg-accent hover:text-foreground disabled:opacity-50"
+      >
+        <RotateCw aria-hidden="true" className={cn('size-3', busy && 'animate-spin')} />
+      </button>
+    </div>
+  );
+}
+
+function Appearance() {
+  const { preference, setPreference, hint } = useThemePreference();
+  return (
+    <div className="px-2 py-1.5">
+      <p className="mb-1.5 text-faint text-xs">Appearance</p>
+      <div className="flex gap-0.5 rounded-md bg-muted p-0.5">
+        {THEME_PREFERENCES.map(({ id, label, icon: Icon }) => (
+          <button
+            key={id}
+            type="button"
+            aria-pressed={preference === id}
+            onClick={() => setPreference(id)}
+            className="bm-focus flex h-6.5 flex-1 items-center justify-center gap-1 rounded-sm font-medium text-muted-foreground text-xs hover:text-foreground aria-pressed:bg-chosen aria-pressed:text-foreground aria-pressed:shadow-sm"
+          >
+            <Icon aria-hidden="true" className="size-3.5" />
+            {label}
+          </button>
+        ))}
+      </div>
+      {hint ? <p className="mt-1.5 text-faint text-xs">{hint}</p> : null}
+    </div>
+  );
+}

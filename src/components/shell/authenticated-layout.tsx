@@ -1,0 +1,83 @@
+'use client';
+
+import { usePathname, useRouter } from 'next/navigation';
+import { type ReactNode, useEffect } from 'react';
+import { signOut, useAuth } from '@/src/auth/auth-context';
+import { ApprovalCenterProvider } from '@/src/components/approvals/approval-center';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { isQuarnVisible } from '@/src/constants/features';
+import { useBootstrapStore } from '@/src/stores/bootstrap';
+import { useDesktopShellStore } from '@/src/stores/shell';
+import { BrimletShell } from './brimlet-shell';
+import { WorkflowTriggers } from './workflow-triggers';
+
+/** The signed-in frame around a page. Whoever isn't signed in goes to the first page. */
+export function AuthenticatedLayout({
+  children,
+  hideShellHeader = false,
+  hideShellBloom = false,
+}: {
+  children: ReactNode;
+  hideShellHeader?: boolean;
+  hideShellBloom?: boolean;
+}) {
+  const router = useRouter();
+  const path = usePathname();
+  const { status, session } = useAuth();
+  const { status: loaded, error, sessionEnded, bootstrap } = useBootstrapStore();
+  const hidden = !isQuarnVisible() && /^\/quarn(\/|$)/.test(path);
+
+  useEffect(() => {
+    void useDesktopShellStore.persist.rehydrate();
+  }, []);
+
+  useEffect(() => {
+    if (status === 'signed-out') router.replace('/');
+    else if (session && loaded === 'idle') void bootstrap({ reason: 'app-start', session });
+  }, [status, session, loaded, bootstrap, router]);
+
+  useEffect(() => {
+    if (sessionEnded) void signOut();
+  }, [sessionEnded]);
+
+  useEffect(() => {
+    if (hidden) router.replace('/home');
+  }, [hidden, router]);
+
+  if (loaded === 'error') {
+    return (
+      <div className="drag grid h-full place-items-center p-8">
+        <div className="w-full max-w-md space-y-3">
+          <h1 className="font-semibold text-lg">Couldn’t load your project</h1>
+          <ErrorNote reason={error} />
+          <div className="flex gap-2">
+            <Button
+              size="sm"
+              onClick={() => session && void bootstrap({ reason: 'app-start', session, force: true })}
+            >
+              Try again
+            </Button>
+            <Button size="sm" variant="ghost" onClick={() => void signOut()}>
+              Log out
+            </Button>
+          </div>
+        </div>
+      </div>
+    );
+  }
+  if (loaded !== 'ready' || status !== 'authenticated' || hidden) {
+    return (
+      <div className="drag grid h-full place-items-center">
+        {loaded === 'loading' ? <Spinner label="Loading your project…" /> : null}
+      </div>
+    );
+  }
+  return (
+    <ApprovalCenterProvider>
+      <BrimletShell hideHeader={hideShellHeader} hideBloom={hideShellBloom}>
+        {children}
+      </BrimletShell>
+      <WorkflowTriggers />
+    </ApprovalCenterProvider>
+  );
+}

@@ -1,0 +1,163 @@
+'use client';
+
+import { PanelLeft, Search } from 'lucide-react';
+import { usePathname, useRouter } from 'next/navigation';
+import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
+import { ApprovalFallback } from '@/src/components/approvals/approval-fallback';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { cn } from '@/src/components/kit';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { pinProject, useProjectStore } from '@/src/stores/project';
+import { useDesktopShellStore } from '@/src/stores/shell';
+import { CommandPalette, type PaletteTab } from './command-palette';
+import { FirstRunQuestionnaire } from './first-run-questionnaire';
+import { pushedPath, sidebarProject } from './navigation.pure';
+import { ProjectSidebar } from './project-sidebar';
+import { ProjectSwitcher } from './project-switcher';
+import { RecentWorkProvider } from './recent-work';
+import { GlobalSidebar } from './sidebar';
+import { UpdateBanner } from './update-banner';
+
+const OPEN_WIDTH = 204;
+const COLLAPSED_WIDTH = 60;
+
+export function BrimletShell({
+  children,
+  hideHeader = false,
+  hideBloom = false,
+}: {
+  children: ReactNode;
+  hideHeader?: boolean;
+  hideBloom?: boolean;
+}) {
+  const path = usePathname();
+  const collapsed = useDesktopShellStore(({ sidebarCollapsed }) => sidebarCollapsed);
+  const projectId = useProjectStore(({ id }) => id);
+  const [palette, setPalette] = useState<PaletteTab | null>(null);
+  const project = sidebarProject(path, projectId);
+  const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
+
+  usePinnedProject();
+  useShellKeys((tab) => setPalette((shown) => (shown === tab ? null : tab)));
+  useDesktopNavigation();
+  // Holds the one stream of task changes open while pages that listen to it come and go.
+  useEffect(() => onTaskChanged(() => {}), []);
+
+  return (
+    <RecentWorkProvider>
+      <div className="flex h-full" style={{ '--shell-inset': `${width}px` } as CSSProperties}>
+        <aside
+          aria-label="Sidebar"
+          className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"
+          style={{ width }}
+        >
+          <div className="drag h-8 shrink-0" />
+          {project ? (
+            <ProjectSidebar projectId={project} collapsed={collapsed} />
+          ) : (
+            <GlobalSidebar collapsed={collapsed} />
+          )}
+          {collapsed ? null : <UpdateBanner />}
+        </aside>
+        <div
+          className={cn(
+            'relative flex min-w-0 flex-1 flex-col bg-surface',
+            !hideBloom && 'bg-[radial-gradient(48rem_16rem_at_50%_-9rem,var(--bm-blue-soft),transparent)]',
+          )}
+        >
+          <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
+          <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
+        </div>
+      </div>
+      {palette ? <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} /> : null}
+      <ApprovalFallback />
+      <FirstRunQuestionnaire />
+    </RecentWorkProvider>
+  );
+}
+
+/** Above the page: where one is, what the agents do, and the way to everything else. */
+function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
+  return (
+    <header
+      className={cn(
+        'drag z-20 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3',
+        bare && 'pointer-events-none absolute inset-x-0 top-0 [&>*>*]:pointer-events-auto',
+      )}
+    >
+      <div className="flex min-w-0 items-center gap-1">
+        <SidebarToggle />
+        {bare ? null : <ProjectSwitcher />}
+      </div>
+      <div />
+      <div className="flex justify-end">
+        {bare ? null : (
+          <button
+            type="button"
+            onClick={onSearch}
+            className="bm-focus flex h-7.5 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
+          >
+            <Search aria-hidden="true" size={15} strokeWidth={1.75} />
+            Search
+            <span className="text-faint text-xs">{shortcutLabel('K')}</span>
+          </button>
+        )}
+      </div>
+    </header>
+  );
+}
+
+function SidebarToggle() {
+  const { sidebarCollapsed, toggleSidebar } = useDesktopShellStore();
+  const label = sidebarCollapsed ? 'Show the sidebar' : 'Hide the sidebar';
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      onClick={toggleSidebar}
+      className="bm-focus grid size-7.5 shrink-0 place-items-center rounded-md text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
+    >
+      <PanelLeft aria-hidden="true" size={16} strokeWidth={1.75} />
+    </button>
+  );
+}
+
+/** Keeps the daemon's scope at the project that the pages show. */
+function usePinnedProject(): void {
+  const project = useProjectStore();
+  const { id, organization_id, name } = project;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only these three reach the daemon
+  useEffect(() => {
+    void pinProject(project);
+  }, [id, organization_id, name]);
+}
+
+function useShellKeys(togglePalette: (tab: PaletteTab) => void): void {
+  const router = useRouter();
+  const projectId = useProjectStore(({ id }) => id);
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
+      const actions: Record<string, () => void> = {
+        k: () => togglePalette('search'),
+        j: () => togglePalette('tasks'),
+        n: () => router.push(projectId ? projectHref(projectId) : '/projects'),
+        ',': () => router.push('/settings/general'),
+      };
+      const action = actions[event.key.toLowerCase()];
+      if (!action) return;
+      event.preventDefault();
+      action();
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, [router, projectId, togglePalette]);
+}
+
+function useDesktopNavigation(): void {
+  const router = useRouter();
+  useEffect(() => quarnApi()?.onNavigate((path) => router.push(pushedPath(path))), [router]);
+}

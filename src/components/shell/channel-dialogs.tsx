@@ -1,0 +1,173 @@
+'use client';
+
+import { Hash, MoreHorizontal, Pencil, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { cn, ErrorNote, Input, Modal, PrimaryAction, QuietAction, StatusDot } from '@/src/components/kit';
+import { Button } from '@/src/components/kit/button';
+import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
+import { NavItem } from './nav-item';
+
+/** One channel in a sidebar, with what can be done to it. */
+export function ChannelRow({
+  name,
+  href,
+  active,
+  live,
+  collapsed = false,
+  onRename,
+  onDelete,
+}: {
+  name: string;
+  href: string;
+  active: boolean;
+  /** An agent is at work in it. */
+  live: boolean;
+  collapsed?: boolean;
+  onRename: () => void;
+  onDelete: () => void;
+}) {
+  return (
+    <div className="group/channel relative">
+      <NavItem
+        href={href}
+        label={name}
+        active={active}
+        collapsed={collapsed}
+        icon={<Hash aria-hidden="true" size={15} strokeWidth={1.75} className="shrink-0" />}
+        trailing={live ? <StatusDot status="working" size={6} className="mr-6" /> : null}
+      />
+      {collapsed ? null : (
+        <Menu>
+          <MenuTrigger
+            aria-label={`Options for ${name}`}
+            className={cn(
+              'bm-focus absolute top-1 right-1 grid size-5.5 place-items-center rounded-sm text-muted-foreground opacity-0 hover:bg-secondary hover:text-foreground focus-visible:opacity-100 group-hover/channel:opacity-100 data-[state=open]:opacity-100',
+            )}
+          >
+            <MoreHorizontal aria-hidden="true" className="size-3.5" />
+          </MenuTrigger>
+          <MenuContent>
+            <MenuItem onSelect={onRename}>
+              <Pencil /> Rename
+            </MenuItem>
+            <MenuItem variant="destructive" onSelect={onDelete}>
+              <Trash2 /> Delete
+            </MenuItem>
+          </MenuContent>
+        </Menu>
+      )}
+    </div>
+  );
+}
+
+/** Creates a channel, or renames the one given. `onSave` answers what went wrong, if anything. */
+export function ChannelDialog({
+  channel,
+  onSave,
+  onClose,
+}: {
+  channel?: { name: string };
+  onSave: (name: string) => Promise<string | null>;
+  onClose: () => void;
+}) {
+  const [name, setName] = useState(channel?.name ?? '');
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const save = async () => {
+    if (!name.trim() || saving) return;
+    setSaving(true);
+    const failure = await onSave(name.trim());
+    setSaving(false);
+    setError(failure);
+    if (!failure) onClose();
+  };
+
+  return (
+    <Modal
+      title={channel ? 'Rename channel' : 'New channel'}
+      description={
+        channel
+          ? 'Only the name changes. Everything said here, and every task started from it, stays where it is.'
+          : 'A place for one strand of work. Anything said here goes to your team, and tasks started from it come back here.'
+      }
+      width="narrow"
+      busy={saving}
+      onClose={onClose}
+      footer={
+        <>
+          <QuietAction size="md" disabled={saving} onClick={onClose}>
+            Cancel
+          </QuietAction>
+          <PrimaryAction size="md" loading={saving} disabled={!name.trim()} onClick={save}>
+            {channel ? 'Save' : 'Create'}
+          </PrimaryAction>
+        </>
+      }
+    >
+      <form
+        className="space-y-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <Input
+          autoFocus
+          aria-label="Channel name"
+          placeholder="channel-name"
+          maxLength={120}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        {error ? <ErrorNote reason={error} /> : null}
+      </form>
+    </Modal>
+  );
+}
+
+export function DeleteChannelDialog({
+  name,
+  onDelete,
+  onClose,
+}: {
+  name: string;
+  onDelete: () => Promise<string | null>;
+  onClose: () => void;
+}) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const remove = async () => {
+    setBusy(true);
+    const failure = await onDelete();
+    setBusy(false);
+    setError(failure);
+    if (!failure) onClose();
+  };
+
+  return (
+    <Modal
+      title={`Delete #${name}?`}
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <QuietAction size="md" disabled={busy} onClick={onClose}>
+            Cancel
+          </QuietAction>
+          <Button variant="destructive" disabled={busy} onClick={remove}>
+            Delete channel
+          </Button>
+        </>
+      }
+    >
+      <p className="text-muted-foreground">
+        Everything said in this channel goes with it, and that cannot be undone. Tasks started here are not
+        deleted — they keep their plan and their history, and stay on the board.
+      </p>
+      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
+    </Modal>
+  );
+}

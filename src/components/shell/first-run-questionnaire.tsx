@@ -1,0 +1,231 @@
+'use client';
+
+import { ArrowRight } from 'lucide-react';
+import { usePathname } from 'next/navigation';
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import {
+  getQuestionnaire,
+  type QuestionnaireAnswers,
+  saveQuestionnaire,
+  skipQuestionnaire,
+} from '@/src/actions/organizations';
+import { Button, Input, Modal, Textarea } from '@/src/components/kit';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
+
+const REQUESTED = 'brimlet-questionnaire';
+
+/** Opens the questions again, from anywhere in the app. */
+export function requestQuestionnaire(): void {
+  window.dispatchEvent(new Event(REQUESTED));
+}
+
+/** Asks a new organization, once, what it wants to do here. */
+export function FirstRunQuestionnaire() {
+  const onHome = usePathname() === '/home';
+  const organizationId = useBrimletOrganizationStore(({ id }) => id);
+  const [answers, setAnswers] = useState<QuestionnaireAnswers | null>(null);
+
+  useEffect(() => {
+    if (!onHome || !organizationId) return;
+    let gone = false;
+    const load = async (requested: boolean) => {
+      try {
+        const { status, ...known } = await getQuestionnaire(organizationId);
+        if (!gone && (requested || status === null)) setAnswers(known);
+      } catch {
+        // Nobody waits for questions that they didn't ask for.
+        if (requested) toast.error('Unable to load questionnaire');
+      }
+    };
+    const onRequest = () => void load(true);
+    void load(false);
+    window.addEventListener(REQUESTED, onRequest);
+    return () => {
+      gone = true;
+      setAnswers(null);
+      window.removeEventListener(REQUESTED, onRequest);
+    };
+  }, [onHome, organizationId]);
+
+  if (!answers) return null;
+  return <Questions known={answers} organizationId={organizationId} onClose={() => setAnswers(null)} />;
+}
+
+function Questions({
+  known,
+  organizationId,
+  onClose,
+}: {
+  known: QuestionnaireAnswers;
+  organizationId: string;
+  onClose: () => void;
+}) {
+  const [answers, setAnswers] = useState(known);
+  const [at, setAt] = useState(0);
+  const [busy, setBusy] = useState(false);
+  const step = QUESTIONNAIRE[at];
+  const steps = QUESTIONNAIRE.length + 1;
+
+  const send = async (run: () => Promise<unknown>, failure: string) => {
+    setBusy(true);
+    try {
+      await run();
+      onClose();
+    } catch {
+      toast.error(failure);
+      setBusy(false);
+    }
+  };
+  const skip = () => send(() => skipQuestionnaire(organizationId), 'Unable to skip questionnaire');
+  const save = () => {
+    const description = answers.description?.trim() || undefined;
+    return send(
+      () => saveQuestionnaire(organizationId, { ...answers, description }),
+      'Unable to save questionnaire',
+    );
+  };
+
+  return (
+    <Modal
+      title={step?.question ?? 'Anything else we should know?'}
+      busy={busy}
+      onClose={skip}
+      footer={
+        <>
+          {at > 0 ? (
+            <Button size="sm" variant="ghost" disabled={busy} onClick={() => setAt(at - 1)}>
+              Back
+            </Button>
+          ) : null}
+          <Button size="sm" variant="ghost" className="mr-auto" disabled={busy} onClick={skip}>
+            Skip for now
+          </Button>
+          {step ? null : (
+            <Button size="sm" disabled={busy || !isComplete(answers)} onClick={save}>
+              Save answers
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div
+        role="progressbar"
+        aria-label="Questions answered"
+        aria-valuemin={0}
+        aria-valuemax={steps}
+        aria-valuenow={at}
+        className="mb-4 h-1 overflow-hidden rounded-full bg-muted"
+      >
+        <div
+          className="h-full bg-primary transition-[width] duration-300"
+          style={{ width: `${((at + 1) / steps) * 100}%` }}
+        />
+      </div>
+      {step ? (
+        <Choices
+          key={step.key}
+          step={step}
+          answer={answers[step.key]}
+          onAnswer={(answer) => {
+            setAnswers({ ...answers, [step.key]: answer });
+            setAt(at + 1);
+          }}
+        />
+      ) : (
+        <>
+          <Textarea
+            autoFocus
+            aria-label="Description"
+            className="min-h-28 text-base"
+            maxLength={2000}
+            placeholder="For example: a booking app for my local studio"
+            value={answers.description ?? ''}
+            onChange={(event) => setAnswers({ ...answers, description: event.target.value })}
+          />
+          <p className="mt-2 text-faint text-xs">Brimlet will use these answers for product research.</p>
+        </>
+      )}
+    </Modal>
+  );
+}
+
+function Choices({
+  step,
+  answer,
+  onAnswer,
+}: {
+  step: ChoiceStep;
+  answer?: string;
+  onAnswer: (answer: string) => void;
+}) {
+  const own = answer && !step.options.some(({ label }) => label === answer) ? answer : '';
+  const [other, setOther] = useState(own);
+  const [writing, setWriting] = useState(Boolean(own));
+  return (
+    <div className="flex flex-col gap-1.5">
+      {step.options.map(({ label, hint }) => (
+        <Choice
+          key={label}
+          label={label}
+          hint={hint}
+          chosen={!writing && answer === label}
+          onChoose={() => onAnswer(label)}
+        />
+      ))}
+      <Choice {...OTHER} chosen={writing} onChoose={() => setWriting(true)} />
+      {writing ? (
+        <form
+          className="mt-1 flex gap-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (other.trim()) onAnswer(other.trim());
+          }}
+        >
+          <Input
+            autoFocus
+            aria-label="Your answer"
+            maxLength={200}
+            placeholder={step.placeholder ?? 'Type your answer'}
+            value={other}
+            onChange={(event) => setOther(event.target.value)}
+          />
+          <Button type="submit" size="sm" disabled={!other.trim()}>
+            Continue
+          </Button>
+        </form>
+      ) : null}
+    </div>
+  );
+}
+
+function Choice({
+  label,
+  hint,
+  chosen,
+  onChoose,
+}: {
+  label: string;
+  hint: string;
+  chosen: boolean;
+  onChoose: () => void;
+}) {
+  return (
+    <button
+      type="button"
+      aria-pressed={chosen}
+      onClick={onChoose}
+      className="bm-focus group flex items-center gap-3 rounded-md border px-3 py-2 text-left transition-colors hover:border-input hover:bg-accent aria-pressed:border-primary aria-pressed:bg-primary-soft"
+    >
+      <span className="min-w-0 flex-1">
+        <span className="block font-medium">{label}</span>
+        <span className="block text-muted-foreground text-xs">{hint}</span>
+      </span>
+      <ArrowRight
+        aria-hidden="true"
+        className="size-4 text-faint opacity-0 transition-opacity group-hover:opacity-100"
+      />
+    </button>
+  );
+}

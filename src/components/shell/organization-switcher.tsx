@@ -1,0 +1,77 @@
+'use client';
+
+import { Check, ChevronsUpDown } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { getAllUserOrganizations } from '@/src/actions/organizations';
+import type { Organization } from '@/src/actions/records';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useAuth } from '@/src/auth/auth-context';
+import { cn } from '@/src/components/kit';
+import { BrimletMark } from '@/src/components/kit/brand';
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+/** The user's organizations, read again each time the list is opened. */
+export function useOrganizationList(open: boolean) {
+  const router = useRouter();
+  const { user } = useAuth();
+  const stored = useBrimletUserStore(({ id }) => id);
+  const update = useBrimletOrganizationStore(({ updateOrganizationStore }) => updateOrganizationStore);
+  const userId = stored || user?.id || '';
+  const { data, loading } = useCloudRead(open && userId ? `organizations ${userId}` : null, () =>
+    getAllUserOrganizations(userId),
+  );
+
+  const selectOrganization = ({ id, name, description, logo_url }: Organization) => {
+    update({ id, name, description: description ?? '', logo_url: logo_url ?? '' });
+    router.push(`/organization/${encodeURIComponent(id)}/projects`);
+  };
+  return { organizations: data ?? [], loading, selectOrganization };
+}
+
+export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
+  const router = useRouter();
+  const [open, setOpen] = useState(false);
+  const { id, name, logo_url } = useBrimletOrganizationStore();
+  const { organizations, loading, selectOrganization } = useOrganizationList(open);
+
+  return (
+    <Menu open={open} onOpenChange={setOpen}>
+      <MenuTrigger
+        aria-label={name || 'Organization'}
+        className={cn(
+          'bm-focus mx-3 flex h-10 shrink-0 items-center gap-2.5 rounded-md px-1 text-left transition-colors hover:bg-accent data-[state=open]:bg-accent',
+          collapsed && 'w-9 justify-center px-0',
+        )}
+      >
+        {logo_url ? (
+          // biome-ignore lint/performance/noImgElement: a small picture from the account's storage
+          <img src={logo_url} alt="" className="size-7 shrink-0 rounded-md object-cover" />
+        ) : (
+          <BrimletMark size={28} className="shrink-0" />
+        )}
+        {collapsed ? null : (
+          <>
+            <span className="min-w-0 flex-1 truncate font-semibold">{name || 'Brimlet'}</span>
+            <ChevronsUpDown aria-hidden="true" className="mr-1 size-3.5 shrink-0 text-faint" />
+          </>
+        )}
+      </MenuTrigger>
+      <MenuContent className="w-60">
+        {organizations.map((organization) => (
+          <MenuItem key={organization.id} onSelect={() => selectOrganization(organization)}>
+            <span className="min-w-0 flex-1 truncate">{organization.name}</span>
+            {organization.id === id ? <Check aria-label="Active" className="size-3.5 text-link" /> : null}
+          </MenuItem>
+        ))}
+        {organizations.length === 0 ? (
+          <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No organizations'}</p>
+        ) : null}
+        <MenuSeparator />
+        <MenuItem onSelect={() => router.push('/organization')}>Manage organizations</MenuItem>
+      </MenuContent>
+    </Menu>
+  );
+}

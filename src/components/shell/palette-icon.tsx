@@ -1,0 +1,26 @@
+import {
+  Bot,
+  CircleCheck,
+  Hash,
+  type LucideIcon,
+  MessagesSquare,
+  SlidersHorizontal,
+  SquarePen,
+} from 'lucide-react';
+import { AppTypeIcon } from './app-type-icon';
+import { ShellIcon } from './shell-icon';
+
+const ICONS: Record<string, LucideIcon> = {
+  task: CircleCheck,
+  conversation: MessagesSquare,
+  channel: Hash,
+  new: SquarePen,
+  agents: Bot,
+  tools: SlidersHorizontal,
+};
+
+export function PaletteIcon({ name, appType }: { name: string; appType?: string | null }) {
+  if (name === 'app') return <AppTypeIcon type={appType} />;
+  const Icon = ICONS[name];
+  return Icon ? <Icon aria-hidden="true" size={16} strokeWidth={1.75} /> : <ShellIcon name={name} />;
+}

@@ -1,0 +1,304 @@
+import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { type AiAgentTask, TASK_STATUS_LABEL } from '@/common/tasks/ai-agent-task';
+import { readTime } from '@/common/text/relative-time.pure';
+import { channelHref, projectHref, quarnAppHref, taskHref } from '@/src/components/common/page-links.pure';
+import { PROJECT_SURFACES } from './navigation.pure';
+
+/** One line of the palette. `texts` are what it is found by, in lower case. */
+export interface PaletteEntry {
+  id: string;
+  title: string;
+  hint?: string;
+  icon: string;
+  href: string;
+  status?: string;
+  /** Set on tasks and conversations. */
+  work?: { live: boolean; waiting: boolean; at: number };
+  /** The letter that does the same with Cmd or Ctrl. */
+  shortcut?: string;
+  /** For rows of a kind that has its own mark. */
+  appType?: string | null;
+  texts: string[];
+}
+
+export interface PaletteGroup {
+  title: string;
+  entries: PaletteEntry[];
+}
+
+interface Named {
+  id: string;
+  name: string;
+  description?: string | null;
+}
+
+export interface PaletteConversation {
+  id: string;
+  title: string | null;
+  scope_label: string | null;
+  status: string;
+  archived?: boolean;
+  project_task_id: string | null;
+  last_message_at: string | null;
+  created_at: string;
+}
+
+type App = Omit<Named, 'name'> & {
+  name?: string | null;
+  type?: string | null;
+  framework?: string | null;
+  status?: string | null;
+};
+
+const found = (...texts: (string | null | undefined)[]) =>
+  texts.filter((text): text is string => Boolean(text)).map((text) => text.toLowerCase());
+
+export function matches(entry: PaletteEntry, query: string): boolean {
+  return query === '' || entry.texts.some((text) => text.includes(query));
+}
+
+export function readQuery(text: string): string {
+  return text.trim().toLowerCase();
+}
+
+export function taskEntry(task: AiAgentTask, projectId: string): PaletteEntry {
+  const firstLine = task.task?.split('\n').find((line) => line.trim());
+  const title = task.name || firstLine?.trim() || 'Untitled task';
+  const status = TASK_STATUS_LABEL[task.status] ?? task.status;
+  const waiting = task.status === 'waiting_human';
+  return {
+    id: `task-${task.id}`,
+    title,
+    icon: 'task',
+    href: taskHref(task, projectId),
+    status,
+    work: {
+      live: waiting || task.status === 'pending' || task.status === 'in_progress',
+      waiting,
+      at: readTime(task.created_at) || 0,
+    },
+    // The start of a long request says what it is about.
+    texts: found(title, task.task?.slice(0, 300), status),
+  };
+}
+
+export function conversationEntry(conversation: PaletteConversation, projectId: string): PaletteEntry {
+  const { id, scope_label, project_task_id } = conversation;
+  const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
+  const status = conversation.status === 'ended' ? 'Ended' : 'Open';
+  return {
+    id: `conversation-${id}`,
+    title,
+    icon: 'conversation',
+    href: project_task_id
+      ? taskHref({ id: project_task_id }, projectId)
+      : `${projectHref(projectId, 'tasks')}?conversation=${encodeURIComponent(id)}`,
+    status,
+    work: {
+      live: false,
+      waiting: false,
+      at: readTime(conversation.last_message_at ?? conversation.created_at) || 0,
+    },
+    texts: found(title, scope_label, status),
+  };
+}
+
+/** Tasks and conversations together, newest first. */
+export function workEntries(
+  tasks: readonly AiAgentTask[],
+  conversations: readonly PaletteConversation[],
+  projectId: string,
+): PaletteEntry[] {
+  return [
+    ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task, projectId)),
+    ...conversations.filter(({ archived }) => !archived).map((row) => conversationEntry(row, projectId)),
+  ].sort((a, b) => b.work!.at - a.work!.at);
+}
+
+export interface PaletteSources {
+  project: { id: string; name: string } | null;
+  projects: readonly Named[];
+  channels: readonly Named[];
+  apps: readonly App[];
+  work: readonly PaletteEntry[];
+}
+
+/** Everything the Search tab can find, built once per change of its sources and not per key press. */
+export function searchIndex({ project, projects, channels, apps, work }: PaletteSources) {
+  const id = project?.id ?? '';
+  return {
+    project,
+    create: startWork(project),
+    surfaces: project
+      ? PROJECT_SURFACES.map((surface) => ({
+          id: `surface-${surface.id}`,
+          title: surface.label,
+          hint: surface.hint,
+          icon: surface.icon,
+          href: projectHref(id, surface.id),
+          texts: found(surface.label, surface.hint, surface.keywords),
+        }))
+      : [],
+    projects: projects
+      .filter((other) => other.id !== id)
+      .map((other) => ({
+        id: `project-${other.id}`,
+        title: other.name,
+        hint: other.description || 'Open this software workspace',
+        icon: 'projects',
+        href: projectHref(other.id),
+        texts: found(other.name, other.description),
+      })),
+    channels: channels.map((channel) => ({
+      id: `channel-${channel.id}`,
+      title: channel.name,
+      hint: channel.description || 'Project discussion and shared work',
+      icon: 'channel',
+      href: channelHref(id, channel.id),
+      texts: found(channel.name, `#${channel.name}`, channel.description),
+    })),
+    apps: apps.map((app) => {
+      const { label } = appTypeMeta(app.type, app.framework);
+      const title = app.name || 'Untitled app';
+      return {
+        id: `app-${app.id}`,
+        title,
+        hint: app.description || `${label} · Open code, preview, and delivery`,
+        icon: 'app',
+        appType: app.type,
+        href: quarnAppHref(app.id, { projectId: id }),
+        status: app.status?.replaceAll('_', ' '),
+        texts: found(title, app.description, label, app.status?.replaceAll('_', ' ')),
+      };
+    }),
+    work,
+    setup: SETUP,
+  };
+}
+
+export type SearchIndex = ReturnType<typeof searchIndex>;
+
+function startWork(project: { id: string; name: string } | null): PaletteEntry[] {
+  if (!project) return [];
+  return [
+    {
+      id: 'start-work',
+      title: 'Start new work',
+      hint: `Ask the team in ${project.name || 'this project'}`,
+      icon: 'new',
+      href: projectHref(project.id),
+      shortcut: 'N',
+      texts: found('Start new work', 'New task', 'Build an app', 'Ask the AI software team'),
+    },
+  ];
+}
+
+const SETUP: PaletteEntry[] = [
+  {
+    id: 'setup-agents',
+    title: 'Connect an agent',
+    hint: 'Install and sign in to the coding agents on this computer',
+    icon: 'agents',
+    href: '/quarn/onboarding',
+    texts: found('Connect an agent', 'Claude Code Codex OpenCode Cursor Copilot', 'install sign in setup'),
+  },
+  {
+    id: 'setup-connections',
+    title: 'Connect other apps',
+    hint: 'Mail, documents, chat and more for your agents',
+    icon: 'connections',
+    href: '/configurations/connections',
+    texts: found('Connect other apps', 'integrations accounts connections', 'Gmail Slack GitHub Notion'),
+  },
+  {
+    id: 'setup-tools',
+    title: 'Agent tools',
+    hint: 'What cloud agents may do on this computer',
+    icon: 'tools',
+    href: '/settings/agent-tools',
+    texts: found('Agent tools', 'permissions access computer'),
+  },
+  {
+    id: 'setup-settings',
+    title: 'Settings',
+    icon: 'settings',
+    href: '/settings/general',
+    shortcut: ',',
+    texts: found('Settings', 'preferences general'),
+  },
+];
+
+/** The groups of the Search tab. Without a query each shows a few, with one all that a list can hold. */
+export function searchGroups(index: SearchIndex, query: string): PaletteGroup[] {
+  const few = query ? 20 : 6;
+  const pick = (entries: readonly PaletteEntry[], most: number) => {
+    const picked: PaletteEntry[] = [];
+    for (const entry of entries) {
+      if (picked.length === most) break;
+      if (matches(entry, query)) picked.push(entry);
+    }
+    return picked;
+  };
+  return [
+    { title: 'Create', entries: pick(index.create, few) },
+    { title: index.project?.name || 'Current project', entries: pick(index.surfaces, few) },
+    { title: query ? 'Projects' : 'Other projects', entries: pick(index.projects, few) },
+    { title: 'Channels', entries: pick(index.channels, few) },
+    { title: 'Apps', entries: pick(index.apps, few) },
+    { title: 'Tasks', entries: pick(index.work, query ? 20 : 8) },
+    { title: 'Set up Brimlet Code', entries: pick(index.setup, few) },
+  ].filter(({ entries }) => entries.length > 0);
+}
+
+export const TASK_VIEWS = ['All', 'Needs you', 'Working', 'Recent'] as const;
+export type TaskView = (typeof TASK_VIEWS)[number];
+
+/** More than anyone reads; the count above the list tells the whole. */
+const MOST_ROWS = 50;
+
+/** The Tasks tab: how many rows each view has, and the groups of the chosen one. */
+export function taskGroups(
+  work: readonly PaletteEntry[],
+  query: string,
+  view: TaskView,
+  project: { id: string; name: string } | null,
+): { groups: PaletteGroup[]; counts: Record<TaskView, number>; empty: string | null } {
+  const found = work.filter((entry) => matches(entry, query));
+  const needsYou = found.filter(({ work: state }) => state?.waiting);
+  const working = found.filter(({ work: state }) => state?.live && !state.waiting);
+  const recent = found.filter(({ work: state }) => !state?.live).slice(0, 20);
+  const shown = (name: TaskView) => view === 'All' || view === name;
+  const groups = [
+    { title: 'Needs you', entries: shown('Needs you') ? needsYou.slice(0, MOST_ROWS) : [] },
+    { title: 'Working', entries: shown('Working') ? working.slice(0, MOST_ROWS) : [] },
+    { title: 'Recent', entries: shown('Recent') ? recent : [] },
+  ].filter(({ entries }) => entries.length > 0);
+  const counts = {
+    All: needsYou.length + working.length + recent.length,
+    'Needs you': needsYou.length,
+    Working: working.length,
+    Recent: recent.length,
+  };
+  let empty: string | null = null;
+  if (groups.length === 0) {
+    if (query) empty = 'Nothing matches that task search.';
+    else if (view === 'All') empty = `No tasks in ${project?.name || 'this project'} yet.`;
+    else empty = `No ${view.toLowerCase()} tasks right now.`;
+  }
+  if (project) {
+    groups.push({
+      title: 'Actions',
+      entries: [
+        ...startWork(project),
+        {
+          id: 'open-board',
+          title: 'Open task board',
+          icon: 'board',
+          href: projectHref(project.id, 'boards'),
+          texts: [],
+        },
+      ],
+    });
+  }
+  return { groups, counts, empty };
+}

@@ -1,0 +1,184 @@
+'use client';
+
+import { ArrowLeft, Plus } from 'lucide-react';
+import Link from 'next/link';
+import { usePathname, useRouter } from 'next/navigation';
+import { type ReactNode, useState } from 'react';
+import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
+import { ErrorNote, Skeleton } from '@/src/components/kit';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useProjectStore } from '@/src/stores/project';
+import { AccountMenu } from './account-menu';
+import { ChannelDialog, ChannelRow, DeleteChannelDialog } from './channel-dialogs';
+import { itemActivity } from './item-activity.pure';
+import { NavHeading, NavItem } from './nav-item';
+import { PROJECT_SURFACES } from './navigation.pure';
+import { buildItem, useRecentWork } from './recent-work';
+import { ShellIcon } from './shell-icon';
+import { NewWork, RecentRow } from './sidebar';
+import { useProjectChannels } from './use-project-channels';
+import { useTick } from './use-tick';
+
+/** The left column on a project's own pages: its surfaces, channels and apps. */
+export function ProjectSidebar({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
+  const path = usePathname();
+  const name = useProjectStore((project) => (project.id === projectId ? project.name : ''));
+  const title = name || 'Project';
+
+  return (
+    <>
+      <div className="px-3">
+        <NavItem
+          href="/home"
+          label={title}
+          tooltip="Back to all work"
+          collapsed={collapsed}
+          icon={<ArrowLeft aria-hidden="true" size={16} strokeWidth={1.75} className="shrink-0" />}
+        />
+      </div>
+      <nav aria-label={title} className="flex flex-col gap-px px-3 pt-2">
+        <NewWork collapsed={collapsed} href={projectHref(projectId)} />
+        {PROJECT_SURFACES.map(({ id, short, icon }) => {
+          const href = projectHref(projectId, id);
+          return (
+            <NavItem
+              key={id}
+              href={href}
+              label={short}
+              icon={<ShellIcon name={icon} />}
+              active={path.startsWith(href)}
+              collapsed={collapsed}
+            />
+          );
+        })}
+      </nav>
+      <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-3 pt-4 pb-2">
+        <Channels projectId={projectId} collapsed={collapsed} />
+        {collapsed ? null : <Apps projectId={projectId} />}
+      </div>
+      <nav aria-label="Settings" className="px-3 pb-1">
+        <NavItem
+          href="/settings/project"
+          label="Settings"
+          icon={<ShellIcon name="settings" />}
+          active={path.startsWith('/settings')}
+          collapsed={collapsed}
+        />
+      </nav>
+      <AccountMenu collapsed={collapsed} />
+    </>
+  );
+}
+
+type Editing = { kind: 'new' } | { kind: 'rename' | 'delete'; channel: { id: string; name: string } };
+
+function Channels({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
+  const router = useRouter();
+  const path = usePathname();
+  const { channels, error, loading, reload, create, rename, remove } = useProjectChannels(projectId);
+  const { data: feed } = useConsoleFeed(projectId);
+  const [editing, setEditing] = useState<Editing | null>(null);
+  const open = currentProjectChannelId(path, projectId);
+  const runs = [...(feed?.unattached ?? []), ...(feed?.apps ?? []).map(({ agent }) => agent)];
+  const close = () => setEditing(null);
+
+  return (
+    <section aria-label="Channels" className="flex flex-col gap-px">
+      {collapsed ? null : (
+        <NavHeading action={<AddButton label="New channel" onClick={() => setEditing({ kind: 'new' })} />}>
+          Channels
+        </NavHeading>
+      )}
+      {channels.map((channel) => (
+        <ChannelRow
+          key={channel.id}
+          name={channel.name}
+          href={channelHref(projectId, channel.id)}
+          active={open === channel.id}
+          live={runs.some((run) => run?.channelId === channel.id)}
+          collapsed={collapsed}
+          onRename={() => setEditing({ kind: 'rename', channel })}
+          onDelete={() => setEditing({ kind: 'delete', channel })}
+        />
+      ))}
+      {loading ? <Skeleton className="mx-2 h-3.5 w-24" /> : null}
+      {error && !collapsed ? (
+        <button type="button" onClick={reload} className="bm-focus rounded-sm px-2 text-left">
+          <ErrorNote compact reason={`${error} Press to try again.`} />
+        </button>
+      ) : null}
+      {editing?.kind === 'new' ? (
+        <ChannelDialog
+          onClose={close}
+          onSave={async (name) => {
+            const { data, error: failure } = await create(name);
+            if (data) router.push(channelHref(projectId, data.id));
+            return failure;
+          }}
+        />
+      ) : null}
+      {editing?.kind === 'rename' ? (
+        <ChannelDialog
+          channel={editing.channel}
+          onClose={close}
+          onSave={(name) => rename(editing.channel.id, name)}
+        />
+      ) : null}
+      {editing?.kind === 'delete' ? (
+        <DeleteChannelDialog
+          name={editing.channel.name}
+          onClose={close}
+          onDelete={async () => {
+            const failure = await remove(editing.channel.id);
+            if (!failure && open === editing.channel.id) router.replace(projectHref(projectId));
+            return failure;
+          }}
+        />
+      ) : null}
+    </section>
+  );
+}
+
+function Apps({ projectId }: { projectId: string }) {
+  const { apps, quarnAvailable } = useRecentWork();
+  const { data: feed } = useConsoleFeed(projectId);
+  const now = useTick(Boolean(feed?.apps.some(({ agent }) => agent)));
+  if (!quarnAvailable) return null;
+  return (
+    <section aria-label="Apps" className="flex flex-col gap-px">
+      <NavHeading
+        action={
+          <Link
+            href="/quarn"
+            aria-label="New app"
+            title="New app"
+            className="bm-focus grid size-5.5 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground"
+          >
+            <Plus aria-hidden="true" className="size-3.5" />
+          </Link>
+        }
+      >
+        Apps
+      </NavHeading>
+      {apps.map((app) => {
+        const item = buildItem(app, projectId);
+        return <RecentRow key={item.id} item={item} activity={itemActivity(item, feed, now)} />;
+      })}
+      {apps.length === 0 ? <p className="px-2 text-faint text-xs">No apps yet.</p> : null}
+    </section>
+  );
+}
+
+function AddButton({ label, onClick }: { label: string; onClick: () => void }): ReactNode {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      onClick={onClick}
+      className="bm-focus grid size-5.5 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground"
+    >
+      <Plus aria-hidden="true" className="size-3.5" />
+    </button>
+  );
+}

@@ -1,0 +1,71 @@
+'use client';
+
+import { Check, ChevronsUpDown, Plus } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { getProjectsByOrganizationId } from '@/src/actions/projects';
+import type { Project } from '@/src/actions/records';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { CreateProjectDialog } from '@/src/components/dashboard/create-project-dialog';
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { switchActiveProject, useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+/** The organization's projects, as the switcher and the palette list them. */
+export function useOrganizationProjects(wanted: boolean) {
+  const organizationId = useBrimletOrganizationStore(({ id }) => id);
+  const { data, loading } = useCloudRead(
+    wanted && organizationId ? `projects ${organizationId}` : null,
+    async () => (await getProjectsByOrganizationId(organizationId)).data,
+  );
+  return { projects: data ?? [], loading };
+}
+
+export function useOpenProject() {
+  const router = useRouter();
+  const userId = useBrimletUserStore(({ id }) => id);
+  return (project: Project) => {
+    void switchActiveProject(project, userId);
+    router.push(projectHref(project.id));
+  };
+}
+
+/** Names the project that everything on screen is about, and changes it. */
+export function ProjectSwitcher() {
+  const router = useRouter();
+  const openProject = useOpenProject();
+  const { id, name } = useProjectStore();
+  const [open, setOpen] = useState(false);
+  const [creating, setCreating] = useState(false);
+  const { projects, loading } = useOrganizationProjects(open);
+
+  return (
+    <>
+      <Menu open={open} onOpenChange={setOpen}>
+        <MenuTrigger className="bm-focus flex h-7.5 min-w-0 items-center gap-1.5 rounded-md px-2 font-medium transition-colors hover:bg-accent data-[state=open]:bg-accent">
+          <span className="max-w-52 truncate">{name || 'Choose a project'}</span>
+          <ChevronsUpDown aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+        </MenuTrigger>
+        <MenuContent className="w-64">
+          {projects.map((project) => (
+            <MenuItem key={project.id} onSelect={() => openProject(project)}>
+              <span className="min-w-0 flex-1 truncate">{project.name}</span>
+              {project.id === id ? <Check aria-label="Open" className="size-3.5 text-link" /> : null}
+            </MenuItem>
+          ))}
+          {projects.length === 0 ? (
+            <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No projects yet'}</p>
+          ) : null}
+          <MenuSeparator />
+          <MenuItem onSelect={() => setCreating(true)}>
+            <Plus /> New project
+          </MenuItem>
+          <MenuItem onSelect={() => router.push('/projects')}>All projects</MenuItem>
+        </MenuContent>
+      </Menu>
+      <CreateProjectDialog open={creating} onOpenChange={setCreating} />
+    </>
+  );
+}

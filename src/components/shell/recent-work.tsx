@@ -1,0 +1,147 @@
+'use client';
+
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { appTypeMeta, resolveAppIframeUrl, sortApps, statusBadge } from '@/common/apps/app-types.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { readTime, timeAgo } from '@/common/text/relative-time.pure';
+import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import type { Status } from '@/src/components/kit';
+import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+
+export interface ShellApp {
+  id: string;
+  name?: string | null;
+  description?: string | null;
+  projectId?: string | null;
+  type?: string | null;
+  framework?: string | null;
+  status?: string | null;
+  screenshotUrl?: string | null;
+  updatedAt?: string | null;
+  isPrimary?: boolean | null;
+  previewUrl?: string | null;
+}
+
+export interface RecentItem {
+  id: string;
+  kind: 'work' | 'build';
+  title: string;
+  detail: string;
+  status: Status;
+  href: string;
+  sortKey: number;
+  imageUrl?: string;
+  previewUrl?: string;
+  subtitle?: string;
+  appType?: string;
+  appId?: string;
+}
+
+interface RecentWork {
+  items: RecentItem[];
+  apps: ShellApp[];
+  loading: boolean;
+  quarnAvailable: boolean;
+  reloadApps: () => void;
+}
+
+const RecentWorkContext = createContext<RecentWork>({
+  items: [],
+  apps: [],
+  loading: false,
+  quarnAvailable: false,
+  reloadApps: () => {},
+});
+
+export const useRecentWork = () => useContext(RecentWorkContext);
+
+const TASK_STATUS: Record<string, Status> = {
+  in_progress: 'working',
+  completed: 'success',
+  failed: 'failed',
+  cancelled: 'failed',
+  waiting_human: 'waiting',
+};
+
+const APP_STATUS: Record<string, Status> = {
+  error: 'failed',
+  building: 'working',
+  live: 'success',
+  running: 'success',
+};
+
+export function workItem(task: AiAgentTask, now?: number): RecentItem {
+  return {
+    id: `work-${task.id}`,
+    kind: 'work',
+    title: task.name || task.task || 'Untitled task',
+    detail: timeAgo(task.created_at, now),
+    status: TASK_STATUS[task.status] ?? 'idle',
+    href: `/dashboard?taskId=${encodeURIComponent(task.id)}`,
+    sortKey: readTime(task.created_at) || 0,
+  };
+}
+
+export function buildItem(app: ShellApp, projectId: string, now?: number): RecentItem {
+  const { label } = appTypeMeta(app.type, app.framework);
+  return {
+    id: `build-${app.id}`,
+    kind: 'build',
+    title: app.name || 'Untitled app',
+    detail: statusBadge(app.status).label,
+    subtitle: `${label} · ${timeAgo(app.updatedAt, now)}`,
+    status: APP_STATUS[app.status ?? ''] ?? 'idle',
+    href: projectId ? quarnAppHref(app.id, { projectId }) : '/quarn',
+    sortKey: readTime(app.updatedAt) || 0,
+    imageUrl: app.screenshotUrl ?? undefined,
+    previewUrl: resolveAppIframeUrl(app),
+    appType: app.type ?? undefined,
+    appId: app.id,
+  };
+}
+
+/** The open project's latest tasks and apps, for the sidebar and whoever else shows them. */
+export function RecentWorkProvider({ limit = 6, children }: { limit?: number; children: ReactNode }) {
+  const projectId = useProjectStore(({ id }) => id);
+  const quarnAvailable = useQuarnAvailable();
+  const tasks = useProjectTasks(projectId, limit);
+  const apps = useQuarnFetch<ShellApp[]>(quarnAvailable ? '/apps' : null, {
+    query: projectId ? { project: projectId } : undefined,
+  });
+
+  const value = useMemo(() => {
+    const own = (apps.data ?? []).filter((app) => !app.projectId || app.projectId === projectId);
+    const sorted = sortApps(own);
+    const items = [
+      ...tasks.rows.map((task) => workItem(task)),
+      ...sorted.slice(0, limit).map((app) => buildItem(app, projectId)),
+    ];
+    return {
+      items: items.toSorted((a, b) => b.sortKey - a.sortKey).slice(0, limit),
+      apps: sorted,
+      loading: tasks.loading || apps.loading,
+      quarnAvailable,
+      reloadApps: apps.reload,
+    };
+  }, [tasks, apps.data, apps.loading, apps.reload, projectId, quarnAvailable, limit]);
+
+  return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
+}
+
+const LIVE = ['in_progress', 'waiting_human'];
+
+function useProjectTasks(projectId: string, limit: number) {
+  const read = () => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
+  const key = projectId ? `recent-tasks ${projectId} ${limit}` : null;
+  const first = useCloudRead(key, read);
+  // Only work that goes on can change by itself.
+  const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;
+  useCloudRead(live ? key : null, read, 10_000);
+  return useMemo(
+    () => ({ rows: (first.data ?? []).filter((task) => !task.trigger_id), loading: first.loading }),
+    [first.data, first.loading],
+  );
+}

@@ -1,0 +1,38 @@
+import {
+  Brain,
+  Briefcase,
+  Hammer,
+  House,
+  KanbanSquare,
+  Layers,
+  Library,
+  type LucideIcon,
+  type LucideProps,
+  MessageSquareText,
+  Plug,
+  Radar,
+  Settings,
+  Users,
+  Workflow,
+} from 'lucide-react';
+
+const ICONS: Record<string, LucideIcon> = {
+  work: MessageSquareText,
+  build: Hammer,
+  business: Briefcase,
+  settings: Settings,
+  projects: Layers,
+  automations: Workflow,
+  connections: Plug,
+  library: Library,
+  home: House,
+  board: KanbanSquare,
+  console: Radar,
+  memory: Brain,
+  team: Users,
+};
+
+export function ShellIcon({ name, ...rest }: Omit<LucideProps, 'ref'> & { name: string }) {
+  const Icon = ICONS[name] ?? Layers;
+  return <Icon aria-hidden="true" size={16} strokeWidth={1.75} {...rest} />;
+}

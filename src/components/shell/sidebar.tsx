@@ -1,0 +1,197 @@
+'use client';
+
+import { SquarePen } from 'lucide-react';
+import Link from 'next/link';
+import { usePathname, useSearchParams } from 'next/navigation';
+import { Suspense } from 'react';
+import type { ConsolePayload } from '@/common/daemon/console';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { cn, Skeleton, StatusDot } from '@/src/components/kit';
+import { Tooltip } from '@/src/components/kit/popover';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { isQuarnVisible, isWorkflowsEnabled } from '@/src/constants/features';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useProjectStore } from '@/src/stores/project';
+import { AccountMenu } from './account-menu';
+import { AppTypeIcon } from './app-type-icon';
+import { type ItemActivity, itemActivity } from './item-activity.pure';
+import { NavHeading, NavItem } from './nav-item';
+import {
+  activeDestination,
+  BOTTOM_ITEMS,
+  BUSINESS_SECTIONS,
+  DESTINATIONS,
+  type Destination,
+} from './navigation.pure';
+import { OrganizationSwitcher } from './organization-switcher';
+import { type RecentItem, useRecentWork } from './recent-work';
+import { ShellIcon } from './shell-icon';
+import { useTick } from './use-tick';
+
+/** The left column while no project's own pages are open. */
+export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
+  const path = usePathname();
+  const active = activeDestination(path);
+  const { items, loading } = useRecentWork();
+  const projectId = useProjectStore(({ id }) => id);
+  const main = DESTINATIONS.filter(({ id }) => id !== 'settings' && (id !== 'build' || isQuarnVisible()));
+  const bottom = BOTTOM_ITEMS.filter(({ id }) => id !== 'automations' || isWorkflowsEnabled());
+  const settings = DESTINATIONS.find(({ id }) => id === 'settings')!;
+  const latestWork = items.find(({ kind }) => kind === 'work');
+
+  const row = (item: Destination, href = item.href) => (
+    <NavItem
+      key={item.id}
+      href={href}
+      icon={<ShellIcon name={item.icon} />}
+      label={item.label}
+      active={active === item.id}
+      collapsed={collapsed}
+    />
+  );
+
+  return (
+    <>
+      <OrganizationSwitcher collapsed={collapsed} />
+      <nav aria-label="Main" className="flex flex-col gap-px px-3 pt-2">
+        <NewWork collapsed={collapsed} href={projectId ? projectHref(projectId) : '/projects'} />
+        {main.map((item) => (
+          <div key={item.id} className="flex flex-col gap-px">
+            {row(item, item.id === 'work' ? latestWork?.href : item.href)}
+            {item.id === 'business' && active === 'business' && !collapsed ? (
+              <Suspense>
+                <BusinessSections />
+              </Suspense>
+            ) : null}
+          </div>
+        ))}
+      </nav>
+      <RecentList items={items} loading={loading} collapsed={collapsed} projectId={projectId} />
+      <nav aria-label="More" className="flex flex-col gap-px px-3 pb-1">
+        {bottom.map((item) => row(item))}
+        {row(settings)}
+      </nav>
+      <AccountMenu collapsed={collapsed} />
+    </>
+  );
+}
+
+export function NewWork({ collapsed, href }: { collapsed: boolean; href: string }) {
+  const link = (
+    <Link
+      href={href}
+      aria-label={collapsed ? 'Start new work' : undefined}
+      className={cn(
+        'bm-focus mb-2 flex h-8 shrink-0 items-center gap-2 rounded-md border border-input bg-raised px-2 font-medium shadow-sm transition-colors hover:border-(--bm-text-tertiary)/60',
+        collapsed && 'w-9 justify-center px-0',
+      )}
+    >
+      <SquarePen aria-hidden="true" size={15} strokeWidth={1.75} />
+      {collapsed ? null : (
+        <>
+          <span className="flex-1">New work</span>
+          <span className="text-faint text-xs">{shortcutLabel('N')}</span>
+        </>
+      )}
+    </Link>
+  );
+  return collapsed ? (
+    <Tooltip label={`Start new work  ${shortcutLabel('N')}`} side="right">
+      {link}
+    </Tooltip>
+  ) : (
+    link
+  );
+}
+
+function BusinessSections() {
+  const tab = useSearchParams().get('tab') ?? 'overview';
+  return (
+    <div className="mb-1 ml-4 flex flex-col gap-px border-l pl-2">
+      {BUSINESS_SECTIONS.map(({ id, label, href }) => (
+        <Link
+          key={id}
+          href={href}
+          aria-current={tab === id ? 'page' : undefined}
+          className={cn(
+            'bm-focus flex h-6.5 items-center rounded-sm px-2 text-muted-foreground hover:bg-accent hover:text-foreground',
+            tab === id && 'font-medium text-foreground',
+          )}
+        >
+          {label}
+        </Link>
+      ))}
+    </div>
+  );
+}
+
+function RecentList({
+  items,
+  loading,
+  collapsed,
+  projectId,
+}: {
+  items: RecentItem[];
+  loading: boolean;
+  collapsed: boolean;
+  projectId: string;
+}) {
+  const { data } = useConsoleFeed(projectId);
+  const now = useTick(Boolean(data?.apps.some(({ agent }) => agent)));
+  if (collapsed) return <div className="min-h-0 flex-1" />;
+  return (
+    <section
+      aria-label="Recent"
+      className="flex min-h-0 flex-1 flex-col gap-px overflow-y-auto px-3 pt-4 pb-2"
+    >
+      <NavHeading>Recent</NavHeading>
+      {items.map((item) => (
+        <RecentRow
+          key={item.id}
+          item={item}
+          activity={itemActivity(item, data as ConsolePayload | null, now)}
+        />
+      ))}
+      {loading && items.length === 0 ? (
+        <div className="space-y-2 px-2 pt-1">
+          <Skeleton className="h-3.5 w-32" />
+          <Skeleton className="h-3.5 w-24" />
+        </div>
+      ) : null}
+      {!loading && items.length === 0 ? (
+        <p className="px-2 text-faint text-xs">What you and your agents work on shows up here.</p>
+      ) : null}
+    </section>
+  );
+}
+
+export function RecentRow({
+  item,
+  activity,
+  shortcut,
+  active = false,
+}: {
+  item: Pick<RecentItem, 'title' | 'href' | 'status' | 'appType' | 'subtitle' | 'detail'>;
+  activity: ItemActivity | null;
+  shortcut?: number;
+  active?: boolean;
+}) {
+  const words = activity?.subtitle ?? item.subtitle ?? item.detail;
+  const status = activity?.status ?? (item.appType ? null : item.status);
+  return (
+    <NavItem
+      href={item.href}
+      active={active}
+      label={item.title}
+      tooltip={`${item.title} — ${words}${shortcut ? `  ·  ${shortcutLabel(String(shortcut))}` : ''}`}
+      icon={
+        <span className="grid size-4 shrink-0 place-items-center">
+          {status ? <StatusDot status={status} size={7} /> : <AppTypeIcon type={item.appType} size={15} />}
+        </span>
+      }
+      trailing={
+        shortcut ? <span className="text-faint text-xs">{shortcutLabel(String(shortcut))}</span> : null
+      }
+    />
+  );
+}
