@@ -4,6 +4,7 @@ import { type McpWiring, mergeOpencodeConfig, wireMcpFor } from '@/quarn/daemon/
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import { withBrimletPathAsync } from './brimlet-path';
 import { cliSupportsFlag } from './cli-flags';
+import { PLAIN_OUTPUT_ENV, stripAnsi } from './plain-output.pure';
 import { buildPrompt, type PromptOptions, type PromptRole } from './role-prompt.pure';
 import { extractText, READ_ONLY_ARGS, rolePromptFromStdin, spawnSpec } from './role-spawn.pure';
 import { runAgentTool } from './run-agent-tool';
@@ -82,7 +83,11 @@ export async function runRole(
     });
     if (run.error) return result('', `Could not start ${spawn.command}: ${run.error.message}`, 127);
     const late = run.timedOut ? `\nStopped after ${Math.round(timeoutMs / 1000)} seconds.` : '';
-    return result(readable(run.stdout), run.stderr + late, run.timedOut ? 124 : (run.code ?? 1));
+    return result(
+      readable(stripAnsi(run.stdout)),
+      stripAnsi(run.stderr) + late,
+      run.timedOut ? 124 : (run.code ?? 1),
+    );
   } finally {
     wiring?.cleanup();
   }
@@ -94,7 +99,7 @@ export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnect
 }
 
 async function environment(wiring: McpWiring | undefined): Promise<NodeJS.Dict<string>> {
-  const env = { ...agentGitEnv(await withBrimletPathAsync()), ...wiring?.env };
+  const env = { ...agentGitEnv(await withBrimletPathAsync()), ...PLAIN_OUTPUT_ENV, ...wiring?.env };
   const config = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
   return config === undefined ? env : { ...env, OPENCODE_CONFIG_CONTENT: config };
 }

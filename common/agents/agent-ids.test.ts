@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest';
+import { defaultMainAgent, newRoleId, toDetectorId, toRoleAgent } from './agent-ids.pure';
+
+it('translates between the two vocabularies and runs unknown agents on Claude Code', () => {
+  expect(['claude', 'claude_code', 'copilot', 'gemini', ''].map(toRoleAgent)).toEqual([
+    'claude_code',
+    'claude_code',
+    'copilot',
+    'claude_code',
+    'claude_code',
+  ]);
+  expect([toDetectorId('claude_code'), toDetectorId('brimlet_code')]).toEqual(['claude', 'brimlet_code']);
+  expect(newRoleId()).toMatch(/^role_[a-z\d]{1,8}$/);
+});
+
+it('proposes the first installed agent, never the one that costs credit', () => {
+  const installed = (...ids: string[]) => defaultMainAgent(ids.map((id) => ({ id, installed: true })));
+  expect(installed('copilot', 'codex', 'brimlet_code')).toBe('codex');
+  expect(installed('claude')).toBe('claude_code');
+  expect(installed('brimlet_code')).toBeNull();
+  expect(defaultMainAgent(undefined)).toBeNull();
+});
