@@ -1,0 +1,66 @@
+import type { Readable } from 'node:stream';
+import { StringDecoder } from 'node:string_decoder';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { AgentAdapter, ParsedEvent } from './adapter-types';
+
+/** How long lines may be worked off before everything else gets its turn. */
+const SLICE_MS = 3;
+/** A longer line would take too long to parse; the tools' own limits lie far below. */
+const MAX_LINE_CHARS = 2_000_000;
+
+/**
+ * Calls `onLine` with every line of a child's output, in order, and waits for it. An agent can print a
+ * hundred thousand lines at once, so the event loop is given back every few milliseconds, and the child
+ * waits in its turn.
+ */
+export async function eachLine(
+  stream: Readable,
+  onLine: (line: string) => void | Promise<void>,
+): Promise<void> {
+  const decoder = new StringDecoder('utf8');
+  let pending: string[] = [];
+  let length = 0;
+  let since = performance.now();
+  const take = async (text: string, complete: boolean) => {
+    length += text.length;
+    if (length <= MAX_LINE_CHARS) pending.push(text);
+    if (!complete) return;
+    const line = length <= MAX_LINE_CHARS ? pending.join('').trim() : '';
+    pending = [];
+    length = 0;
+    if (line === '') return;
+    const working = onLine(line);
+    if (working) await working;
+    if (performance.now() - since > SLICE_MS) {
+      await nextTurn();
+      since = performance.now();
+    }
+  };
+  for await (const chunk of stream) {
+    const text = typeof chunk === 'string' ? chunk : decoder.write(chunk);
+    let start = 0;
+    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+      await take(text.slice(start, end), true);
+      start = end + 1;
+    }
+    await take(text.slice(start), false);
+  }
+  await take(decoder.end(), true);
+}
+
+/** The same for a tool that prints JSON: every event with the value it came from. Other lines are skipped. */
+export function eachEvent(
+  stream: Readable,
+  adapter: Pick<AgentAdapter, 'parseEvent'>,
+  onEvent: (event: ParsedEvent, value: unknown) => void | Promise<void>,
+): Promise<void> {
+  return eachLine(stream, (line) => {
+    let value: unknown;
+    try {
+      value = JSON.parse(line);
+    } catch {
+      return;
+    }
+    return onEvent(adapter.parseEvent(value), value);
+  });
+}
