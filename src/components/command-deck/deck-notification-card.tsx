@@ -20,7 +20,9 @@ export function DeckNotificationCard({
     <div role="status" aria-label="Brimlet notification" className="flex gap-3 p-4">
       <BrimletMark size={32} className="shrink-0" />
       <div className="min-w-0 flex-1">
-        <p className="truncate text-faint text-xs">Brimlet Code {projectName || 'Team update'}</p>
+        <p className="truncate text-faint text-xs">
+          <span className="font-medium">Brimlet Code</span> {projectName || 'Team update'}
+        </p>
         <h1 className="mt-0.5 line-clamp-2 font-semibold text-base">{title}</h1>
         {body ? <p className="mt-0.5 line-clamp-3 text-muted-foreground text-sm">{body}</p> : null}
         <Button size="xs" variant="secondary" className="mt-2.5" onClick={onReview}>

@@ -33,7 +33,7 @@ export function VoiceHudPage() {
   const { items, transcript, state, leaving } = useVoiceHud();
   const [open, setOpen] = useState(true);
   const latest = items.at(-1);
-  const line = transcript || (latest && hudWords(latest.record).summary) || STATE_WORD[state];
+  const line = transcript || (!open && latest && hudWords(latest.record).summary) || STATE_WORD[state];
 
   const fold = () => {
     if (open) void desktopApi()?.voiceHudCollapse();

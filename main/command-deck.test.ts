@@ -1,0 +1,157 @@
+import { EventEmitter } from 'node:events';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { boundsFor, isOnScreen, MIN_HEIGHT, nearestAnchor } from './command-deck-layout.pure';
+
+const area = { x: 0, y: 25, width: 1920, height: 1055 };
+
+test('places the sheet and its large sizes inside the free area', () => {
+  const sheet = (anchor: 'top-left' | 'top-center' | 'top-right', height = 300, on = area) =>
+    boundsFor(on, 'deck', { anchor, size: 'compact' }, height);
+  expect(sheet('top-center')).toMatchObject({ x: 680, width: 560, height: 300 });
+  expect(sheet('top-left', 5000).height).toBeLessThanOrEqual(area.height);
+  expect(sheet('top-left', 1).height).toBe(MIN_HEIGHT);
+  expect(sheet('top-right', 300, { ...area, x: 100, width: 400 }).x).toBe(100);
+
+  const wide = boundsFor(area, 'deck', { anchor: 'top-left', size: 'wide' }, 0);
+  expect(wide).toMatchObject({ x: 360, width: 1200 });
+  const left = boundsFor({ ...area, width: 700 }, 'peek', { anchor: 'top-left', size: 'left' }, 0);
+  expect(left.width).toBe(420);
+  // A card has one place, whatever the panel's layout is.
+  const card = boundsFor(area, 'notification', { anchor: 'top-left', size: 'wide' }, 200);
+  expect(card).toMatchObject({ height: 200 });
+  expect(card.x + card.width).toBeGreaterThan(1880);
+});
+
+test('a dropped window belongs where its centre is; one that only touches an edge is off screen', () => {
+  expect(nearestAnchor(area, { x: 1000, width: 560 })).toBe('top-center');
+  expect(nearestAnchor(area, { x: 1001, width: 560 })).toBe('top-right');
+  expect(nearestAnchor(area, { x: 300, width: 560 })).toBe('top-left');
+  expect(isOnScreen(area, { x: -500, y: 100, width: 500, height: 100 })).toBe(false);
+  expect(isOnScreen(area, { x: -499, y: 100, width: 500, height: 100 })).toBe(true);
+});
+
+class FakeWindow extends EventEmitter {
+  webContents = Object.assign(new EventEmitter(), {
+    id: 7,
+    session: {},
+    send: vi.fn(),
+    isDestroyed: () => false,
+    executeJavaScript: vi.fn(async () => {}),
+  });
+  visible = false;
+  bounds = {};
+  isVisible = () => this.visible;
+  isDestroyed = () => false;
+  setAlwaysOnTop() {}
+  setVisibleOnAllWorkspaces() {}
+  loadURL = async () => {};
+  focus = vi.fn();
+  getBounds = () => this.bounds;
+  setBounds = (bounds: object) => {
+    this.bounds = bounds;
+  };
+  show = () => this.showInactive();
+  showInactive = () => {
+    this.visible = true;
+  };
+  hide = () => {
+    this.visible = false;
+  };
+  close = () => this.emit('closed');
+}
+
+const windows: FakeWindow[] = [];
+const config = { commandDeck: {} as object | undefined };
+vi.mock('./app-window', () => ({
+  createAppWindow: () => {
+    const window = new FakeWindow();
+    windows.push(window);
+    return window;
+  },
+}));
+vi.mock('./main-window', () => ({ openInMainWindow: vi.fn() }));
+vi.mock('./config-manager', () => ({
+  configManager: {
+    getConfig: async () => config,
+    updateConfig: async (updates: object) => Object.assign(config, updates),
+  },
+}));
+vi.mock('./desktop', () => ({
+  BrowserWindow: {},
+  ipcMain: {},
+  screen: {
+    on() {},
+    off() {},
+    getCursorScreenPoint: () => ({ x: 0, y: 0 }),
+    getDisplayNearestPoint: () => ({ workArea: area }),
+  },
+}));
+
+const handlers: Record<string, (...args: unknown[]) => unknown> = {};
+const ask = (channel: string, argument?: unknown, pageId = 7) =>
+  handlers[channel]!({ pageId, url: '' }, argument);
+
+async function openDeck() {
+  vi.resetModules();
+  windows.length = 0;
+  config.commandDeck = {};
+  const { setPageChannels } = await import('@/system/page-channels');
+  setPageChannels({
+    handle: (channel, answer) => {
+      handlers[channel] = answer as never;
+      return () => {};
+    },
+    broadcast() {},
+    sendTo() {},
+  });
+  const deck = await import('./command-deck');
+  deck.setupCommandDeckIPC('http://localhost');
+  return deck;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+test('a card shows once its page has measured it, stays under the pointer, and goes by itself', async () => {
+  const deck = await openDeck();
+  await deck.revealCommandDeck('http://localhost', { reason: 'attention', autoHideMs: -1 });
+  const [window] = windows;
+  expect(window!.visible).toBe(false);
+  expect(await ask('deck:ready')).toEqual({
+    mode: 'notification',
+    reveal: { title: 'Your team has an update', body: null, href: null },
+  });
+  expect(await ask('deck:resize', { mode: 'deck', height: 200 })).toEqual({ ok: false });
+  expect(await ask('deck:resize', { mode: 'notification', height: 200 }, 8)).toEqual({ ok: false });
+  await ask('deck:resize', { mode: 'notification', height: 200 });
+  expect(window).toMatchObject({ visible: true, bounds: { height: 200 } });
+  expect(window!.focus).not.toHaveBeenCalled();
+  expect(window!.webContents.executeJavaScript).toHaveBeenCalledOnce();
+
+  await ask('deck:engaged', true);
+  vi.advanceTimersByTime(60_000);
+  expect(window!.visible).toBe(true);
+  await ask('deck:engaged', false);
+  vi.advanceTimersByTime(11_999);
+  expect(window!.visible).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(window!.visible).toBe(false);
+});
+
+test('the panel stays shut in this release, and settings can switch the cards off', async () => {
+  const deck = await openDeck();
+  await deck.openCommandDeck('http://localhost');
+  await deck.revealCommandDeck('http://localhost', { reason: 'tray' });
+  await ask('deck:toggle');
+  expect(windows).toHaveLength(0);
+
+  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  expect(await ask('deck:setMode', 'deck')).toEqual({ ok: false });
+  await ask('deck:setConfig', { enabled: false, note: 1 });
+  expect(config.commandDeck).toEqual({ enabled: false, note: 1 });
+  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  expect(windows).toHaveLength(1);
+  expect(windows[0]!.visible).toBe(false);
+});
