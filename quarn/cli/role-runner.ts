@@ -99,7 +99,11 @@ export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnect
 }
 
 async function environment(wiring: McpWiring | undefined): Promise<NodeJS.Dict<string>> {
-  const env = { ...agentGitEnv(await withBrimletPathAsync()), ...PLAIN_OUTPUT_ENV, ...wiring?.env };
+  const env: NodeJS.Dict<string> = {
+    ...agentGitEnv(await withBrimletPathAsync()),
+    ...PLAIN_OUTPUT_ENV,
+    ...wiring?.env,
+  };
   const config = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
   return config === undefined ? env : { ...env, OPENCODE_CONFIG_CONTENT: config };
 }
