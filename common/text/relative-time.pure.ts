@@ -12,8 +12,10 @@ export function readTime(value: TimeValue): number {
   if (value === null || value === undefined || value === '') return Number.NaN;
   if (typeof value !== 'string') return Number(value);
   const text = value.trim();
-  if (!DATE_AND_TIME.test(text) || ZONED.test(text)) return Date.parse(text);
-  return Date.parse(`${text.replace(' ', 'T')}Z`);
+  if (!DATE_AND_TIME.test(text)) return Date.parse(text);
+  const iso = text.replace(' ', 'T');
+  // Databases write a whole hour's offset as "+02", which no date parser reads.
+  return Date.parse(ZONED.test(iso) ? iso.replace(/([+-]\d{2})$/, '$1:00') : `${iso}Z`);
 }
 
 /** "3h ago", for lists. */

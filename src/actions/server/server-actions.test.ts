@@ -1,0 +1,84 @@
+import { NextRequest } from 'next/server';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { reauthorizeComposioToolkit } from './composio';
+import { cloudRequest, segment } from './core-api';
+import { deleteProjectChannel, listProjectChannels } from './project-channels';
+import { runAction } from './run-action';
+
+vi.mock('@/src/auth/session', () => ({ getAccessToken: async () => 'token' }));
+vi.spyOn(console, 'error').mockImplementation(() => {});
+
+const fetch = vi.fn<(url: string, init: RequestInit) => Promise<Response>>();
+vi.stubGlobal('fetch', fetch);
+const reply = (body: unknown, status = 200) => Response.json(body, { status });
+const sent = () => fetch.mock.calls.map(([url, { method }]) => `${method} ${new URL(url).pathname}`);
+
+beforeEach(() => {
+  process.env.BRIMLET_CORE_API_SERVICE_BASE_URL = 'http://cloud.test/';
+  fetch.mockReset();
+});
+
+test.each([
+  [
+    () => reply({ message: ['Name is missing', 'So is the key'] }, 400),
+    'Name is missing. So is the key',
+    400,
+  ],
+  [() => reply({ message: ' ' }, 500), 'The server refused this (500) without saying why.', 500],
+  [() => new Response('<html>', { status: 502 }), 'The server refused this (502) without saying why.', 502],
+  [
+    () => Promise.reject(Object.assign(new TypeError('fetch failed'), { cause: { code: 'ECONNREFUSED' } })),
+    "Couldn't reach the service (ECONNREFUSED).",
+    null,
+  ],
+])('a failure says what the reader can use (%#)', async (answer, error, status) => {
+  fetch.mockImplementation(async () => answer());
+  await expect(cloudRequest('/x')).rejects.toMatchObject({ message: error, status });
+  expect(await listProjectChannels('p')).toEqual({ data: null, error, status });
+});
+
+test('a body of form data keeps its own type, and an id can’t leave its place in the path', async () => {
+  fetch.mockImplementation(async () => reply({}));
+  await cloudRequest('/x', { method: 'POST', body: new FormData() });
+  expect(fetch.mock.calls[0]![1].headers).toEqual({ Authorization: 'Bearer token' });
+  expect(() => segment('..')).toThrow();
+  expect(segment('a/../b')).toBe('a%2F..%2Fb');
+  expect(await deleteProjectChannel('p', 'c')).toEqual({ data: null, error: null, status: null });
+});
+
+test('an app is connected anew before its old account goes', async () => {
+  let status = 'INITIATED';
+  fetch.mockImplementation(async (url, { method }) => {
+    const { pathname } = new URL(url);
+    if (pathname.startsWith('/brimlet-config')) return reply({ value: 'config' });
+    if (pathname.endsWith('/config')) return reply({ id: 'config', authScheme: 'API_KEY' });
+    if (pathname.endsWith('/initiate')) return reply({ id: 'new' });
+    if (pathname.endsWith('/new')) return reply({ id: 'new', status });
+    if (method === 'DELETE') return reply({ deleted: true });
+    return reply({ items: [{ id: 'old', status: 'ACTIVE', toolkit: { slug: 'gmail' } }] });
+  });
+  const request = { projectId: 'p', toolkit: 'gmail' };
+  await reauthorizeComposioToolkit(request);
+  expect(sent()).not.toContain('DELETE /proxy/composio/connected-accounts/old');
+  status = 'ACTIVE';
+  await reauthorizeComposioToolkit(request);
+  expect(sent().at(-1)).toBe('DELETE /proxy/composio/connected-accounts/old');
+});
+
+test('only a page of this server runs actions, and only exported ones', async () => {
+  fetch.mockImplementation(async () => reply([]));
+  const run = async (name: string, headers: Record<string, string> = {}) => {
+    const request = new NextRequest(`http://localhost:3333/api/actions/${name}`, {
+      method: 'POST',
+      headers: { host: 'localhost:3333', 'content-type': 'application/json', ...headers },
+      body: '["p"]',
+    });
+    return (await runAction(request, { params: Promise.resolve({ name }) })).status;
+  };
+  expect(await run('projects.getProject')).toBe(200);
+  expect(await run('projects.getProject', { origin: 'http://evil.test' })).toBe(403);
+  expect(await run('projects.getProject', { 'sec-fetch-site': 'cross-site' })).toBe(403);
+  expect(await run('projects.getProject', { 'content-type': 'text/plain' })).toBe(403);
+  expect(await run('projects.constructor')).toBe(404);
+  expect(await run('__proto__.toString')).toBe(404);
+});

@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { PrimaryAction } from './actions';
+import { IconRenderer } from './icon-renderer';
+import { OverlayDrawer } from './overlay-drawer';
+import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
+
+afterEach(cleanup);
+
+test('a drawer takes the focus, keeps it, and gives it back', async () => {
+  const onClose = vi.fn();
+  const view = (open: boolean) => (
+    <>
+      <button type="button">before</button>
+      <OverlayDrawer open={open} onClose={onClose} label="Details">
+        <button type="button">first</button>
+        <button type="button">last</button>
+      </OverlayDrawer>
+    </>
+  );
+  const { rerender } = render(view(false));
+  screen.getByText('before').focus();
+  rerender(view(true));
+  const panel = screen.getByRole('dialog', { name: 'Details' });
+  expect(document.activeElement).toBe(panel);
+  await userEvent.tab({ shift: true });
+  expect(document.activeElement).toBe(screen.getByText('last'));
+  await userEvent.tab();
+  expect(document.activeElement).toBe(screen.getByText('first'));
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  expect(onClose).toHaveBeenCalledOnce();
+  rerender(view(false));
+  expect(document.activeElement).toBe(screen.getByText('before'));
+});
+
+test('an action that is under way can’t be pressed again', async () => {
+  const onClick = vi.fn();
+  render(
+    <PrimaryAction loading disabled={false} onClick={onClick}>
+      Save
+    </PrimaryAction>,
+  );
+  await userEvent.click(screen.getByRole('button', { name: 'Save' }));
+  expect(onClick).not.toHaveBeenCalled();
+});
+
+test('icons come from an address, by name, or as a circle', async () => {
+  const { container, rerender } = render(<IconRenderer icon="/brimlet.png" size={20} />);
+  const image = screen.getByRole('img', { name: 'icon' });
+  expect([image.getAttribute('width'), image.getAttribute('height')]).toEqual(['20', '20']);
+  rerender(<IconRenderer icon="NoSuchIcon" fallback="NeitherThis" />);
+  await vi.waitFor(() => expect(container.querySelector('.lucide-circle')).toBeTruthy(), 5000);
+});
+
+test.each([
+  // container, wanted, shown
+  [1600, 576, 576],
+  [1600, 5000, 1120],
+  [700, 600, 350],
+  [700, 10, 320],
+  [0, Number.NaN, 320],
+])('in %i px a pane of %d px is %i px wide', (container, wanted, shown) => {
+  expect(clampPane(wanted, container)).toBe(shown);
+  expect(shown).toBeLessThanOrEqual(largestPane(container));
+});
+
+test('a stored width is a ratio, an older one in pixels, or nothing', () => {
+  expect(['0.4', '480', '0', 'abc', null].map((text) => storedRatio(text, 700))).toEqual([
+    0.4,
+    0.5,
+    null,
+    null,
+    null,
+  ]);
+});

@@ -1,0 +1,106 @@
+import { describe, expect, test } from 'vitest';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { activeDestination, pushedPath, sidebarProject } from './navigation.pure';
+import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
+
+test.each([
+  ['/projects/p1/home', 'now', 'p1'],
+  ['/projects/p1/channel/c', '', 'p1'],
+  ['/projects', 'now', 'now'],
+  ['/projects/settings/x', 'now', 'now'],
+  ['/settings/general', 'now', 'now'],
+  ['/settings/general', '', null],
+  ['/home', 'now', null],
+])('%s with "%s" open shows the sidebar of %s', (path, open, shown) => {
+  expect(sidebarProject(path, open)).toBe(shown);
+});
+
+test.each([
+  ['/home', 'work'],
+  ['/quarn/studio', 'build'],
+  ['/quarn/business', 'business'],
+  ['/quarn/workflow/editor', 'automations'],
+  ['/configurations/connections', 'connections'],
+  ['/configurations/browser', 'settings'],
+  ['/nowhere', null],
+])('%s belongs to %s', (path, id) => {
+  expect(activeDestination(path)).toBe(id);
+});
+
+test('every old address of the daemon monitor leads to its page', () => {
+  for (const path of ['/quarn/daemon', '/projects/settings/daemon-monitor', '/settings/daemon-monitor']) {
+    expect(pushedPath(path)).toBe('/settings/daemon-monitor');
+  }
+  expect(pushedPath('/home')).toBe('/home');
+});
+
+describe('palette', () => {
+  const project = { id: 'p', name: 'Bakery' };
+  const task = (id: number, status: string, more: Partial<AiAgentTask> = {}) =>
+    ({
+      id: String(id),
+      name: `Task ${id}`,
+      status,
+      created_at: new Date(id * 1000).toISOString(),
+      ...more,
+    }) as AiAgentTask;
+  const tasks = [
+    task(1, 'completed'),
+    task(2, 'waiting_human'),
+    task(3, 'in_progress', { name: null, task: '\n Bake bread \nnow' }),
+    task(4, 'in_progress', { trigger_id: 'schedule' }),
+  ];
+  const conversations = [
+    {
+      id: 'c',
+      title: null,
+      scope_label: 'Shop',
+      status: 'ended',
+      project_task_id: null,
+      last_message_at: null,
+      created_at: new Date(9000).toISOString(),
+    },
+  ];
+  const work = workEntries(tasks, conversations, 'p');
+
+  test('work is listed newest first, without what a schedule started', () => {
+    expect(work.map(({ title, status }) => `${title}: ${status}`)).toEqual([
+      'Shop conversation: Ended',
+      'Bake bread: Working',
+      'Task 2: Waiting on you',
+      'Task 1: Done',
+    ]);
+  });
+
+  test('a search finds whatever holds the letters, in the order of the groups', () => {
+    const channels = [{ id: 'c1', name: 'bread-talk' }];
+    const index = searchIndex({ project, projects: [project], channels, apps: [], work });
+    const found = (query: string) =>
+      searchGroups(index, query).map(({ title, entries }) => [title, entries.map((entry) => entry.title)]);
+    expect(found('bread')).toEqual([
+      ['Channels', ['bread-talk']],
+      ['Tasks', ['Bake bread']],
+    ]);
+    expect(found('build an app')).toEqual([['Create', ['Start new work']]]);
+    expect(found('').map(([title]) => title)).toContain('Bakery');
+  });
+
+  test('each view of the tasks counts and shows its own', () => {
+    const { counts, groups } = taskGroups(work, '', 'Needs you', project);
+    expect(counts).toEqual({ All: 4, 'Needs you': 1, Working: 1, Recent: 2 });
+    expect(groups.map(({ title }) => title)).toEqual(['Needs you', 'Actions']);
+    expect(taskGroups([], '', 'Working', project).empty).toBe('No working tasks right now.');
+  });
+
+  test('a key press costs little with thousands of tasks', () => {
+    const many = workEntries(
+      Array.from({ length: 2000 }, (_, id) => task(id, 'completed', { task: 'word '.repeat(400) })),
+      [],
+      'p',
+    );
+    const index = searchIndex({ project, projects: [], channels: [], apps: [], work: many });
+    const start = performance.now();
+    for (const query of ['t', 'ta', 'tas', 'nothing at all']) searchGroups(index, query);
+    expect((performance.now() - start) / 4).toBeLessThan(20);
+  });
+});

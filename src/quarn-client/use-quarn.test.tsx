@@ -1,0 +1,84 @@
+// @vitest-environment jsdom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { clearSharedReads } from './shared-read';
+import { useQuarnFetch } from './use-quarn';
+
+const fetch = vi.fn<(request: { path: string }) => Promise<ApiFetchResult>>();
+const ok = (data: unknown): ApiFetchResult => ({ ok: true, status: 200, data });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  fetch.mockReset();
+  window.quarnApi = { fetch } as never;
+});
+afterEach(() => {
+  cleanup();
+  clearSharedReads();
+  vi.useRealTimers();
+});
+
+const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+test('readers of one route share its requests, and an equal answer stays the same object', async () => {
+  fetch.mockImplementation(async () => ok([{ id: 1 }]));
+  const options = { refreshMs: 1000 };
+  const first = renderHook(() => useQuarnFetch('/a', options));
+  const second = renderHook(() => useQuarnFetch('/a', options));
+  expect(first.result.current.loading).toBe(true);
+  await settle();
+  const { data } = second.result.current;
+  expect(data).toEqual([{ id: 1 }]);
+  await settle(1000);
+  expect(fetch).toHaveBeenCalledTimes(2);
+  expect(first.result.current.data).toBe(data);
+});
+
+test('a hidden window rests', async () => {
+  fetch.mockImplementation(async () => ok(1));
+  const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+  renderHook(() => useQuarnFetch('/hidden', { refreshMs: 1000 }));
+  await settle(5000);
+  expect(fetch).toHaveBeenCalledOnce();
+  visibility.mockReturnValue('visible');
+  await settle(1000);
+  expect(fetch).toHaveBeenCalledTimes(2);
+  visibility.mockRestore();
+});
+
+test('a failed refresh and a wait for approval keep what is on screen', async () => {
+  fetch.mockResolvedValueOnce(ok('old'));
+  const { result } = renderHook(() => useQuarnFetch('/kept'));
+  await settle();
+  fetch.mockResolvedValueOnce({
+    ok: false,
+    status: 423,
+    error: { code: 'awaiting_approval', message: 'Ask the owner.' },
+  });
+  act(() => result.current.reload());
+  await settle();
+  expect(result.current).toMatchObject({ data: 'old', awaitingApproval: true, loading: false });
+  fetch.mockRejectedValueOnce(new Error('gone'));
+  act(() => result.current.reload());
+  await settle();
+  expect(result.current).toMatchObject({ data: 'old', awaitingApproval: false, error: { message: 'gone' } });
+});
+
+test('an answer that was overtaken is dropped', async () => {
+  let answerSlow: (result: ApiFetchResult) => void = () => {};
+  fetch.mockImplementation(({ path }) =>
+    path === '/slow' ? new Promise((done) => (answerSlow = done)) : Promise.resolve(ok('new')),
+  );
+  const { result, rerender } = renderHook(({ path }) => useQuarnFetch(path), {
+    initialProps: { path: '/slow' as string | null },
+  });
+  await settle();
+  rerender({ path: '/fast' });
+  await settle();
+  answerSlow(ok('old'));
+  await settle();
+  expect(result.current.data).toBe('new');
+  rerender({ path: null });
+  expect(result.current).toMatchObject({ data: null, loading: false });
+});
