@@ -29,17 +29,10 @@ export async function measureAdapters(): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const file of readdirSync(RECORDED)) {
     const tool = file.replace('.jsonl', '');
-    const adapter = getAdapter(tool === 'claude' ? 'claude_code' : tool);
-    if (!adapter) throw new Error(`No adapter reads ${file}.`);
-    const agent = spawn(process.execPath, ['-e', AGENT, join(RECORDED, file), String(LINES)]);
-    await once(agent.stdout, 'readable');
-    let events = 0;
-    const value = await longestWait(() =>
-      eachEvent(agent.stdout, adapter, () => {
-        events++;
-      }),
-    );
-    if (events !== LINES) throw new Error(`${tool}: read ${events} of ${LINES} lines.`);
+    const waits: number[] = [];
+    // One collection of garbage at a bad moment is no property of the code.
+    for (let round = 0; round < 5; round++) waits.push(await readOnce(file, tool));
+    const value = waits.sort((a, b) => a - b)[2] ?? Number.NaN;
     figures.push({
       name: `100,000 lines of ${tool}: longest wait for anything else`,
       value,
@@ -48,6 +41,21 @@ export async function measureAdapters(): Promise<Figure[]> {
     });
   }
   return figures;
+}
+
+async function readOnce(file: string, tool: string): Promise<number> {
+  const adapter = getAdapter(tool === 'claude' ? 'claude_code' : tool);
+  if (!adapter) throw new Error(`No adapter reads ${file}.`);
+  const agent = spawn(process.execPath, ['-e', AGENT, join(RECORDED, file), String(LINES)]);
+  await once(agent.stdout, 'readable');
+  let events = 0;
+  const longest = await longestWait(() =>
+    eachEvent(agent.stdout, adapter, () => {
+      events++;
+    }),
+  );
+  if (events !== LINES) throw new Error(`${tool}: read ${events} of ${LINES} lines.`);
+  return longest;
 }
 
 /** The longest stretch of work between two turns of the event loop. */

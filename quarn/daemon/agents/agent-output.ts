@@ -18,34 +18,31 @@ export async function eachLine(
   onLine: (line: string) => void | Promise<void>,
 ): Promise<void> {
   const decoder = new StringDecoder('utf8');
-  let pending: string[] = [];
-  let length = 0;
   let since = performance.now();
-  const take = async (text: string, complete: boolean) => {
-    length += text.length;
-    if (length <= MAX_LINE_CHARS) pending.push(text);
-    if (!complete) return;
-    const line = length <= MAX_LINE_CHARS ? pending.join('').trim() : '';
-    pending = [];
-    length = 0;
-    if (line === '') return;
-    const working = onLine(line);
-    if (working) await working;
-    if (performance.now() - since > SLICE_MS) {
-      await nextTurn();
-      since = performance.now();
-    }
-  };
+  let rest = '';
+  let tooLong = false;
   for await (const chunk of stream) {
-    const text = typeof chunk === 'string' ? chunk : decoder.write(chunk);
+    const text: string = rest + (typeof chunk === 'string' ? chunk : decoder.write(chunk));
     let start = 0;
     for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
-      await take(text.slice(start, end), true);
+      const line = tooLong ? '' : text.slice(start, end).trim();
       start = end + 1;
+      tooLong = false;
+      const working = line === '' ? undefined : onLine(line);
+      if (working) await working;
+      if (performance.now() - since > SLICE_MS) {
+        await nextTurn();
+        since = performance.now();
+      }
     }
-    await take(text.slice(start), false);
+    rest = text.slice(start);
+    if (rest.length > MAX_LINE_CHARS) {
+      rest = '';
+      tooLong = true;
+    }
   }
-  await take(decoder.end(), true);
+  const last = tooLong ? '' : (rest + decoder.end()).trim();
+  if (last !== '') await onLine(last);
 }
 
 /** The same for a tool that prints JSON: every event with the value it came from. Other lines are skipped. */
