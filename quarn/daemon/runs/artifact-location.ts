@@ -1,0 +1,48 @@
+import { tmpdir } from 'node:os';
+import { resolve, sep } from 'node:path';
+import { isInside } from '@/system/safe-path';
+
+/**
+ * Where an artifact lies on this computer. A record lasts, so it never names a file that the system is going to
+ * delete; and pages may only read what they were granted, so a file is granted when it is recorded.
+ */
+
+/** The folders that systems empty on their own. macOS reaches some of them under two names. */
+const EMPTIED = ['/tmp', '/var/tmp', '/var/folders'].flatMap((folder) => [folder, `/private${folder}`]);
+const WINDOWS_TEMP = /[\\/]appdata[\\/]local[\\/]temp[\\/]/i;
+/** A letter alone in front of the colon is a Windows drive. */
+const SCHEME = /^[a-z][a-z0-9+.-]+:/i;
+
+let grantRead: ((path: string) => void) | undefined;
+
+/** The desktop hands over how its pages are allowed to read one file. */
+export function setArtifactReadGrant(grant: ((path: string) => void) | undefined): void {
+  grantRead = grant;
+}
+
+/** Letters count alike in either case, and a path that climbs out of such a folder is judged where it lands. */
+export function isDisposablePath(path: string): boolean {
+  const { TMPDIR, TEMP, TMP } = process.env;
+  const at = resolve(path.trim()).toLowerCase();
+  const roots = [...EMPTIED, tmpdir(), TMPDIR, TEMP, TMP].filter((root) => root !== undefined && root !== '');
+  return (
+    roots.some((root) => isInside(resolve(root as string).toLowerCase(), at)) || WINDOWS_TEMP.test(at + sep)
+  );
+}
+
+/** The path as it may be recorded, or null when it won't last. */
+export function usableArtifactPath(path: unknown): string | null {
+  const text = typeof path === 'string' ? path.trim() : '';
+  return text === '' || isDisposablePath(text) ? null : text;
+}
+
+/** Lets the pages show exactly this file. Never fails. */
+export function grantArtifactRead(path: unknown): void {
+  const file = usableArtifactPath(path);
+  if (file === null || SCHEME.test(file)) return;
+  try {
+    grantRead?.(resolve(file));
+  } catch {
+    // The record is worth more than its preview.
+  }
+}

@@ -1,0 +1,115 @@
+import { messageTypeFor } from '@/common/cards/message-type.pure';
+import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
+import { activeTraces } from './active-runs';
+import { grantArtifactRead, usableArtifactPath } from './artifact-location';
+import { conversationCapture } from './conversation-capture';
+import { conversationSessionKey } from './run-identity.pure';
+import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
+import { type SubtaskTrace, shouldPromote } from './subtask-trace';
+
+/** Who speaks. Read anew for each record: a turn can go over to another agent. */
+export interface Speaker {
+  role?: string;
+  agent?: string;
+  model?: string;
+  effort?: string;
+  /** A step of a plan, whose own record takes what the run did and made. */
+  subtaskId?: string;
+}
+
+/**
+ * Where the turns of a conversation report. A step of a plan speaks in the conversation too, but keeps its steps and
+ * artifacts in the record of its attempt; what can't be written there goes to the conversation, never to both.
+ */
+export function makeConversationSink(conversationId: string, speaker: Speaker): RunSink {
+  /** Open steps of an attempt, with the record that holds them. */
+  const traced = new Map<string, SubtaskTrace>();
+  let lastMessage: string | undefined;
+  // The run opens its record after it was given this sink.
+  const trace = () => (speaker.subtaskId ? activeTraces.get(speaker.subtaskId) : undefined);
+
+  return {
+    async createMessage(message) {
+      const { role, agent, model, effort, subtaskId } = speaker;
+      const context =
+        effort || message.context ? { ...(effort && { effort }), ...message.context } : undefined;
+      const id = await conversationCapture.createMessage(conversationId, {
+        ...{ agentRole: role, agentType: agent, agentModel: model, subtaskId },
+        ...message,
+        context,
+        messageType: messageTypeFor(message),
+      });
+      lastMessage = id ?? lastMessage;
+    },
+
+    async createStep(step) {
+      const owner = trace();
+      const { type, title, status, input, output, error, refType = null, refId = null } = step;
+      const id = await owner?.step({
+        type,
+        title: redact(title) || null,
+        status,
+        input: masked(input),
+        output: masked(output),
+        ...(error && { error: redact(error) }),
+        refType,
+        refId,
+      });
+      if (!owner || !id) return conversationCapture.createStep(conversationId, step);
+      if (isOpenStatus(status)) traced.set(id, owner);
+      return id;
+    },
+
+    async patchStep(stepId, patch) {
+      const owner = traced.get(stepId);
+      if (owner) {
+        if (!isOpenStatus(patch.status)) traced.delete(stepId);
+        const { status, output, error } = patch;
+        const settled = { status, output: masked(output), error: error ? redact(error) : null };
+        if (await owner.settle(stepId, settled)) return;
+      }
+      await conversationCapture.patchStep(conversationId, stepId, patch);
+    },
+
+    async createArtifact(artifact) {
+      const { kind, title, description, location, url, refType, data, promote } = artifact;
+      grantArtifactRead(artifact.localPath);
+      const localPath = usableArtifactPath(artifact.localPath);
+      if (artifact.localPath && !localPath) {
+        console.warn(
+          `[quarn] "${redact(title) || kind}" was written to a temporary path and cannot be kept: ${artifact.localPath}`,
+        );
+      }
+      const id = await trace()?.artifact({
+        kind,
+        title: redact(title) || null,
+        description: redact(description) || null,
+        location: location === 'cloud' ? 'cloud' : 'local',
+        localPath,
+        cloudUrl: url ? redact(url) : null,
+        refType: refType ?? null,
+        data: masked(data),
+        promote: promote || shouldPromote(kind, refType) ? {} : undefined,
+      });
+      if (!id) await conversationCapture.createArtifact(conversationId, artifact);
+    },
+
+    setSession: (agentId, sessionId) =>
+      conversationCapture.setConversationSession(
+        conversationId,
+        conversationSessionKey(agentId, speaker.role),
+        sessionId,
+      ),
+
+    async onRunEnd(outcome) {
+      const left = [...traced];
+      traced.clear();
+      for (const [stepId, owner] of left) await owner.settle(stepId, { status: settledStatus(outcome) });
+    },
+
+    lastMessageId: () => lastMessage,
+  };
+}
+
+const masked = (value: Record<string, unknown> | undefined) =>
+  value && (redactValue(value) as Record<string, unknown>);
