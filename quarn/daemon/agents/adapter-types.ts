@@ -114,6 +114,10 @@ export type RunErrorCode =
   | 'unsupported'
   | 'network_error'
   | 'upstream_error'
+  /** The provider has no room for the chosen model right now. */
+  | 'no_capacity'
+  /** The installed version is too old for the options it is given. */
+  | 'outdated'
   | 'failed';
 
 /** Why a run failed, in the owner's terms. */

@@ -1,0 +1,140 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { type FakeAgents, type FakeTool, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
+import { checkAgentHealth, classify, meaningfulError } from './agent-health';
+
+describe('a test turn', () => {
+  let agents: FakeAgents;
+  beforeAll(() => {
+    agents = fakeAgents({ only: ['claude', 'codex', 'opencode', 'copilot'] });
+  });
+  afterAll(() => agents.remove());
+
+  const signedOut = 'Not logged in · Please run /login';
+  /** What the real tools print, in the order of their worst moments. */
+  const turns: Record<string, { tool: FakeTool; steps: (string | object)[]; exitCode?: number }> = {
+    claude: {
+      tool: 'claude',
+      steps: [
+        {
+          ...{ type: 'assistant', is_api_error_message: true },
+          message: { content: [{ type: 'text', text: signedOut }] },
+        },
+        { type: 'result', is_error: true, session_id: 's', result: signedOut },
+      ],
+      exitCode: 1,
+    },
+    codex: {
+      tool: 'codex',
+      steps: [
+        stderr('- To review requests yourself, run this turn from the TUI.'),
+        {
+          type: 'turn.failed',
+          error: { message: 'exceeded retry limit, last status: 429 Too Many Requests' },
+        },
+      ],
+      exitCode: 1,
+    },
+    copilot: { tool: 'copilot', steps: ['{"type":"assistant.idle"}'] },
+    opencode: {
+      tool: 'opencode',
+      steps: Array.from({ length: 2 }, () =>
+        stderr(
+          'timestamp=2026-12-30T04:40:17.272Z level=ERROR run=f4 message="stream error" providerID=p small=false agent=build error.error="AI_APICallError: Incorrect API key provided"',
+        ),
+      ).concat(hang()),
+    },
+  };
+
+  it('names a signed-out, a limited, a silent, a missing and a broken tool apart, each with its fix', async () => {
+    for (const { tool, steps, exitCode } of Object.values(turns)) agents.script(tool, steps, { exitCode });
+    const ids = ['claude', 'codex', 'copilot', 'opencode', 'cursor'];
+    const reports = await Promise.all(ids.map((id) => checkAgentHealth(id)));
+    expect(reports.map(({ code, summary, fix }) => [code, summary, fix?.command])).toEqual([
+      ['not_signed_in', "Claude Code isn't signed in.", 'claude auth login'],
+      ['rate_limited', 'Codex hit its rate limit.', undefined],
+      ['no_answer', "GitHub Copilot CLI ran but didn't answer.", undefined],
+      ['not_signed_in', "opencode isn't signed in.", 'opencode auth login'],
+      ['not_installed', "Cursor Agent isn't installed on this computer.", expect.stringContaining('curl')],
+    ]);
+    expect(reports[0]).toMatchObject({
+      ok: false,
+      detail: signedOut,
+      version: expect.stringContaining('2.1'),
+      stages: [
+        { stage: 'installed', ok: true },
+        { stage: 'starts', ok: true },
+        { stage: 'answers', ok: false },
+      ],
+    });
+  });
+
+  it('asks read-only, in a folder of its own, and believes only an answer', async () => {
+    agents.turn('codex', [say('ok')], { when: 'one word' });
+    const { ok, reply } = await checkAgentHealth('codex');
+    const call = agents.calls('codex').findLast(({ args }) => args[0] === 'exec');
+    expect(call?.args).toContain('read-only');
+    expect(call?.cwd).toMatch(/brimlet-agent-health/);
+    expect([ok, reply]).toEqual([true, 'ok']);
+  });
+
+  it('gives up on a tool that says nothing', async () => {
+    agents.script('copilot', [hang()]);
+    const report = await checkAgentHealth('copilot', { timeoutMs: 1_500 });
+    expect(report).toMatchObject({ code: 'timed_out', fix: { command: 'copilot' } });
+  });
+});
+
+it('tells a broken installation from none', async () => {
+  const agents = fakeAgents({ only: ['cursor-agent'] });
+  const broken = { '--version': { exitCode: 1, stderr: 'Error: native binary not installed.' } };
+  agents.answers('cursor-agent', broken);
+  expect(await checkAgentHealth('cursor')).toMatchObject({
+    code: 'broken_install',
+    detail: 'Error: native binary not installed.',
+    fix: { label: 'Reinstall the CLI, then test again.' },
+  });
+  agents.remove();
+});
+
+describe('the words of a failure', () => {
+  it.each([
+    ['Permission required to run shell command: brimlet task show', 'needs_permission'],
+    ['This command requires approval: brimlet artifact list', 'needs_permission'],
+    ['The user rejected permission to use this specific tool call.', 'needs_permission'],
+    ['permission denied to run command: brimlet deploy', 'needs_permission'],
+    ['Error: connect ECONNREFUSED 127.0.0.1:8000', 'network_error'],
+    ['the file was rejected by the linter', 'failed'],
+    ['IneligibleTierError: this client is no longer supported for individuals', 'not_entitled'],
+    ['usage limit exceeded for this month', 'rate_limited'],
+    ['429 rate limit exceeded', 'rate_limited'],
+    ['RESOURCE_EXHAUSTED: Quota exceeded', 'rate_limited'],
+    ['ConnectError: [resource_exhausted] Error', 'no_capacity'],
+    ['401 Unauthorized', 'not_signed_in'],
+    ['invalid api key', 'not_signed_in'],
+    ['Error: not logged in. Run `opencode auth login`.', 'not_signed_in'],
+    ['Error: No authentication information found.', 'not_signed_in'],
+    ['401 authentication_failed', 'not_signed_in'],
+    ['Error: 503 Service Unavailable', 'upstream_error'],
+    ['The server is overloaded. Please try again later.', 'upstream_error'],
+    ["error: unknown option '--effort'", 'outdated'],
+    ["error: unexpected argument '--json' found", 'outdated'],
+    ["Error: unknown model 'opus-9'", 'failed'],
+    ["Cannot find module '../build/Release/keytar.node'", 'broken_install'],
+  ])('%s: %s', (text, code) => {
+    expect(classify('claude', text).code).toBe(code);
+  });
+
+  it('points to the file that refused a command only where there is one', () => {
+    const refused = 'Permission required to run shell command: brimlet task show';
+    expect(classify('opencode', refused).fix?.label).toMatch(/permission\.bash.*opencode\.json/);
+    expect(classify('cursor', refused).fix?.label).not.toContain('opencode.json');
+    expect(classify('brimlet_code', '401').fix).not.toHaveProperty('command');
+  });
+
+  it('finds the line that says why', () => {
+    const noise = '(node:12) Warning: old\nUsing FileKeychain fallback\n    at x (y.js:1)\n';
+    expect(meaningfulError(`${noise}Starting up\n  401 Unauthorized  \n`)).toBe('401 Unauthorized');
+    expect(meaningfulError(noise)).toBe('(node:12) Warning: old');
+    expect(meaningfulError(' \n')).toBe('');
+  });
+});

@@ -1,0 +1,292 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import type { AgentHealth, HealthStage } from '@/common/agents/detection';
+import { detectAgent } from '@/quarn/cli/agent-detector';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
+import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import { ensureCliFlags } from '@/quarn/cli/cli-flags';
+import { runAgentTool, startAgentTool } from '@/quarn/cli/run-agent-tool';
+import { agentGitEnv, gitEnv, gitPath } from '@/quarn/daemon/shipping/git-bin';
+import { killTree, runProcess } from '@/system/run-process';
+import type { AgentAdapter } from './adapter-types';
+import { getAdapter } from './agent-adapters';
+import {
+  classify,
+  fix,
+  type HealthVerdict,
+  installCommand,
+  label,
+  loginCommand,
+  meaningfulError,
+  refusalIn,
+  reinstallFix,
+} from './agent-health.pure';
+import { listAgentModels } from './agent-models';
+import { eachLine } from './agent-output';
+import {
+  buildGatewayConfigContent,
+  describeGatewayDenial,
+  fetchGatewayCredential,
+  settleGatewayTurn,
+} from './gateway-credential';
+import { findOpencode, NO_OPENCODE_MESSAGE } from './opencode-bin';
+
+export * from './agent-health.pure';
+
+/**
+ * Whether an agent can do its work here and now, found out by letting it: it is started as a turn starts
+ * it, with a one-word task. Detection can't tell, because a tool can answer its version and be signed in,
+ * and still fail every turn. The agent may only read, and works in a folder outside every project.
+ */
+const PING_PROMPT = 'Reply with exactly one word: ok. Do not use any tools. Do not explain.';
+const TIMEOUT_MS = 60_000;
+const VERSION_TIMEOUT_MS = 5_000;
+const MAX_ERROR_CHARS = 16_384;
+/** Tools try again when a provider refuses; the same refusal twice is an answer. */
+const REFUSALS_THAT_COUNT = 2;
+
+/** Never rejects: every failure is a report. */
+export async function checkAgentHealth(
+  id: string,
+  { timeoutMs = TIMEOUT_MS }: { timeoutMs?: number } = {},
+): Promise<AgentHealth> {
+  const started = Date.now();
+  const stages: HealthStage[] = [];
+  const detected = await detectAgent(id);
+  const reached: Reached = (stage, ok) => stages.push({ stage, ok });
+  reached('installed', detected?.installed === true);
+  const outcome = await (detected?.installed ? check(id, timeoutMs, reached) : missingOrBroken(id)).catch(
+    (error: Error): Outcome => ({
+      code: 'failed',
+      summary: `${label(id)} couldn't be tested.`,
+      detail: error.message,
+    }),
+  );
+  return {
+    id,
+    ok: outcome.code === 'ok',
+    ...outcome,
+    ...(detected?.version && { version: detected.version }),
+    stages,
+    durationMs: Date.now() - started,
+    checkedAt: new Date().toISOString(),
+  };
+}
+
+type Outcome = Omit<HealthVerdict, 'code'> & { code: HealthVerdict['code'] | 'ok' } & Pick<
+    AgentHealth,
+    'detail' | 'reply'
+  >;
+type Reached = (stage: HealthStage['stage'], ok: boolean) => unknown;
+
+const adapterOf = (id: string) => getAdapter(id === 'claude' ? toRoleAgent(id) : id);
+
+/** The program a turn of this agent would start. */
+async function programOf(adapter: AgentAdapter): Promise<string> {
+  return adapter.requiresModel ? ((await findOpencode())?.path ?? adapter.binary) : adapter.binary;
+}
+
+async function check(id: string, timeoutMs: number, reached: Reached): Promise<Outcome> {
+  const name = label(id);
+  const adapter = adapterOf(id);
+  if (!adapter) {
+    reached('starts', false);
+    return {
+      code: 'unsupported',
+      summary: `${name} can only be used in Native mode.`,
+      fix: fix(
+        "Brimlet can't render this agent's work as a conversation yet — open it in Native mode instead, or pick a different agent.",
+      ),
+    };
+  }
+  const model = adapter.requiresModel ? (await listAgentModels(id))?.[0]?.value : undefined;
+  if (adapter.requiresModel && !model) {
+    reached('starts', false);
+    return {
+      code: 'not_signed_in',
+      summary: `${name} has no models configured.`,
+      fix: fix(
+        `Connect a provider to ${name} in a terminal, then test again — it can't run without one.`,
+        `${adapter.binary} auth login`,
+      ),
+    };
+  }
+  const lent = id === 'brimlet_code' && model ? await fetchGatewayCredential(model) : undefined;
+  if (lent && !lent.ok) {
+    reached('starts', false);
+    const code = lent.code === 'not_connected' ? 'network_error' : 'not_entitled';
+    return { code, summary: describeGatewayDenial(lent) };
+  }
+  const env = agentGitEnv(await withBrimletPathAsync());
+  if (lent) env.OPENCODE_CONFIG_CONTENT = buildGatewayConfigContent(lent);
+  const program = await programOf(adapter);
+  await ensureCliFlags(program, env);
+
+  const ping = await pingAgent(adapter, program, { env, model, timeoutMs });
+  if (lent && model) void settleGatewayTurn(model, ping.costUsd, undefined, randomUUID(), {}, lent.owner);
+  return report(id, ping, timeoutMs, reached);
+}
+
+/** Detection only says that the tool doesn't run. One that is there and fails needs another remedy. */
+async function missingOrBroken(id: string): Promise<Outcome> {
+  if (id === 'brimlet_code') return { code: 'broken_install', summary: NO_OPENCODE_MESSAGE };
+  const program = adapterOf(id)?.binary;
+  if (program) {
+    const { error, stderr, stdout } = await runAgentTool(program, ['--version'], {
+      env: await agentPathEnv(),
+      timeoutMs: VERSION_TIMEOUT_MS,
+    });
+    if (error?.code !== 'ENOENT') return wouldNotStart(id, meaningfulError(stderr || stdout));
+  }
+  return {
+    code: 'not_installed',
+    summary: `${label(id)} isn't installed on this computer.`,
+    fix: fix(`Install ${label(id)}, then test again.`, installCommand(id)),
+  };
+}
+
+const wouldNotStart = (id: string, detail: string | undefined): Outcome => ({
+  code: 'broken_install',
+  summary: `${label(id)} is installed but wouldn't start.`,
+  ...(detail && { detail }),
+  fix: reinstallFix(id),
+});
+
+interface Ping {
+  /** The program couldn't be started. */
+  startError?: string;
+  timedOut: boolean;
+  exitCode: number | null;
+  /** Something the adapter can read came back, so more than a process ran. */
+  sawEvent: boolean;
+  reply: string;
+  errors: string;
+  costUsd: number;
+}
+
+async function pingAgent(
+  adapter: AgentAdapter,
+  program: string,
+  options: { env: NodeJS.Dict<string>; model?: string; timeoutMs: number },
+): Promise<Ping> {
+  const ping: Ping = { timedOut: false, exitCode: null, sawEvent: false, reply: '', errors: '', costUsd: 0 };
+  const addError = (text: string) => {
+    ping.errors = `${ping.errors}\n${text}`.slice(-MAX_ERROR_CHARS);
+  };
+  const args = adapter.buildArgs(PING_PROMPT, { autonomy: 'plan', model: options.model });
+  let child: ReturnType<typeof startAgentTool>;
+  try {
+    child = startAgentTool(program, args, { cwd: await scratchDir(), env: options.env });
+  } catch (error) {
+    return { ...ping, startError: (error as Error).message };
+  }
+
+  let refusals = 0;
+  const countRefusal = (output: unknown) => {
+    const refusal = refusalIn(output);
+    if (!refusal) return;
+    addError(refusal);
+    if (++refusals >= REFUSALS_THAT_COUNT) void killTree(child, 500);
+  };
+  const timer = setTimeout(() => {
+    ping.timedOut = true;
+    void killTree(child, 500);
+  }, options.timeoutMs);
+  const ended = new Promise<void>((done) => {
+    child.once('error', (error) => {
+      ping.startError = error.message;
+      done();
+    });
+    child.once('close', (code) => {
+      ping.exitCode = code;
+      done();
+    });
+  });
+  child.stdin.on('error', () => {});
+  child.stdin.end(adapter.promptTransport === 'stdin' ? PING_PROMPT : undefined);
+  const reading = Promise.allSettled([
+    eachLine(child.stdout, (line) => {
+      const value = parse(line);
+      if (value === undefined) return;
+      ping.sawEvent = true;
+      const event = adapter.parseEvent(value);
+      ping.reply += event.assistantText ?? '';
+      ping.costUsd += event.usage?.costUsd ?? 0;
+      if (event.errorText?.trim()) addError(event.errorText);
+      countRefusal(value);
+    }),
+    eachLine(child.stderr, (line) => {
+      addError(line);
+      countRefusal(line);
+    }),
+  ]);
+  await ended;
+  clearTimeout(timer);
+  if (!ping.startError) await reading;
+  return ping;
+}
+
+function parse(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+function report(id: string, ping: Ping, timeoutMs: number, reached: Reached): Outcome {
+  const name = label(id);
+  if (ping.startError !== undefined) {
+    reached('starts', false);
+    return wouldNotStart(id, ping.startError);
+  }
+  const reply = ping.reply.trim();
+  reached('starts', ping.sawEvent || ping.exitCode === 0);
+  reached('answers', reply !== '');
+  if (reply !== '')
+    return { code: 'ok', summary: `${name} is connected and answering.`, reply: reply.slice(0, 200) };
+
+  const text = meaningfulError(ping.errors);
+  const detail = text === '' ? {} : { detail: text.slice(0, 600) };
+  const verdict = classify(id, text);
+  if (ping.timedOut && verdict.code === 'failed') {
+    return {
+      code: 'timed_out',
+      summary: `${name} didn't answer within ${Math.round(timeoutMs / 1_000)}s.`,
+      ...detail,
+      fix: fix(
+        'It may be waiting on a login prompt or a network call. Run it once in a terminal to see what it asks for.',
+        loginCommand(id),
+      ),
+    };
+  }
+  if (ping.exitCode === 0 && text === '') {
+    return {
+      code: 'no_answer',
+      summary: `${name} ran but didn't answer.`,
+      fix: fix(
+        "Its output didn't match what Brimlet knows how to read — this usually means the CLI updated its format. Updating Brimlet normally fixes it.",
+      ),
+    };
+  }
+  return { ...verdict, ...detail };
+}
+
+/** A repository of its own, since turns always run in one and some tools refuse to start elsewhere. */
+async function scratchDir(): Promise<string> {
+  let folder = join(tmpdir(), 'brimlet-agent-health');
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // Tools obey the settings they find in a folder: one that somebody else made is not for us.
+    if (process.getuid && lstatSync(folder).uid !== process.getuid()) folder = mkdtempSync(`${folder}-`);
+  } catch {
+    return tmpdir();
+  }
+  if (!existsSync(join(folder, '.git'))) {
+    await runProcess(gitPath(), ['init'], { cwd: folder, env: gitEnv(), timeoutMs: 10_000 });
+  }
+  return folder;
+}
