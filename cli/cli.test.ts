@@ -4,6 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { pickQuery, relay } from '@/quarn/daemon/server/relay';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -11,6 +14,9 @@ import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 /** The bundled tool as a program of its own, against a real daemon with a real cloud behind it. */
 const home = mkdtempSync(join(tmpdir(), 'brimlet-tool-'));
 const script = join(home, 'brimlet.js');
+/** Most routes hand a request on as it is; so does this one for all that no route of the daemon claims. */
+const handOn: RouteHandler = (request, response, context) =>
+  relay(request, response, context, { query: pickQuery(context.query) });
 let cloud: Awaited<ReturnType<typeof startCloud>>;
 let account: TestAccount;
 let daemon: TestDaemon;
@@ -29,6 +35,7 @@ beforeAll(async () => {
   daemon = await startTestDaemon({
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
+    hooks: { routeHandlers: [...ROUTE_HANDLERS, handOn] },
   });
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(join(home, '.brimlet', 'session.json'), JSON.stringify(daemon.daemon.getSession()));
@@ -77,6 +84,41 @@ test('a shell in a project folder sees its own organization and no other', async
     code: 4,
     out: '',
     err: expect.stringMatching(/works inside one organization/),
+  });
+});
+
+test('a manager plans for the owner, a teammate reports, and the plan shows it', async () => {
+  const ask = async (env: Record<string, string>, ...args: string[]) => {
+    const { code, out } = await brimlet([...args, '--json'], { BRIMLET_RUN_ID: 'gone', ...env });
+    expect([code, out]).toEqual([0, expect.stringMatching(/^{"ok":true/)]);
+    return JSON.parse(out).data;
+  };
+  const phases = ['--phase', 'Cart', '--criterion', 'The cart opens', '--phase', 'Pay'];
+  const goal = await ask({}, 'goal', 'create', 'Shop', ...phases);
+  const task = await ask({}, 'task', 'create', 'Build the cart', '--goal', goal.id, '--phase', 'Cart');
+  const manager = { BRIMLET_ROLE: 'pm', BRIMLET_PROJECT_TASK_ID: task.id };
+  const reading = ['--ref', 'design/cart.png', '--ref-note', 'The sketch'];
+  const step = await ask(manager, 'task', 'subtask', 'add', 'Write it', '--role', 'web', ...reading);
+  await ask(manager, 'task', 'approval', 'approve', '--note', 'Go ahead');
+
+  const teammate = { BRIMLET_ROLE: 'web', BRIMLET_PROJECT_TASK_ID: step.id, BRIMLET_PARENT_TASK_ID: task.id };
+  await ask(teammate, 'task', 'done', 'The cart opens');
+  const [criterion] = goal.progress[0].criteria;
+  const verdict = ['--phase', 'Cart', '--pass', '--note', 'Opened it'];
+  const checked = await ask(teammate, 'goal', 'check', goal.id, criterion.id, ...verdict);
+
+  expect(checked.progress[0].criteria).toMatchObject([{ met: true, note: 'Opened it' }]);
+  expect(await ask(teammate, 'task', 'show')).toMatchObject({
+    goal_id: goal.id,
+    approval_state: 'approved',
+    subtasks: [
+      {
+        role: 'web',
+        status: 'ready',
+        result_summary: 'The cart opens',
+        attachments: [{ type: 'file', value: 'design/cart.png', note: 'The sketch' }],
+      },
+    ],
   });
 });
 
