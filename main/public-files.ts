@@ -1,13 +1,15 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from './desktop';
 
-/**
- * Where the pages were built. A packaged app keeps them outside its archive, because the page
- * framework reads them as plain files.
- */
+/** Where the pages are served from, and the name of their build inside it. */
 export function pagesFolder(development: boolean): { directory: string; buildFolder: string } {
-  const root = app.getAppPath().replace(/app\.asar$/, 'app.asar.unpacked');
-  const buildFolder = (!app.isPackaged && process.env.BRIMLET_PAGES_DIST) || '.next';
+  if (app.isPackaged) {
+    const directory = join(process.resourcesPath, 'pages');
+    return { directory, buildFolder: readFileSync(join(directory, 'build-folder'), 'utf8') };
+  }
+  const buildFolder = process.env.BRIMLET_PAGES_DIST || '.next';
+  const root = app.getAppPath();
   return { directory: development ? root : join(root, buildFolder, 'standalone'), buildFolder };
 }
 

@@ -1,0 +1,101 @@
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join, relative } from 'node:path';
+import { build } from 'esbuild';
+import { buildPages } from './scripts/tools/page-build.mjs';
+import { buildProcess } from './scripts/tools/process-build.mjs';
+
+/**
+ * Installers for macOS, Windows and Linux: `npm run package`, each on its own platform, because the
+ * app brings programs along that were built for the machine. They land in `release/`.
+ *
+ * The process is one bundled file. What can't be bundled stands beside it in the app's resources:
+ * the pages with their own server, the few packages that load files of their own, the `brimlet` tool.
+ */
+const PACKAGES = ['sharp', 'libsql', '@lydell/node-pty', 'playwright-core'];
+
+let pages;
+
+export default {
+  appId: 'com.brimlet.desktop',
+  productName: 'Brimlet',
+  copyright: 'Brimlet',
+  // The Linux packages name both.
+  extraMetadata: { author: 'Brimlet <desktop@brimlet.invalid>', homepage: 'https://brimlet.invalid' },
+  directories: { output: 'release', buildResources: 'resources/icons' },
+  files: ['package.json', 'dist/main/index.js', 'dist/main/preload.cjs', '!**/node_modules/**'],
+  extraResources: [{ from: 'resources/config-template.json', to: 'config/config.template.json' }],
+  npmRebuild: false,
+  publish: {
+    provider: 'generic',
+    url: process.env.BRIMLET_RELEASES_URL || 'https://releases.brimlet.invalid',
+  },
+
+  mac: {
+    category: 'public.app-category.developer-tools',
+    icon: 'resources/icons/icon.icns',
+    // The updater takes the archive, people take the image.
+    target: ['dmg', 'zip'],
+    hardenedRuntime: true,
+    extendInfo: {
+      NSMicrophoneUsageDescription: 'Brimlet listens when you talk to its voice assistant.',
+      NSCameraUsageDescription: 'Brimlet uses the camera when an app that you preview asks for it.',
+      NSAppleEventsUsageDescription: 'Brimlet opens and arranges applications when you ask its agents to.',
+    },
+  },
+  win: { icon: 'resources/icons/icon.ico', target: ['nsis'] },
+  nsis: { oneClick: false, perMachine: false, allowToChangeInstallationDirectory: true },
+  linux: {
+    category: 'Development',
+    icon: 'resources/icons/icon.png',
+    target: ['AppImage', 'deb'],
+  },
+
+  async beforePack() {
+    await buildProcess();
+    pages = await buildPages();
+  },
+
+  async afterPack({ appOutDir, packager }) {
+    const resources = packager.getResourcesDir(appOutDir);
+    copyPages(join(resources, 'pages'));
+    for (const path of packagesWithAllTheyNeed(PACKAGES)) {
+      cpSync(path, join(resources, relative(process.cwd(), path)), { recursive: true });
+    }
+    await copyTool(join(resources, 'brimlet-cli'));
+  },
+};
+
+/** Every build has a folder name of its own, which the app reads from the file beside it. */
+function copyPages(to) {
+  cpSync(join(pages, 'standalone'), to, { recursive: true });
+  writeFileSync(join(to, 'build-folder'), pages);
+}
+
+async function copyTool(to) {
+  mkdirSync(to, { recursive: true });
+  cpSync('resources/brimlet-cli', to, { recursive: true });
+  const outfile = join(to, 'index.js');
+  await build({ entryPoints: ['cli/index.ts'], bundle: true, platform: 'node', target: 'node20', outfile });
+}
+
+/** Folders of the packages and of everything below them that is installed for this machine. */
+function packagesWithAllTheyNeed(names) {
+  const found = new Map();
+  const visit = (name, from) => {
+    const path = folderOf(name, from);
+    if (!path || found.has(path)) return;
+    found.set(path, name);
+    const { dependencies, optionalDependencies } = JSON.parse(
+      readFileSync(join(path, 'package.json'), 'utf8'),
+    );
+    for (const next of Object.keys({ ...dependencies, ...optionalDependencies })) visit(next, path);
+  };
+  for (const name of names) visit(name, process.cwd());
+  return [...found.keys()];
+}
+
+function folderOf(name, from) {
+  const places = createRequire(join(from, 'package.json')).resolve.paths(name) ?? [];
+  return places.map((place) => join(place, name)).find((path) => existsSync(join(path, 'package.json')));
+}
