@@ -10,6 +10,7 @@ import type {
   SecurityPolicy,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
+import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
 import { BridgeSecurity } from './bridge-security';
@@ -38,8 +39,6 @@ export interface BridgeServices {
   /** The activity log's file. */
   logPath: string;
   capabilities?: CapabilityPort;
-  /** Shows a command in the conversation that is open; must not fail. */
-  recordBridgeActivity?(entry: BridgeActivityEntry): void;
 }
 
 interface BridgeEvents {
@@ -282,7 +281,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     this.logger.log(entry);
     this.emit('activity', entry);
     try {
-      this.services.recordBridgeActivity?.(entry);
+      recordBridgeActivity(entry);
     } catch {
       // The mirror in the conversation is a courtesy; the command is done and answered.
     }
