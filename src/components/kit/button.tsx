@@ -4,7 +4,7 @@ import type { ComponentProps } from 'react';
 import { cn } from './cn';
 
 const control =
-  'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap font-medium text-sm transition-colors duration-(--bm-motion-fast) bm-focus disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 [&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*=size-])]:size-4';
+  'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap font-medium text-sm transition-colors duration-(--bm-motion-fast) bm-focus disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 [&_svg]:pointer-events-none [&_svg]:shrink-0';
 
 /** The class names of a button, also for links and other elements that have to look like one. */
 export const buttonVariants = cva(control, {
@@ -22,14 +22,14 @@ export const buttonVariants = cva(control, {
       link: 'text-link underline-offset-4 hover:underline',
     },
     size: {
-      default: 'h-9 rounded-md px-4 has-[>svg]:px-3',
+      default: "h-9 rounded-md px-4 has-[>svg]:px-3 [&_svg:not([class*='size-'])]:size-4",
       xs: "h-6 gap-1 rounded-sm px-2 text-xs [&_svg:not([class*='size-'])]:size-3",
-      sm: 'h-8 rounded-md px-3 has-[>svg]:px-2.5',
-      lg: 'h-10 rounded-md px-6 has-[>svg]:px-4',
-      icon: 'size-9 rounded-md',
+      sm: "h-8 rounded-md px-3 has-[>svg]:px-2.5 [&_svg:not([class*='size-'])]:size-4",
+      lg: "h-10 rounded-md px-6 has-[>svg]:px-4 [&_svg:not([class*='size-'])]:size-4",
+      icon: "size-9 rounded-md [&_svg:not([class*='size-'])]:size-4",
       'icon-xs': "size-6 rounded-sm [&_svg:not([class*='size-'])]:size-3.5",
-      'icon-sm': 'size-8 rounded-md',
-      'icon-lg': 'size-10 rounded-md',
+      'icon-sm': "size-8 rounded-md [&_svg:not([class*='size-'])]:size-4",
+      'icon-lg': "size-10 rounded-md [&_svg:not([class*='size-'])]:size-4",
     },
   },
   defaultVariants: { variant: 'default', size: 'default' },

@@ -11,7 +11,9 @@ import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { pinProject, useProjectStore } from '@/src/stores/project';
 import { useDesktopShellStore } from '@/src/stores/shell';
+import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
+import { CommandStrip } from './command-strip';
 import { FirstRunQuestionnaire } from './first-run-questionnaire';
 import { pushedPath, sidebarProject } from './navigation.pure';
 import { ProjectSidebar } from './project-sidebar';
@@ -68,6 +70,7 @@ export function BrimletShell({
           )}
         >
           <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
+          <BridgeBanner />
           <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
         </div>
       </div>
@@ -91,7 +94,9 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
         <SidebarToggle />
         {bare ? null : <ProjectSwitcher />}
       </div>
-      <div />
+      <div>
+        <CommandStrip />
+      </div>
       <div className="flex justify-end">
         {bare ? null : (
           <button

@@ -1,0 +1,128 @@
+export type RoleFamily = 'lead' | 'build' | 'design' | 'verify' | 'operate' | 'analyse';
+
+export interface RoleMeta {
+  id: string;
+  label: string;
+  short: string;
+  family: RoleFamily;
+  /** Name in the icon set. */
+  icon: string;
+  blurb: string;
+}
+
+const role = (
+  id: string,
+  label: string,
+  short: string,
+  family: RoleFamily,
+  icon: string,
+  blurb: string,
+): RoleMeta => ({ id, label, short, family, icon, blurb });
+
+/** The fourteen teammates a project can have. */
+export const ROLES: readonly RoleMeta[] = [
+  role(
+    'pm',
+    'Project Manager',
+    'PM',
+    'lead',
+    'ClipboardList',
+    'Splits the work, decides when it is ready, writes the handover.',
+  ),
+  role(
+    'architect',
+    'Software Architect',
+    'SA',
+    'build',
+    'Network',
+    'Decides how the whole thing fits together before anyone builds it.',
+  ),
+  role('designer', 'Designer', 'DE', 'design', 'Palette', 'Screens, flows, and how it all looks.'),
+  role(
+    'web',
+    'Web Engineer',
+    'WE',
+    'build',
+    'Globe',
+    'Builds the web app your customers and staff click through.',
+  ),
+  role(
+    'api',
+    'Backend Engineer',
+    'BE',
+    'build',
+    'Server',
+    'Builds the services and the data behind the screens.',
+  ),
+  role('mobile', 'Mobile App Engineer', 'MO', 'build', 'Smartphone', 'Builds the phone app.'),
+  role(
+    'desktop',
+    'Desktop App Engineer',
+    'DT',
+    'build',
+    'Monitor',
+    'Builds the app people install on their computer.',
+  ),
+  role(
+    'python',
+    'Python Developer',
+    'PY',
+    'build',
+    'ChartColumn',
+    'Data work, scripts, and anything that has to calculate.',
+  ),
+  role(
+    'automation',
+    'AI & Automation Engineer',
+    'AI',
+    'build',
+    'Workflow',
+    'Wires up the agents and jobs that run without you.',
+  ),
+  role(
+    'qa',
+    'Software Tester',
+    'ST',
+    'verify',
+    'FlaskConical',
+    'Checks the work against what you actually asked for.',
+  ),
+  role(
+    'security',
+    'Security Engineer',
+    'SE',
+    'verify',
+    'Shield',
+    'Looks for what could leak, break, or be abused.',
+  ),
+  role(
+    'devops',
+    'Cloud Engineer',
+    'CE',
+    'operate',
+    'Rocket',
+    'Ships it, and keeps the pipeline that ships it working.',
+  ),
+  role(
+    'sre',
+    'Reliability Engineer',
+    'RE',
+    'operate',
+    'Activity',
+    'Watches it once it is live and handles what goes wrong.',
+  ),
+  role(
+    'analyst',
+    'Data Analyst',
+    'DA',
+    'analyse',
+    'ChartLine',
+    'Turns the numbers into an answer you can act on.',
+  ),
+];
+
+export const ROLE_IDS = ROLES.map(({ id }) => id);
+
+export function roleMeta(id: string | null | undefined): RoleMeta | undefined {
+  return ROLES.find((known) => known.id === id);
+}

@@ -1,0 +1,207 @@
+import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
+import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import type { DeckAnchor, DeckSize } from '@/common/channels/shell';
+import type { ConsoleAgent, ConsolePayload, HandoverItem } from '@/common/daemon/console';
+import { elapsedLabel } from '@/common/text/duration.pure';
+import { readTime } from '@/common/text/relative-time.pure';
+
+/** A live run as the command centre shows it. */
+export type Session = ConsoleAgent & { appName?: string };
+
+/** Every live run of the project, those on an app with its name. */
+export function sessionsOf(feed: ConsolePayload | null): Session[] {
+  if (!feed) return [];
+  const onApps = feed.apps.flatMap(({ agent, name }) => (agent ? [{ ...agent, appName: name }] : []));
+  return [...onApps, ...feed.unattached];
+}
+
+export function isLiveActivity({ status }: { status: string }): boolean {
+  return status === 'queued' || status === 'running';
+}
+
+export function needsYouCount(feed: Pick<ConsolePayload, 'asks' | 'attention'> | null): number {
+  return feed ? feed.asks.length + feed.attention.length : 0;
+}
+
+const DAY = 24 * 60 * 60 * 1000;
+
+export function recentHandovers(items: readonly HandoverItem[], now: number): HandoverItem[] {
+  return items.filter(({ deliveredAt }) => now - readTime(deliveredAt) < DAY);
+}
+
+export function hudElapsed(since: number | string, now: number): string {
+  const start = readTime(since);
+  return Number.isNaN(start) ? '' : elapsedLabel(now - start);
+}
+
+/** What a run is about, in the words that are there. */
+export function sessionWorkLabel(session: Session): string {
+  const { taskTitle, appName, channelName, headline } = session;
+  return taskTitle || appName || (channelName ? `#${channelName}` : '') || headline || 'Working';
+}
+
+export function attentionTitle(count: number): string {
+  return count === 1 ? '1 thing needs you' : `${count} things need you`;
+}
+
+export type HudSummary =
+  | { kind: 'one'; label: string; attention: number; session: Session }
+  | { kind: 'many'; label: string; attention: number; sessions: Session[] }
+  | { kind: 'attention' | 'idle'; label: string; attention: number };
+
+/** The whole command centre in one line. */
+export function hudSummary(sessions: Session[], waiting: number): HudSummary {
+  const [first] = sessions;
+  if (first && sessions.length === 1) {
+    return { kind: 'one', label: sessionWorkLabel(first), attention: waiting, session: first };
+  }
+  if (first) {
+    return { kind: 'many', label: `${sessions.length} agents working`, attention: waiting, sessions };
+  }
+  if (waiting > 0) return { kind: 'attention', label: attentionTitle(waiting), attention: waiting };
+  return { kind: 'idle', label: 'Nothing running', attention: 0 };
+}
+
+export interface GuidanceTarget {
+  /** `retry` and `prompt` need no id; the others name something of the same payload. */
+  kind: 'retry' | 'prompt' | 'ask' | 'attention' | 'activity' | 'task';
+  id?: string;
+}
+
+export interface DeckGuidance {
+  mode: 'act' | 'wait' | 'offline' | 'ok';
+  eyebrow: string;
+  title: string;
+  detail: string;
+  actionLabel?: string;
+  target?: GuidanceTarget;
+  localApps: number;
+  taskCount: number;
+  subtaskDone: number;
+  subtaskTotal: number;
+}
+
+type Advice = Omit<DeckGuidance, 'localApps' | 'taskCount' | 'subtaskDone' | 'subtaskTotal'>;
+
+const ATTENTION = {
+  task_approval: { title: 'A plan waits for your approval', action: 'Review the plan' },
+  task_failure: { title: 'A task ran into trouble', action: 'Look into it' },
+  task_review: { title: 'Finished work waits for you', action: 'Review the work' },
+};
+
+function advise(
+  feed: ConsolePayload | null,
+  sessions: Session[],
+  { error, loading }: { error: boolean; loading: boolean },
+): Advice {
+  if (error) {
+    return {
+      mode: 'offline',
+      eyebrow: 'Not connected',
+      title: 'Brimlet Code doesn’t answer',
+      detail: 'What you see may be old. Your agents go on with what they were doing.',
+      actionLabel: 'Try again',
+      target: { kind: 'retry' },
+    };
+  }
+  if (!feed) {
+    return {
+      mode: 'wait',
+      eyebrow: loading ? 'One moment' : 'Command center',
+      title: loading ? 'Reading your project…' : 'No project is open',
+      detail: loading ? '' : 'Choose a project to see its team.',
+    };
+  }
+  const [ask] = feed.asks;
+  if (ask) {
+    return {
+      mode: 'act',
+      eyebrow: 'Needs you',
+      title: 'An agent has a question',
+      detail: ask.title || ask.message || 'Work goes on once you have answered.',
+      actionLabel: 'Answer',
+      target: { kind: 'ask', id: ask.id },
+    };
+  }
+  const [item] = feed.attention;
+  if (item) {
+    return {
+      mode: 'act',
+      eyebrow: 'Needs you',
+      title: ATTENTION[item.kind].title,
+      detail: item.title,
+      actionLabel: ATTENTION[item.kind].action,
+      target: { kind: 'attention', id: item.id },
+    };
+  }
+  const [session] = sessions;
+  if (session) {
+    const title = sessions.length === 1 ? sessionWorkLabel(session) : `${sessions.length} agents are working`;
+    return { mode: 'wait', eyebrow: 'Under way', title, detail: 'You’ll hear when something needs you.' };
+  }
+  const activity = feed.activities.find(isLiveActivity);
+  if (activity) {
+    return {
+      mode: 'wait',
+      eyebrow: 'Under way',
+      title: activity.title,
+      detail: activity.detail ?? '',
+      ...(activity.taskId ? { actionLabel: 'Open', target: { kind: 'activity', id: activity.id } } : {}),
+    };
+  }
+  const [task] = feed.activeTasks;
+  if (task) {
+    return {
+      mode: 'ok',
+      eyebrow: 'Ready to go on',
+      title: task.title,
+      detail: 'Nobody is on it right now.',
+      actionLabel: 'Open',
+      target: { kind: 'task', id: task.taskId },
+    };
+  }
+  return {
+    mode: 'ok',
+    eyebrow: 'All clear',
+    title: 'Nothing waits for you',
+    detail: 'Your team is free for something new.',
+    actionLabel: 'Ask your team',
+    target: { kind: 'prompt' },
+  };
+}
+
+/** The one thing to know, and to do, about the project now. */
+export function commandCenterGuidance(
+  feed: ConsolePayload | null,
+  sessions: Session[],
+  state: { error: boolean; loading: boolean },
+): DeckGuidance {
+  const tasks = feed?.activeTasks ?? [];
+  return {
+    ...advise(feed, sessions, state),
+    localApps: feed?.apps.filter(({ server }) => server).length ?? 0,
+    taskCount: tasks.length,
+    subtaskDone: tasks.reduce((sum, { subtaskDone }) => sum + subtaskDone, 0),
+    subtaskTotal: tasks.reduce((sum, { subtaskTotal }) => sum + subtaskTotal, 0),
+  };
+}
+
+/** Where an agent stands in every list; those nobody knows come last. */
+export function agentRank(agent: string): number {
+  const index = (AGENT_ORDER as readonly string[]).indexOf(toDetectorId(agent));
+  return index < 0 ? 99 : index;
+}
+
+export const DECK_ANCHORS: readonly DeckAnchor[] = ['top-left', 'top-center', 'top-right'];
+export const DECK_SIZES: readonly DeckSize[] = ['compact', 'left', 'right', 'wide'];
+export const ANCHOR_LABEL: Record<DeckAnchor, string> = {
+  'top-left': 'Top left',
+  'top-center': 'Top center',
+  'top-right': 'Top right',
+};
+export const SIZE_LABEL: Record<DeckSize, string> = {
+  compact: 'Compact',
+  left: 'Left column',
+  right: 'Right column',
+  wide: 'Full width',
+};

@@ -1,0 +1,99 @@
+'use client';
+
+import { CloudOff } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { connectComputer } from '@/src/auth/connect-computer';
+import { Button, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+/** A connection that comes back by itself within this time is nobody's concern. */
+const PATIENCE_MS = 15_000;
+
+type Phase = 'quiet' | 'signed-out' | 'offline' | 'connecting';
+
+/** Says when cloud agents can't reach this computer, and brings it back. */
+export function BridgeBanner() {
+  const userId = useBrimletUserStore(({ id }) => id);
+  const projectId = useProjectStore(({ id }) => id);
+  const { status, reload } = useBridgeStatus();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const offline = useLasting(status?.isLoggedIn === true && status.state !== 'connected' && status.enabled);
+  const signedOut = useLasting(status?.isLoggedIn === false && !status.loginInProgress && projectId !== '');
+
+  let phase: Phase = 'quiet';
+  if (busy) phase = 'connecting';
+  else if (signedOut) phase = 'signed-out';
+  else if (offline) phase = 'offline';
+  if (phase === 'quiet') return null;
+
+  const connect = async () => {
+    setBusy(true);
+    setError(null);
+    const outcome = await connectComputer(userId, projectId);
+    if (!outcome.success) setError(outcome.error || 'Failed to connect device');
+    setBusy(false);
+    reload();
+  };
+
+  const reconnect = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      const outcome = await desktopApi()?.bridgeForceReconnect();
+      if (outcome?.success) await untilConnected();
+    } catch {
+      // The banner goes on saying that the computer is offline.
+    }
+    setBusy(false);
+    reload();
+  };
+
+  return (
+    <div
+      role="status"
+      className="mx-3 mb-2 flex min-h-9 items-center gap-2.5 rounded-md border border-(--bm-warning-dot)/35 bg-(--bm-warning-dot)/8 px-3 py-1.5"
+    >
+      {phase === 'connecting' ? (
+        <Spinner label="Connecting this computer…" />
+      ) : (
+        <>
+          <CloudOff aria-hidden="true" className="size-4 shrink-0 text-warning" />
+          <span className="min-w-0 flex-1">
+            {error ??
+              (phase === 'offline'
+                ? 'This computer is offline. Agents in the cloud can’t reach it.'
+                : 'This computer isn’t connected to your project yet.')}
+          </span>
+          <Button size="xs" variant="outline" onClick={phase === 'offline' ? reconnect : connect}>
+            {phase === 'offline' ? 'Reconnect' : 'Connect this device'}
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}
+
+/** Waits for the connection, or for the time after which it counts as failed. */
+async function untilConnected(): Promise<void> {
+  const until = Date.now() + PATIENCE_MS;
+  while (Date.now() < until) {
+    const status = await desktopApi()?.bridgeGetStatus();
+    if (status?.state === 'connected') return;
+    await new Promise((done) => setTimeout(done, 1000));
+  }
+}
+
+/** True once `state` has held for a while; false at once when it ends. */
+function useLasting(state: boolean): boolean {
+  const [lasting, setLasting] = useState(false);
+  useEffect(() => {
+    if (!state) return setLasting(false);
+    const timer = setTimeout(() => setLasting(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, [state]);
+  return state && lasting;
+}

@@ -1,0 +1,149 @@
+'use client';
+
+import { ChevronDown } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { agentProductName } from '@/common/agents/agent-catalogue';
+import { prettyModelName } from '@/common/agents/model-names.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { activityAge } from '@/common/text/relative-time.pure';
+import { AgentMark } from '@/src/components/agents/agent-mark';
+import { cn, ErrorNote } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+const DAYS = 7;
+const PAGE = 6;
+
+interface ActivityEntry {
+  id: string;
+  role: string | null;
+  agentType: string | null;
+  agentModel: string | null;
+  agentEffort: string | null;
+  taskId?: string | null;
+  taskRef: string | null;
+  title?: string | null;
+  source?: string | null;
+  at: string;
+}
+
+interface ActivityPage {
+  rows: ActivityEntry[];
+  hasMore?: boolean;
+}
+
+/** Who did what lately: one line per finished piece of work. */
+export function TeamActivity({
+  projectId,
+  enabled,
+  onOpenTask,
+}: {
+  projectId: string;
+  enabled: boolean;
+  onOpenTask: (task: { taskId: string; title?: string | null }) => void;
+}) {
+  const call = useQuarnAction();
+  const [expanded, setExpanded] = useState(false);
+  const [offset, setOffset] = useState(0);
+  const [rows, setRows] = useState<ActivityEntry[]>([]);
+  const [more, setMore] = useState(false);
+  const [loading, setLoading] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (enabled) return;
+    setExpanded(false);
+    setRows([]);
+    setOffset(0);
+  }, [enabled]);
+
+  useEffect(() => {
+    if (!expanded || !projectId) return;
+    let overtaken = false;
+    setLoading(true);
+    const query = { projectId, days: DAYS, limit: PAGE, offset };
+    void call<ActivityPage>({ path: '/project-activity', query }).then((answer) => {
+      if (overtaken) return;
+      setLoading(false);
+      setError(answer.ok ? null : (answer.error?.message ?? null));
+      if (!answer.ok) return;
+      const next = answer.data?.rows ?? [];
+      // Work that ended meanwhile pushes rows onto the next page, where they come a second time.
+      setRows((known) =>
+        offset === 0 ? next : [...known, ...next.filter(({ id }) => !known.some((row) => row.id === id))],
+      );
+      setMore(answer.data?.hasMore ?? next.length === PAGE);
+    });
+    return () => {
+      overtaken = true;
+    };
+  }, [expanded, projectId, offset, call]);
+
+  let note: string | null = null;
+  if (rows.length === 0) {
+    note = loading ? `Reading the last ${DAYS} days…` : error ? null : `Nothing in the last ${DAYS} days.`;
+  }
+  return (
+    <section>
+      <button
+        type="button"
+        aria-expanded={expanded}
+        onClick={() => setExpanded(!expanded)}
+        className="bm-focus flex h-8 w-full items-center justify-between rounded-sm px-2 font-medium hover:bg-accent"
+      >
+        What the team did
+        <ChevronDown
+          aria-hidden="true"
+          className={cn('size-4 text-faint transition-transform', expanded && 'rotate-180')}
+        />
+      </button>
+      {expanded ? (
+        <div className="pb-2">
+          {note ? <p className="px-2 py-1 text-muted-foreground text-xs">{note}</p> : null}
+          {error ? <ErrorNote compact reason={error} className="px-2 py-1" /> : null}
+          {rows.map((row) => (
+            <ActivityLine key={row.id} row={row} onOpenTask={onOpenTask} />
+          ))}
+          {more && rows.length ? (
+            <button
+              type="button"
+              disabled={loading}
+              onClick={() => setOffset(rows.length)}
+              className="bm-focus mt-1 rounded-sm px-2 text-link text-xs hover:underline disabled:opacity-50"
+            >
+              {loading ? 'Loading…' : 'Show more'}
+            </button>
+          ) : null}
+        </div>
+      ) : null}
+    </section>
+  );
+}
+
+function ActivityLine({
+  row,
+  onOpenTask,
+}: {
+  row: ActivityEntry;
+  onOpenTask: (task: { taskId: string; title?: string | null }) => void;
+}) {
+  const who = roleMeta(row.role)?.label ?? row.source ?? 'Teammate';
+  const runner = [
+    row.agentType && agentProductName(row.agentType),
+    row.agentModel && prettyModelName(row.agentModel),
+    row.agentEffort,
+  ];
+  return (
+    <button
+      type="button"
+      disabled={!row.taskId}
+      onClick={() => row.taskId && onOpenTask({ taskId: row.taskId, title: row.title })}
+      className="bm-focus flex w-full items-center gap-2 rounded-sm px-2 py-1 text-left text-xs enabled:hover:bg-accent"
+    >
+      {row.agentType ? <AgentMark agent={row.agentType} size={13} /> : null}
+      <span className="shrink-0 font-medium">{who}</span>
+      <span className="min-w-0 flex-1 truncate text-faint">{runner.filter(Boolean).join(' · ')}</span>
+      {row.taskRef ? <span className="shrink-0 text-muted-foreground">{row.taskRef}</span> : null}
+      <span className="w-14 shrink-0 text-right text-faint">{activityAge(row.at)}</span>
+    </button>
+  );
+}

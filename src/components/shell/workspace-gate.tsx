@@ -1,0 +1,106 @@
+'use client';
+
+import { FolderPlus } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { Button, EmptyState, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useProjectStore } from '@/src/stores/project';
+
+const DIRECTORIES = 'workspace/, schedules/, goals/, outputs/, memory/';
+const CORE_FILES =
+  'AGENTS.md, SOUL.md, USER.md, IDENTITY.md, TOOLS.md, HEARTBEAT.md, BOOTSTRAP.md, MEMORY.md';
+
+type Workspace = { phase: 'checking' } | { phase: 'ready' } | { phase: 'missing'; folderExists: boolean };
+
+/** Keeps the pages of agents' files closed until the project has its folder for them. */
+export function WorkspaceGate({ children }: { children: ReactNode }) {
+  const { id, name } = useProjectStore();
+  const [workspace, setWorkspace] = useState<Workspace>({ phase: 'checking' });
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const check = useCallback(async (projectId: string): Promise<Workspace> => {
+    try {
+      const found = await desktopApi()?.workspaceCheckProjectExists(projectId);
+      if (found?.exists) return { phase: 'ready' };
+      return { phase: 'missing', folderExists: Boolean(found?.hasDirectories && !found.coreFilesCount) };
+    } catch (failure) {
+      console.error('Failed to check workspace:', failure);
+      return { phase: 'missing', folderExists: false };
+    }
+  }, []);
+
+  useEffect(() => {
+    if (!id) return;
+    let gone = false;
+    setWorkspace({ phase: 'checking' });
+    setError(null);
+    void check(id).then((found) => gone || setWorkspace(found));
+    return () => {
+      gone = true;
+    };
+  }, [id, check]);
+
+  if (!id) {
+    return (
+      <EmptyState icon={<FolderPlus />} title="No Project Selected">
+        Select a project to access the AI Agent Workspace.
+      </EmptyState>
+    );
+  }
+  if (workspace.phase === 'ready') return children;
+  if (workspace.phase === 'checking') {
+    return (
+      <div className="grid h-full place-items-center">
+        <Spinner />
+      </div>
+    );
+  }
+
+  const initialize = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      await desktopApi()?.workspaceBootstrapProject(id);
+      const found = await check(id);
+      setWorkspace(found);
+      if (found.phase === 'ready') toast.success('Workspace initialized');
+    } catch (failure) {
+      console.error('Failed to initialize workspace:', failure);
+      setError((failure as Error).message);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <div className="mx-auto max-w-md px-6 py-16">
+      <h1 className="font-semibold text-xl">Initialize Workspace</h1>
+      <p className="mt-1.5 text-muted-foreground">Project workspace for {name} has not been set up yet.</p>
+      <div className="my-5 space-y-3 rounded-lg border bg-raised p-4">
+        <p className="font-medium">This will create:</p>
+        <Listed title="Directories" names={DIRECTORIES} />
+        <Listed title="Core Files" names={CORE_FILES} />
+      </div>
+      {workspace.folderExists ? (
+        <p className="mb-4 text-warning">
+          Directory exists but no core files found. Initializing will create all template files.
+        </p>
+      ) : null}
+      {error ? <ErrorNote reason={error} className="mb-4" /> : null}
+      <Button onClick={initialize} disabled={busy}>
+        {busy ? 'Initializing...' : 'Initialize Workspace'}
+      </Button>
+    </div>
+  );
+}
+
+function Listed({ title, names }: { title: string; names: string }) {
+  return (
+    <div>
+      <p className="text-faint text-xs">{title}</p>
+      <Mono className="text-xs leading-relaxed">{names}</Mono>
+    </div>
+  );
+}
