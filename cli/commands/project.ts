@@ -12,18 +12,6 @@ interface Project {
   organization_id?: string | null;
 }
 
-interface App {
-  id: string;
-  name: string;
-  type: string;
-  framework?: string | null;
-  deployment_status?: string | null;
-  production_url?: string | null;
-  preview_url?: string | null;
-  /** Its folder on this computer. */
-  localPath: string | null;
-}
-
 export function needProject({ projectId }: Place): string {
   if (projectId) return projectId;
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
@@ -33,7 +21,7 @@ const showProject = ({ id, name, description }: Project) => facts({ name, id, ab
 
 export const project: Group = {
   name: 'project',
-  about: 'the project you are in, its apps, and the others of the organization',
+  about: 'the project you are in and the others of the organization',
   commands: [
     command<Project>({
       usage: 'project',
@@ -64,31 +52,6 @@ export const project: Group = {
         return found;
       },
       print: ({ name }) => `This folder now belongs to ${name}.`,
-    }),
-    command<App>({
-      usage: 'project app <id>',
-      about: 'One app of the project: type, status, addresses and its folder on this computer',
-      run: async (input, { get }) => {
-        const id = input.need('id');
-        const [app, folders] = await Promise.all([
-          get<App>(to('apps', id)),
-          get<{ web_app_id: string | null; local_path: string }[]>('/app-folders', { webAppId: id }),
-        ]);
-        return {
-          ...app,
-          localPath: folders.find((folder) => folder.web_app_id === app.id)?.local_path ?? null,
-        };
-      },
-      print: (app) =>
-        facts({
-          name: app.name,
-          id: app.id,
-          type: [app.type, app.framework].filter(Boolean).join(', '),
-          status: app.deployment_status,
-          live: app.production_url,
-          preview: app.preview_url,
-          folder: app.localPath ?? 'none on this computer',
-        }),
     }),
   ],
 };
