@@ -7,43 +7,16 @@
 /** Programs whose "-c" holds the command that really runs. */
 export const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
 
-/** Cuts at every separator that stands outside quotes; the pieces are trimmed and never empty. */
-export function splitCommands(command: string, separators: readonly string[]): string[] {
-  const pieces: string[] = [];
-  let start = 0;
-  let at = 0;
-  let closing = -1;
-  while (at < command.length) {
-    const char = command[at];
-    if (at === closing) {
-      at++;
-      continue;
-    }
-    if (char === '\\') {
-      at += 2;
-      continue;
-    }
-    if (char === '"' || char === "'") {
-      const end = quoteEnd(command, at);
-      // A substitution inside double quotes runs a command of its own: it must stay visible.
-      const opens =
-        end > 0 && char === '"' && separators.includes('$(') && runsCommand(command.slice(at + 1, end));
-      if (opens) closing = end;
-      at = end > 0 && !opens ? end + 1 : at + 1;
-      continue;
-    }
-    const separator = separators.find((candidate) => command.startsWith(candidate, at));
-    if (separator) {
-      pieces.push(command.slice(start, at));
-      start = at + separator.length;
-      at = start;
-    } else at++;
-  }
-  pieces.push(command.slice(start));
-  return pieces.map((piece) => piece.trim()).filter((piece) => piece !== '');
-}
+/** Past this a "$(" counts as ordinary text: looking further would cost time on hostile input. */
+const MAX_SUBSTITUTION = 400;
 
-const runsCommand = (quoted: string) => /(^|[^\\])(\$\(|`)/.test(quoted);
+/** Text in which no character can mean anything to these splitters. */
+const PLAIN = /[^"'\\$`|&;\n{}\s]+/y;
+
+function plainEnd(text: string, at: number): number {
+  PLAIN.lastIndex = at;
+  return PLAIN.test(text) ? PLAIN.lastIndex : at;
+}
 
 /** Where the quote that opens at `open` closes, or -1. */
 function quoteEnd(text: string, open: number): number {
@@ -56,35 +29,90 @@ function quoteEnd(text: string, open: number): number {
   return -1;
 }
 
+/** Where the "$(" at `open` closes, or -1. */
+function substitutionEnd(text: string, open: number): number {
+  if (text[open] !== '$' || text[open + 1] !== '(') return -1;
+  let depth = 0;
+  const limit = Math.min(text.length, open + MAX_SUBSTITUTION);
+  for (let at = open + 1; at < limit; at++) {
+    if (text[at] === '(') depth++;
+    else if (text[at] === ')' && --depth === 0) return at;
+  }
+  return -1;
+}
+
+/**
+ * Cuts at every separator outside quotes; the pieces are trimmed and never empty. With "$(" among the
+ * separators, commands inside substitutions become pieces too; otherwise a substitution is stepped over.
+ */
+export function splitCommands(command: string, separators: readonly string[]): string[] {
+  const opensSubstitutions = separators.includes('$(');
+  const pieces: string[] = [];
+  let start = 0;
+  let at = 0;
+  let closing = -1;
+  while (at < command.length) {
+    const plain = plainEnd(command, at);
+    if (plain > at) {
+      at = plain;
+      continue;
+    }
+    const char = command[at];
+    if (char === '\\') at += 2;
+    else if (at === closing) at++;
+    else if (char === '"' || char === "'") {
+      const end = quoteEnd(command, at);
+      // A command inside double quotes stays visible: only the quotes themselves are stepped over.
+      const opens = opensSubstitutions && char === '"' && runsCommand(command.slice(at + 1, end));
+      if (opens) closing = end;
+      at = end > 0 && !opens ? end + 1 : at + 1;
+    } else {
+      const end = opensSubstitutions ? -1 : substitutionEnd(command, at);
+      const separator = end > 0 ? undefined : separators.find((each) => command.startsWith(each, at));
+      if (separator) {
+        pieces.push(command.slice(start, at));
+        start = at + separator.length;
+        at = start;
+      } else at = end > 0 ? end + 1 : at + 1;
+    }
+  }
+  pieces.push(command.slice(start));
+  return pieces.map((piece) => piece.trim()).filter((piece) => piece !== '');
+}
+
+const runsCommand = (quoted: string) => /(^|[^\\])(\$\(|`)/.test(quoted);
+
 /**
  * The words of a command line as the shell would hand them on: quotes are removed, wherever in a word
- * they stand. A quote that is never closed is an ordinary character, and so is a backslash that escapes
- * nothing, because paths on Windows are full of them.
+ * they stand, and a substitution is part of its word. A quote that is never closed is an ordinary
+ * character, and so is a backslash that escapes nothing, because paths on Windows are full of them.
  */
 export function argsOf(command: string): string[] {
   const words: string[] = [];
   let word: string | undefined;
   let at = 0;
+  const take = (text: string, end: number) => {
+    word = (word ?? '') + text;
+    at = end;
+  };
   while (at < command.length) {
     const char = command[at] ?? '';
     const next = command[at + 1] ?? '';
-    const end = char === '"' || char === "'" ? quoteEnd(command, at) : -1;
-    if (end > 0) {
-      const inside = command.slice(at + 1, end);
-      word = (word ?? '') + (char === '"' ? inside.replace(/\\(["\\$`])/g, '$1') : inside);
-      at = end + 1;
-    } else if (/\s/.test(char)) {
+    const plain = plainEnd(command, at);
+    const quoted = char === '"' || char === "'" ? quoteEnd(command, at) : -1;
+    const substituted = substitutionEnd(command, at);
+    if (plain > at) take(command.slice(at, plain), plain);
+    else if (quoted > 0) {
+      const inside = command.slice(at + 1, quoted);
+      take(char === '"' ? inside.replace(/\\(["\\$`])/g, '$1') : inside, quoted + 1);
+    } else if (substituted > 0) take(command.slice(at, substituted + 1), substituted + 1);
+    else if (/\s/.test(char)) {
       if (word !== undefined) words.push(word);
       word = undefined;
       at++;
-    } else if (char === '\\' && /[\s"']/.test(next)) {
-      // A line that goes on below is one line.
-      if (next !== '\n') word = (word ?? '') + next;
-      at += 2;
-    } else {
-      word = (word ?? '') + char;
-      at++;
-    }
+    } else if (char === '\\' && next === '\n') at += 2;
+    else if (char === '\\' && /[\s"']/.test(next)) take(next, at + 2);
+    else take(char, at + 1);
   }
   if (word !== undefined) words.push(word);
   return words;
