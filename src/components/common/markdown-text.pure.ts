@@ -1,0 +1,58 @@
+/** A run of text, or a fenced code block with its fences. */
+interface Piece {
+  code: boolean;
+  text: string;
+}
+
+const FENCE = /^ {0,3}(`{3,}|~{3,})/;
+
+/** Cuts a text at its fenced code blocks. A block that is never closed goes on to the end. */
+function splitAtFences(text: string): Piece[] {
+  const pieces: Piece[] = [];
+  let lines: string[] = [];
+  let fence: string | null = null;
+  const close = (code: boolean) => {
+    if (lines.length) pieces.push({ code, text: lines.join('\n') });
+    lines = [];
+  };
+  for (const line of text.split('\n')) {
+    const mark = FENCE.exec(line)?.[1];
+    if (fence === null && mark) {
+      close(false);
+      fence = mark;
+      lines.push(line);
+    } else if (fence !== null && mark?.startsWith(fence) && line.trim() === mark) {
+      lines.push(line);
+      close(true);
+      fence = null;
+    } else lines.push(line);
+  }
+  close(fence !== null);
+  return pieces;
+}
+
+/** Code keeps every character of its lines; only empty lines around it go. */
+function tidyFence(block: string): string {
+  const lines = block.split('\n');
+  const closed = lines.length > 1 && FENCE.test(lines.at(-1)!);
+  const body = lines.slice(1, closed ? -1 : undefined);
+  while (body.length && !body[0]!.trim()) body.shift();
+  while (body.length && !body.at(-1)!.trim()) body.pop();
+  return [lines[0], ...body, ...(closed ? [lines.at(-1)!] : [])].join('\n');
+}
+
+/** Agents and people leave out the blank lines that end a list, a heading or a quote. */
+function tidyProse(text: string): string {
+  return text
+    .replace(/\n\s*\n/g, '\n\n')
+    .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
+    .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')
+    .replace(/(\n>[^\n]*)\n(?=[^>\n])/g, '$1\n\n');
+}
+
+export function tidyMarkdown(text: string): string {
+  return splitAtFences(text.replaceAll('\r\n', '\n'))
+    .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
+    .join('\n')
+    .trim();
+}

@@ -1,0 +1,99 @@
+'use client';
+
+import './markdown.css';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { cn } from '@/src/components/kit';
+import { addCodeHeaders, copyPressedCode } from './code-headers';
+import { openExternalUrl } from './open-links';
+
+/** Texts that were shown before: a list that scrolls back draws them at once. */
+const known = new Map<string, string>();
+const MOST_KNOWN = 300;
+
+async function render(content: string): Promise<string> {
+  const { processMarkdown } = await import('./markdown');
+  const html = await processMarkdown(content);
+  if (known.size >= MOST_KNOWN) known.delete(known.keys().next().value!);
+  known.set(content, html);
+  return html;
+}
+
+type Rendered = { html: string } | { text: string } | null;
+
+/** Markdown of people and agents, with code that can be copied. */
+export function MarkdownView({
+  content,
+  isAssistantContent = false,
+  compact = false,
+  className,
+}: {
+  content: string;
+  isAssistantContent?: boolean;
+  compact?: boolean;
+  className?: string;
+}) {
+  const root = useRef<HTMLDivElement>(null);
+  const [rendered, setRendered] = useState<Rendered>(() => readKnown(content));
+
+  useEffect(() => {
+    const ready = readKnown(content);
+    if (ready) return setRendered(ready);
+    let overtaken = false;
+    render(content).then(
+      (html) => overtaken || setRendered({ html }),
+      (error) => {
+        console.error('Error processing markdown:', error);
+        if (!overtaken) setRendered({ text: content });
+      },
+    );
+    return () => {
+      overtaken = true;
+    };
+  }, [content]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new content brings new blocks
+  useEffect(() => {
+    if (root.current) addCodeHeaders(root.current);
+  }, [rendered]);
+
+  const onClick = (event: MouseEvent) => {
+    if (copyPressedCode(event.target)) return;
+    const link = (event.target as Element).closest('a');
+    if (!link || !/^https?:\/\//.test(link.getAttribute('href') ?? '')) return;
+    event.preventDefault();
+    openExternalUrl(link.href);
+  };
+
+  if (!rendered) {
+    return (
+      <div aria-hidden="true" className="animate-pulse space-y-2 py-1">
+        <div className="h-3.5 w-3/4 rounded-sm bg-secondary" />
+        <div className="h-3.5 w-1/2 rounded-sm bg-secondary" />
+      </div>
+    );
+  }
+  const look = cn(
+    'markdown-body',
+    isAssistantContent ? 'markdown-body-assistant' : 'markdown-body-user',
+    compact && 'markdown-body-compact',
+    className,
+  );
+  if ('text' in rendered) return <div className={cn(look, 'whitespace-pre-wrap')}>{rendered.text}</div>;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: hears the links and buttons inside it
+    // biome-ignore lint/a11y/useKeyWithClickEvents: which the keyboard presses themselves
+    <div
+      ref={root}
+      className={look}
+      onClick={onClick}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised in `processMarkdown`
+      dangerouslySetInnerHTML={{ __html: rendered.html }}
+    />
+  );
+}
+
+function readKnown(content: string): Rendered {
+  if (!content) return { html: '' };
+  const html = known.get(content);
+  return html === undefined ? null : { html };
+}

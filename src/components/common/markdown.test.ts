@@ -1,0 +1,38 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { addCodeHeaders } from './code-headers';
+import { processMarkdown } from './markdown';
+
+const FENCE = '```';
+
+test.each([
+  ['One\r\n\r\n\r\nTwo', '<p>One</p>\n<p>Two</p>'],
+  ['x\n# Head\nTitle', '<p>x</p>\n<h1>Head</h1>\n<p>Title</p>'],
+  ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
+  ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
+  ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
+  ['', ''],
+])('%j becomes clean HTML', async (text, html) => {
+  expect(await processMarkdown(text)).toBe(html);
+});
+
+test('code is shown exactly as it was written', async () => {
+  const code = '  indented:\n\n\n    - list\n    text\n# comment\nnext';
+  const html = await processMarkdown(`Look:\n${FENCE}nolang\n\n${code}\n\n${FENCE}\nEnd`);
+  const page = document.createElement('div');
+  page.innerHTML = html;
+  expect(page.querySelector('code')?.textContent).toBe(`${code}\n`);
+  expect(page.lastElementChild?.textContent).toBe('End');
+});
+
+test('a block gets its colours, its language and one header', async () => {
+  const page = document.createElement('div');
+  page.innerHTML = await processMarkdown(`${FENCE}ts\nconst a = 1;\n${FENCE}\n\n${FENCE}\nplain\n${FENCE}`);
+  expect(page.querySelector('.hljs-keyword')?.textContent).toBe('const');
+  addCodeHeaders(page);
+  addCodeHeaders(page);
+  expect([...page.querySelectorAll('.code-lang-label')].map((label) => label.textContent)).toEqual([
+    'ts',
+    'code',
+  ]);
+});

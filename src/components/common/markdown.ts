@@ -1,0 +1,49 @@
+import rehypeHighlight from 'rehype-highlight';
+import rehypeRaw from 'rehype-raw';
+import rehypeSanitize, { defaultSchema } from 'rehype-sanitize';
+import rehypeStringify from 'rehype-stringify';
+import remarkBreaks from 'remark-breaks';
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import remarkRehype from 'remark-rehype';
+import { unified } from 'unified';
+import { tidyMarkdown } from './markdown-text.pure';
+
+const HIGHLIGHTS = (
+  'addition attr attribute built_in bullet char code comment deletion doctag emphasis formula keyword link ' +
+  'literal meta name number operator params property punctuation quote regexp section selector-attr ' +
+  'selector-class selector-id selector-pseudo selector-tag string strong subst symbol tag template-tag ' +
+  'template-variable title type variable'
+)
+  .split(' ')
+  .map((name) => `hljs-${name}`);
+
+/** What the sanitizer lets through by default, and the classes that colour code. */
+const SCHEMA = {
+  ...defaultSchema,
+  attributes: {
+    ...defaultSchema.attributes,
+    code: [
+      ...(defaultSchema.attributes?.code ?? []).filter((rule) => !Array.isArray(rule)),
+      ['className', 'hljs', /^language-/, /^hljs-/] as [string, ...(string | RegExp)[]],
+    ],
+    span: [...(defaultSchema.attributes?.span ?? []), ['className', ...HIGHLIGHTS] as [string, ...string[]]],
+  },
+};
+
+const pipeline = unified()
+  .use(remarkParse)
+  .use(remarkGfm)
+  .use(remarkBreaks)
+  .use(remarkRehype, { allowDangerousHtml: true })
+  .use(rehypeRaw)
+  .use(rehypeHighlight, { detect: true })
+  .use(rehypeSanitize, SCHEMA)
+  .use(rehypeStringify)
+  .freeze();
+
+/** Turns what people and agents write into safe HTML with coloured code. */
+export async function processMarkdown(text: string | null | undefined): Promise<string> {
+  if (!text) return '';
+  return String(await pipeline.process(tidyMarkdown(text)));
+}
