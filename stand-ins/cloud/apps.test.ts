@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type RunningCloud, startCloud } from './index';
-import { signUp, type TestAccount } from './test-account';
+import { sender, signUp, type TestAccount } from './test-account';
 
 const folder = mkdtempSync(join(tmpdir(), 'cloud-apps-'));
 let cloud: RunningCloud;
@@ -86,4 +86,89 @@ test('a folder belongs to the computer that linked it', async () => {
     (conversation: { web_app_id: string }) => conversation.web_app_id === app.id,
   );
   expect(own.scope_path).toBe('/home/j/moved');
+});
+
+test('a version is published for trying out, then for everybody, and keeps its address after a restart', async () => {
+  const { project } = account;
+  let { computer } = account;
+  const deploy = `POST /quarn/projects/${project}/deploy`;
+  const work = join(folder, 'site');
+  mkdirSync(work);
+  git(work, 'init', '-q');
+  writeFileSync(join(work, 'index.html'), '<h1>Hello</h1>');
+  git(work, 'add', '.');
+  git(work, '-c', 'user.name=J', '-c', 'user.email=j@example.com', 'commit', '-qm', 'First page');
+  git(work, 'bundle', 'create', '-q', join(folder, 'site.bundle'), 'HEAD');
+  const web = await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Hello' });
+  await expect(computer(deploy, { prod: true, webAppId: web.id })).rejects.toThrow('not_ready');
+  await expect(computer(deploy, {})).rejects.toThrow('400');
+  const sent = await upload(`webAppId=${web.id}`, join(folder, 'site.bundle'));
+
+  const preview = await computer(deploy, { prod: false, webAppId: web.id, ref: sent.body.ref });
+  expect(preview).toMatchObject({ version: 1, status: 'queued', environment: 'preview' });
+  const ready = (id: string) =>
+    vi.waitFor(async () => {
+      const deployment = await computer(`GET /quarn/deployments/${id}`);
+      expect(deployment).toMatchObject({ status: 'ready', error_message: null });
+      return deployment;
+    }, 10_000);
+  expect(await (await fetch((await ready(preview.id)).url)).text()).toBe('<h1>Hello</h1>');
+  const live = await computer(deploy, { prod: true, webAppId: web.id });
+  expect(live).toMatchObject({ version: 1, environment: 'production' });
+  expect(live.commit_sha).not.toBe(preview.commit_sha);
+  await ready(live.id);
+  const name = `POST /quarn/projects/${project}/web-apps/${web.id}/deployments/publish`;
+  await computer(name, { environment: 'production', hostname: 'hello', exactHostname: true });
+  expect(await computer(`GET /quarn/projects/${project}/versions?webAppId=${web.id}`)).toMatchObject([
+    { deployed: true },
+  ]);
+
+  const { production_url } = await computer(`GET /quarn/apps/${web.id}`);
+  await cloud.close();
+  cloud = await startCloud({ port: 0, dataFolder: join(folder, 'data'), testing: true, env: {} });
+  computer = sender(cloud.url, account.bridgeToken);
+  account = { ...account, computer, page: sender(cloud.url, account.accessToken) };
+  expect(await (await fetch(production_url)).text()).toBe('<h1>Hello</h1>');
+  expect((await fetch(`${production_url}/%2e%2e/%2e%2e/cloud.db`)).status).toBe(404);
+});
+
+test('a project keeps tables that its apps and its panel share', { timeout: 90_000 }, async () => {
+  const { computer, project } = account;
+  const db = `/quarn/projects/${project}/db`;
+  const column = (name: string, type: string, more = {}) => ({
+    name,
+    type,
+    nullable: true,
+    primary_key: false,
+    ...more,
+  });
+  const id = column('id', 'uuid', { primary_key: true });
+  const columns = [id, column('title', 'text'), column('price', 'numeric'), column('due', 'date')];
+  expect(await computer(`POST ${db}/tables`, { name: 'orders', columns })).toMatchObject({
+    column_count: 4,
+    row_count: 0,
+  });
+  const row = await computer(`POST ${db}/tables/orders/record`, {
+    data: { title: '', price: '12.50', due: '' },
+  });
+  expect(row).toMatchObject({ title: '', price: '12.50', due: null });
+  await computer(`PATCH ${db}/tables/orders/record/${row.id}`, { data: { title: "it's" } });
+  expect(await computer(`POST ${db}/query`, { query: 'SELECT title FROM orders' })).toEqual({
+    rows: [{ title: "it's" }],
+  });
+  expect(await computer(`POST ${db}/query`, { query: 'BEGIN; DELETE FROM orders' })).toEqual({ rows: [{}] });
+  expect((await computer(`GET ${db}/tables/orders/records?sort=price`)).total).toBe(1);
+  await expect(computer(`POST ${db}/query`, { query: 'SELEKT 1' })).rejects.toThrow('syntax error');
+  const evil = encodeURIComponent('orders"; DROP TABLE orders; --');
+  await expect(computer(`DELETE ${db}/tables/${evil}`)).rejects.toThrow('404');
+  await expect(computer(`POST ${db}/tables`, { name: 'a b', columns })).rejects.toThrow('400');
+
+  await computer(`PATCH /quarn/projects/${project}/auth`, { enabled: true });
+  const user = { email: 'Ann@example.com', password: 'long enough', emailVerified: true };
+  await computer(`POST /quarn/projects/${project}/auth/users`, user);
+  await expect(computer(`POST /quarn/projects/${project}/auth/users`, user)).rejects.toThrow('409');
+  expect(await computer(`GET /quarn/projects/${project}/auth/users`)).toMatchObject([
+    { email: 'ann@example.com' },
+  ]);
+  await expect(computer(`DELETE ${db}/tables/user`)).rejects.toThrow('403');
 });

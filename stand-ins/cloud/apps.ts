@@ -22,7 +22,18 @@ export function prepareRepository(cloud: Cloud, app: App): void {
     .catch((error) => console.error(`[cloud] The repository of "${app.name}" could not be made:`, error));
 }
 
-export function createApp(cloud: Cloud, project: Project, user: string, wanted: NewApp): App {
+export async function createApp(cloud: Cloud, project: Project, user: string, wanted: NewApp): Promise<App> {
+  const database = await cloud.databases.address(project.id);
+  return cloud.store.atomically(() => insertApp(cloud, project, user, wanted, database));
+}
+
+function insertApp(
+  cloud: Cloud,
+  project: Project,
+  user: string,
+  wanted: NewApp,
+  database: string | null,
+): App {
   const { store } = cloud;
   const stack =
     (wanted.manifest_id && findAppType(wanted.manifest_id, wanted.framework)) ||
@@ -51,7 +62,7 @@ export function createApp(cloud: Cloud, project: Project, user: string, wanted: 
     config: {},
     manifest: MANIFESTS.find(({ id }) => id === stack.id)!,
   });
-  writeDefaults(store, app.id, cloud.url);
+  writeDefaults(store, app.id, cloud.url, database);
   store.insert('conversation', project.id, {
     project_id: project.id,
     web_app_id: app.id,
@@ -79,7 +90,8 @@ export function makePrimary({ store }: Cloud, app: App): App {
 }
 
 /** Deletes the app with everything that belongs to it, and names what could not be removed. */
-export async function removeApp({ store, repositories }: Cloud, app: App): Promise<string[]> {
+export async function removeApp({ store, repositories, deployer }: Cloud, app: App): Promise<string[]> {
+  await deployer.remove(app);
   for (const folder of store.list('app_folder', { where: { web_app_id: app.id } })) store.remove(folder.id);
   store.remove(app.id);
   const next = store.first('app', { under: app.project_id });

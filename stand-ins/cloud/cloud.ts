@@ -1,5 +1,8 @@
 import type { BridgeHub } from './bridge-hub';
+import type { Databases } from './databases';
+import type { Deployer } from './deployer';
 import type { Faults } from './faults';
+import type { FileStore } from './file-store';
 import type { Repositories } from './repositories';
 import type { RequestLog } from './request-log';
 import type { Store } from './store';
@@ -11,6 +14,9 @@ export interface Cloud {
   requests: RequestLog;
   faults: Faults;
   repositories: Repositories;
+  files: FileStore;
+  databases: Databases;
+  deployer: Deployer;
   /** Holds the database, stored files and repositories. */
   dataFolder: string;
   /** Keys of outside services and other settings, from the environment. */

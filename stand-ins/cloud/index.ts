@@ -4,7 +4,10 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { BridgeHub } from './bridge-hub';
 import type { Cloud } from './cloud';
+import { Databases } from './databases';
+import { Deployer } from './deployer';
 import { Faults } from './faults';
+import { FileStore } from './file-store';
 import { listenLocally } from './listen';
 import { Repositories } from './repositories';
 import { RequestLog } from './request-log';
@@ -58,12 +61,17 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
   const named = options.dataFolder ?? env.BRIMLET_CLOUD_DATA;
   const dataFolder = prepareFolder(named || join(dataHome(env), 'brimlet-cloud'));
   const store = new Store(join(dataFolder, 'cloud.db'));
+  const repositories = new Repositories(join(dataFolder, 'repositories'));
+  const onlyNames = env.BRIMLET_CLOUD_STUB_DEPLOYS === '1';
   const cloud: Cloud = {
     store,
     bridge: new BridgeHub(store),
     requests: new RequestLog(),
     faults: new Faults(),
-    repositories: new Repositories(join(dataFolder, 'repositories')),
+    files: new FileStore(store, join(dataFolder, 'files')),
+    repositories,
+    databases: new Databases(store, join(dataFolder, 'databases')),
+    deployer: new Deployer(store, repositories, join(dataFolder, 'deployments'), onlyNames),
     dataFolder,
     env,
     url: '',
@@ -80,7 +88,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
         return closed;
       }),
     );
-    await cloud.repositories.settle();
+    await Promise.all([repositories.settle(), cloud.databases.close(), cloud.deployer.close()]);
     store.close();
   };
   try {
@@ -89,6 +97,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
     cloud.url = `http://localhost:${main.port}`;
     if (workflowPort !== undefined)
       servers.push(...(await listenLocally(() => cloudServer(cloud, find), workflowPort)).servers);
+    await Promise.all([cloud.databases.resume(), cloud.deployer.resume()]);
     return { url: cloud.url, port: main.port, requests: cloud.requests, faults: cloud.faults, close };
   } catch (error) {
     await close();

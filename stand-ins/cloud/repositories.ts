@@ -182,6 +182,43 @@ export class Repositories {
     }
   }
 
+  /** The commit that a branch or a version's name stands for. */
+  async resolve(id: string, name: string): Promise<string | null> {
+    if (!this.isReady(id)) return null;
+    return git(
+      this.path(id),
+      'rev-parse',
+      '--verify',
+      '--quiet',
+      '--end-of-options',
+      `${name}^{commit}`,
+    ).catch(() => null);
+  }
+
+  /** Lays the files of a commit into a folder. */
+  async checkOut(id: string, commit: string, target: string): Promise<void> {
+    const index = join(target, '..', `index-${randomUUID()}`);
+    await mkdir(target, { recursive: true });
+    const place = { GIT_DIR: this.path(id), GIT_WORK_TREE: target, GIT_INDEX_FILE: index };
+    const options = { cwd: target, env: { ...environment(), ...place }, timeout: 120_000 };
+    try {
+      await run('git', ['read-tree', commit], options);
+      await run('git', ['checkout-index', '--all', '--force'], options);
+    } finally {
+      await rm(index, { force: true });
+    }
+  }
+
+  /** Brings a commit's files into production, as a merge that keeps both histories. */
+  async publish(id: string, commit: string): Promise<string> {
+    const folder = this.path(id);
+    const live = await commitAt(folder, `refs/heads/${LIVE_BRANCH}`);
+    const parents = [...(live ? ['-p', live] : []), '-p', commit];
+    const merged = await git(folder, 'commit-tree', `${commit}^{tree}`, ...parents, '-m', 'Publish');
+    await git(folder, 'update-ref', `refs/heads/${LIVE_BRANCH}`, merged);
+    return merged;
+  }
+
   /** The first line that a commit was described with. */
   messageOf(id: string, commit: string): Promise<string> {
     return git(this.path(id), 'log', '-1', '--format=%s', commit);

@@ -17,7 +17,8 @@ export interface Route {
 }
 
 /**
- * The routes of one family: method and path, and what answers. `:name` takes one segment. Every path answers
+ * The routes of one family: method and path, and what answers. `:name` takes one segment, `*` at the end the
+ * rest of the path. Every path answers
  * with and without the leading `/quarn`; one that differs between the two starts with `Q/` or `C/`.
  */
 export type Routes = Record<string, Answer | Route>;
@@ -43,7 +44,7 @@ function entry(key: string, value: Answer | Route): Entry {
 /** Names before wildcards, segment by segment. */
 function byPrecision(a: Entry, b: Entry): number {
   for (const [at, segment] of a.segments.entries()) {
-    const difference = Number(segment.startsWith(':')) - Number(b.segments[at]!.startsWith(':'));
+    const difference = Number(segment.startsWith(':')) - Number(b.segments[at]?.startsWith(':') ?? false);
     if (difference !== 0) return difference;
   }
   return 0;
@@ -60,6 +61,11 @@ function decode(segment: string): string | null {
 function paramsOf(entry: Entry, segments: string[]): Record<string, string> | null {
   const params: Record<string, string> = {};
   for (const [at, expected] of entry.segments.entries()) {
+    if (expected === '*') {
+      const rest = segments.slice(at).map(decode);
+      return rest.length > 0 && !rest.includes(null) ? { ...params, rest: rest.join('/') } : null;
+    }
+    if (at >= segments.length) return null;
     const value = decode(segments[at]!);
     if (value === null) return null;
     if (expected.startsWith(':')) params[expected.slice(1)] = value;
@@ -70,11 +76,12 @@ function paramsOf(entry: Entry, segments: string[]): Record<string, string> | nu
 
 export function router(families: Routes[]): (method: string, path: string) => Match | null {
   const table = new Map<string, Entry[]>();
-  const slot = (method: string, length: number) => `${method} ${length}`;
+  const open = 'any';
+  const slot = (method: string, length: number | typeof open) => `${method} ${length}`;
   for (const family of families)
     for (const [key, value] of Object.entries(family)) {
       const made = entry(key, value);
-      const name = slot(made.method, made.segments.length);
+      const name = slot(made.method, made.segments.at(-1) === '*' ? open : made.segments.length);
       table.set(name, [...(table.get(name) ?? []), made]);
     }
   for (const entries of table.values()) entries.sort(byPrecision);
@@ -83,7 +90,8 @@ export function router(families: Routes[]): (method: string, path: string) => Ma
     const all = path.split('/').filter(Boolean);
     const via = all[0] === 'quarn' ? 'Q' : 'C';
     const segments = via === 'Q' ? all.slice(1) : all;
-    for (const candidate of table.get(slot(method, segments.length)) ?? []) {
+    const exact = table.get(slot(method, segments.length)) ?? [];
+    for (const candidate of [...exact, ...(table.get(slot(method, open)) ?? [])]) {
       if (candidate.via && candidate.via !== via) continue;
       const params = paramsOf(candidate, segments);
       if (params) return { route: candidate, params };

@@ -106,7 +106,11 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
       const body = takes === 'json' ? readJson(bytes) : {};
       seen.body = takes === 'json' ? body : `${bytes.length} bytes`;
       const call = new Call(cloud, request, path, params, query, body, bytes, caller);
-      if (!route.open) call.who;
+      if (!route.open) {
+        call.who;
+        // A project in the path must be the sender's own, whatever the route makes of it.
+        if (params.project) call.project;
+      }
       const work = () => route.answer(call);
       const result = await (method === 'GET' ? work() : cloud.store.atomically(work));
       return result instanceof Reply ? result : new Reply(200, result);
@@ -116,6 +120,8 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
   }
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const site = cloud.deployer.named(request.headers.host ?? '');
+    if (site) return cloud.deployer.serve(site.app, site.environment, request, response);
     const started = performance.now();
     const at = new Date().toISOString();
     const [rawPath = '/', search = ''] = (request.url ?? '/').split(/\?(.*)/s);

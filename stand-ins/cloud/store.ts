@@ -22,6 +22,7 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS records_by_kind ON records (kind, n);
   CREATE INDEX IF NOT EXISTS records_by_email ON records (kind, json_extract(body, '$.email'));
   CREATE INDEX IF NOT EXISTS records_by_conversation ON records (kind, json_extract(body, '$.conversation_id'));
+  CREATE INDEX IF NOT EXISTS records_by_path ON records (kind, json_extract(body, '$.path'));
   CREATE TABLE IF NOT EXISTS secrets (
     hash TEXT PRIMARY KEY,
     use TEXT NOT NULL,
@@ -212,6 +213,14 @@ export class Store {
       SELECT ? UNION SELECT records.id FROM records JOIN tree ON records.parent = tree.id)`;
     this.sql(`${below} DELETE FROM secrets WHERE owner IN (SELECT id FROM tree)`).run(id);
     this.sql(`${below} DELETE FROM records WHERE id IN (SELECT id FROM tree)`).run(id);
+  }
+
+  /** Deletes all but the newest records of a kind directly below one. */
+  prune(kind: string, under: string, keep: number): void {
+    this.sql(`DELETE FROM records WHERE kind = ? AND parent = ? AND n <= (
+      SELECT n FROM records WHERE kind = ? AND parent = ? ORDER BY n DESC LIMIT 1 OFFSET ?)`).run(
+      ...[kind, under, kind, under, keep],
+    );
   }
 
   /** The record at the top of the tree that holds this one. */

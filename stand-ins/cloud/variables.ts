@@ -44,10 +44,11 @@ export function rotateKey(
   return store.change('variable', changed.id, { rotated_at: store.now() });
 }
 
-export function writeDefaults(store: Store, app: string, url: string): void {
+export function writeDefaults(store: Store, app: string, url: string, database: string | null): void {
   for (const [key, { prefix }] of Object.entries(MANAGED_KEYS))
     setVariable(store, app, key, mintSecret(prefix), { isSecret: true });
   setVariable(store, app, 'BRIMLET_API_URL', url);
+  if (database) setVariable(store, app, 'DATABASE_URL', database, { isSecret: true });
 }
 
 /** What an app gets to see in one environment. */

@@ -6,7 +6,7 @@ import { type Fields, flag, readChanges, readNew, text } from '@/stand-ins/cloud
 import { created } from '@/stand-ins/cloud/reply';
 import { git, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
 import type { Routes } from '@/stand-ins/cloud/router';
-import type { App } from '@/stand-ins/cloud/rows';
+import type { App, SetupStep } from '@/stand-ins/cloud/rows';
 import { findVariable } from '@/stand-ins/cloud/variables';
 
 const NEW_APP: Fields = {
@@ -37,11 +37,10 @@ function list(call: Call) {
     .map(view);
 }
 
-function create(call: Call) {
+async function create(call: Call) {
   const project = call.need('project', call.project);
-  return created(
-    view(createApp(call.cloud, project, call.user.id, readNew(NEW_APP, call.body) as unknown as NewApp)),
-  );
+  const wanted = readNew(NEW_APP, call.body) as unknown as NewApp;
+  return created(view(await createApp(call.cloud, project, call.user.id, wanted)));
 }
 
 async function remove(call: Call) {
@@ -123,7 +122,7 @@ async function callJob(call: Call, app: App): Promise<JobResult> {
   }
 }
 
-function setupSteps(app: App) {
+function setupSteps(app: App): SetupStep[] {
   if (!app.deployable) return [];
   return [
     {

@@ -45,6 +45,16 @@ export interface Variable extends Stamped {
   rotated_at: string | null;
 }
 
+/** One thing that a person does to set an app up. */
+export interface SetupStep {
+  id: string;
+  title: string;
+  description: string;
+  status: 'todo' | 'done';
+  verifiable: boolean;
+  url?: string;
+}
+
 export interface AppRows {
   app: App;
   app_folder: AppFolder;

@@ -1,10 +1,16 @@
 import type { AccountRows } from './account';
 import type { AppRows } from './apps';
+import type { ConnectionRows } from './connections';
+import type { DeployRows } from './deployments';
+import type { FileRows } from './files';
 import type { PlanRows } from './plan';
 import type { WorkRows } from './work';
 
 export type * from './account';
 export * from './apps';
+export type * from './connections';
+export type * from './deployments';
+export type * from './files';
 export type * from './plan';
 export type * from './work';
 
@@ -12,6 +18,6 @@ export type * from './work';
 export type Row = { id: string; created_at: string; updated_at: string } & Record<string, unknown>;
 
 /** The kinds of records that code works with, and their shape as it leaves the server. */
-export type Rows = AccountRows & WorkRows & AppRows & PlanRows;
+export type Rows = AccountRows & WorkRows & AppRows & PlanRows & FileRows & ConnectionRows & DeployRows;
 
 export type RowOf<K extends string> = K extends keyof Rows ? Rows[K] : Row;

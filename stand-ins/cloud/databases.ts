@@ -1,0 +1,201 @@
+import { mkdirSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
+import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { badRequest, notFound } from './failure';
+import { greet } from './postgres-login';
+import type { Row } from './rows';
+import type { Store } from './store';
+import { mintSecret } from './tokens';
+
+/**
+ * Every project has a PostgreSQL database of its own. It is an embedded one that runs in a thread and is opened
+ * when somebody first asks for it; a small listener in front of it keeps one address and checks the password.
+ */
+
+/** Runs inside the thread. Plain JavaScript, because a thread can't load this project's own modules. */
+const THREAD = `
+const { parentPort, workerData } = require('node:worker_threads');
+const { PGlite, types } = require(workerData.database);
+const { PGLiteSocketServer } = require(workerData.server);
+const asText = (value) => value;
+const parsers = { [types.INT8]: asText, [types.NUMERIC]: asText, [types.DATE]: asText };
+const opened = PGlite.create(workerData.folder, { parsers }).then(async (db) => {
+  const server = new PGLiteSocketServer({ db, host: '127.0.0.1', port: 0, maxConnections: 50 });
+  await server.start();
+  parentPort.postMessage({ port: Number(server.getServerConn().split(':').at(-1)) });
+  return db;
+});
+opened.catch((error) => parentPort.postMessage({ failed: error.message }));
+parentPort.on('message', async ({ id, sql, params }) => {
+  if (id === 0) {
+    await opened.then((db) => db.close()).catch(() => {});
+    process.exit(0);
+  }
+  try {
+    const db = await opened;
+    let results;
+    if (params) results = [await db.query(sql, params)];
+    else {
+      results = await db.exec(sql);
+      // A transaction that was begun and left open would hold up everybody else.
+      await db.exec('ROLLBACK');
+    }
+    const { rows, affectedRows } = results.at(-1) ?? { rows: [], affectedRows: 0 };
+    parentPort.postMessage({ id, rows, affected: affectedRows ?? 0 });
+  } catch (error) {
+    parentPort.postMessage({ id, error: error.message });
+  }
+});`;
+
+export interface QueryResult {
+  rows: Record<string, unknown>[];
+  affected: number;
+}
+
+interface Waiting {
+  done: (result: QueryResult) => void;
+  fail: (error: Error) => void;
+}
+
+class Database {
+  private readonly waiting = new Map<number, Waiting>();
+  private count = 0;
+  private readonly worker: Worker;
+  /** Where the thread itself listens. */
+  readonly port: Promise<number>;
+
+  constructor(folder: string, onEnd: () => void) {
+    const require = createRequire(import.meta.url);
+    const workerData = {
+      folder,
+      database: require.resolve('@electric-sql/pglite'),
+      server: require.resolve('@electric-sql/pglite-socket'),
+    };
+    this.worker = new Worker(THREAD, { eval: true, workerData });
+    this.port = new Promise((done, fail) => {
+      this.worker.on('message', ({ id, port, failed, error, ...result }) => {
+        if (port) return done(port);
+        if (failed) return fail(new Error(failed));
+        const asker = this.waiting.get(id);
+        this.waiting.delete(id);
+        if (error) asker?.fail(badRequest(error));
+        else asker?.done(result);
+      });
+      this.worker.on('error', fail);
+      this.worker.on('exit', () => {
+        fail(new Error('The database stopped.'));
+        for (const { fail: refuse } of this.waiting.values()) refuse(new Error('The database stopped.'));
+        onEnd();
+      });
+    });
+    this.port.catch(() => {});
+  }
+
+  query(sql: string, params?: unknown[]): Promise<QueryResult> {
+    this.count += 1;
+    const id = this.count;
+    return new Promise((done, fail) => {
+      this.waiting.set(id, { done, fail });
+      this.worker.postMessage({ id, sql, params });
+    });
+  }
+
+  async close(): Promise<void> {
+    const ended = new Promise((done) => this.worker.once('exit', done));
+    this.worker.postMessage({ id: 0 });
+    await ended;
+  }
+}
+
+export class Databases {
+  private readonly open = new Map<string, Database>();
+  private readonly fronts = new Map<string, Server>();
+  private readonly clients = new Set<Socket>();
+
+  constructor(
+    private readonly store: Store,
+    private readonly folder: string,
+  ) {}
+
+  find(project: string): Row | undefined {
+    return this.store.first('database', { under: project });
+  }
+
+  private database(project: string): Database {
+    const known = this.open.get(project);
+    if (known) return known;
+    mkdirSync(this.folder, { recursive: true });
+    const made = new Database(join(this.folder, project), () => {
+      if (this.open.get(project) === made) this.open.delete(project);
+    });
+    this.open.set(project, made);
+    return made;
+  }
+
+  /** Several statements at once without values, or one with them. */
+  query(project: string, sql: string, params?: unknown[]): Promise<QueryResult> {
+    if (!this.find(project)) throw notFound('database');
+    return this.database(project).query(sql, params);
+  }
+
+  /** The address that apps connect to. It stays the same across restarts unless its port was taken. */
+  async address(project: string): Promise<string | null> {
+    const row = this.find(project);
+    if (!row) return null;
+    const password = String(row.password ?? mintSecret());
+    if (!this.fronts.has(project)) {
+      const front = createServer((client) => void this.serve(project, client));
+      const port = await listen(front, Number(row.port ?? 0));
+      this.fronts.set(project, front);
+      this.store.change('database', row.id, { port, password });
+    }
+    const { port } = this.fronts.get(project)!.address() as AddressInfo;
+    return `postgresql://postgres:${password}@127.0.0.1:${port}/postgres?sslmode=disable`;
+  }
+
+  async resetPassword(project: string): Promise<string | null> {
+    const row = this.find(project);
+    if (row) this.store.change('database', row.id, { password: mintSecret() });
+    return this.address(project);
+  }
+
+  /** Listens again for every database that an app already knows the address of. */
+  async resume(): Promise<void> {
+    const known = this.store.list('database', { where: { port: { above: 0 } } });
+    await Promise.all(known.map(({ id }) => this.address(this.store.place(id)!.parent)));
+  }
+
+  private async serve(project: string, client: Socket): Promise<void> {
+    this.clients.add(client);
+    client.on('error', () => client.destroy()).on('close', () => this.clients.delete(client));
+    try {
+      const start = await greet(client, (password) => password === this.find(project)?.password);
+      if (!start) return;
+      const server = connect(await this.database(project).port, '127.0.0.1');
+      server.on('error', () => client.destroy()).on('close', () => client.destroy());
+      client.on('close', () => server.destroy());
+      server.write(start);
+      client.pipe(server).pipe(client);
+    } catch {
+      client.destroy();
+    }
+  }
+
+  async close(): Promise<void> {
+    for (const client of this.clients) client.destroy();
+    for (const front of this.fronts.values()) front.close();
+    await Promise.all([...this.open.values()].map((database) => database.close()));
+  }
+}
+
+function listen(server: Server, port: number): Promise<number> {
+  return new Promise((done, fail) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (port === 0 || error.code !== 'EADDRINUSE') fail(error);
+      else listen(server, 0).then(done, fail);
+    });
+    server.listen(port, '127.0.0.1', () => done((server.address() as AddressInfo).port));
+  });
+}

@@ -1,0 +1,272 @@
+import { rm } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import { build } from './builder';
+import { conflict, notFound } from './failure';
+import { Hosting } from './hosting';
+import { notePage } from './pages/notes';
+import { type Repositories, WORKING_BRANCH } from './repositories';
+import type { App, Deployment, Site } from './rows';
+import type { Store } from './store';
+import { environmentOf } from './variables';
+
+/** Publishes apps: previews of what is being worked on, and what is in production. */
+
+type Environment = Deployment['environment'];
+type Trigger = Deployment['trigger_type'];
+
+/** Kinds of apps that are published without an address. */
+const WITHOUT_ADDRESS = ['mobile', 'worker', 'desktop', 'python-script-flow'];
+const LOG_LINES = 5000;
+
+interface Build {
+  abort: AbortController;
+  /** What came of it. It reaches the record when somebody next looks at the deployment. */
+  outcome: { site: Site } | { error: string } | null;
+  finished: Promise<void>;
+}
+
+const isOpen = ({ status }: Deployment) => status === 'queued' || status === 'building';
+
+export class Deployer {
+  private readonly builds = new Map<string, Build>();
+  private readonly hosting: Hosting;
+
+  constructor(
+    private readonly store: Store,
+    private readonly repositories: Repositories,
+    private readonly folder: string,
+    /** Shows a page that names the app, its version and its environment, in place of a real build. */
+    private readonly onlyNames: boolean,
+  ) {
+    this.hosting = new Hosting(
+      (deployment) => environmentOf(store, deployment.web_app_id, deployment.environment),
+      (deployment, level, message) => this.log(deployment, level, message),
+    );
+  }
+
+  private log(deployment: Deployment, level: 'info' | 'stdout' | 'stderr' | 'error', message: string): void {
+    const { id: deployment_id, web_app_id, environment } = deployment;
+    this.store.insert('log_line', web_app_id, { deployment_id, environment, level, message });
+  }
+
+  /** Publishes a version for trying out: the named one, or the newest work. */
+  async preview(app: App, by: string, ref?: string, trigger: Trigger = 'manual'): Promise<Deployment> {
+    const commit = await this.repositories.resolve(app.id, ref ?? `refs/heads/${WORKING_BRANCH}`);
+    if (!commit)
+      throw ref ? notFound('version') : conflict('This app has no code to publish yet.', 'not_ready');
+    const version = this.store.next(`version:${app.id}`);
+    return this.begin(app, {
+      environment: 'preview',
+      version,
+      commit_sha: commit,
+      trigger_type: trigger,
+      triggered_by: by,
+    });
+  }
+
+  /** Publishes a preview that is ready, the newest unless a version is named. */
+  async production(app: App, by: string, version?: number, trigger: Trigger = 'manual'): Promise<Deployment> {
+    const where = { environment: 'preview', version };
+    const previews = this.store.list('deployment', { under: app.id, where, order: 'newest' });
+    const ready = (await Promise.all(previews.map((each) => this.look(each)))).find(
+      ({ status }) => status === 'ready',
+    );
+    if (!ready)
+      throw conflict(
+        version === undefined
+          ? 'There is no preview that is ready. Publish a preview first.'
+          : `Version ${version} was never ready.`,
+        'not_ready',
+      );
+    const commit_sha = await this.repositories.publish(app.id, ready.commit_sha);
+    return this.begin(app, {
+      ...{ environment: 'production', version: ready.version, commit_sha },
+      ...{ trigger_type: trigger, triggered_by: by },
+    });
+  }
+
+  /** Publishes again what each environment shows now, because its surroundings changed. */
+  redeploy(app: App, trigger: Trigger): void {
+    for (const environment of ['preview', 'production'] as const) {
+      const newest = this.store.first('deployment', {
+        under: app.id,
+        where: { environment },
+        order: 'newest',
+      });
+      if (!newest) continue;
+      const { version, commit_sha, triggered_by } = newest;
+      this.begin(app, { environment, version, commit_sha, trigger_type: trigger, triggered_by });
+    }
+  }
+
+  private begin(
+    app: App,
+    fields: Pick<Deployment, 'environment' | 'version' | 'commit_sha' | 'trigger_type' | 'triggered_by'>,
+  ): Deployment {
+    const { environment } = fields;
+    for (const older of this.store
+      .list('deployment', { under: app.id, where: { environment } })
+      .filter(isOpen)) {
+      this.builds.get(older.id)?.abort.abort();
+      this.store.change('deployment', older.id, { status: 'cancelled' });
+    }
+    const deployment = this.store.insert('deployment', app.id, {
+      project_id: app.project_id,
+      web_app_id: app.id,
+      ...fields,
+      status: 'queued',
+      url: null,
+      error_message: null,
+      site: null,
+      port: null,
+    });
+    this.store.prune('log_line', app.id, LOG_LINES);
+    this.start(app, deployment);
+    return deployment;
+  }
+
+  private start(app: App, deployment: Deployment): Build {
+    const made: Build = { abort: new AbortController(), outcome: null, finished: Promise.resolve() };
+    this.builds.set(deployment.id, made);
+    made.finished = this.make(app, deployment, made.abort.signal).then(
+      (site) => {
+        made.outcome = { site };
+      },
+      (error: Error) => {
+        made.outcome = { error: error.message };
+        if (!made.abort.signal.aborted) this.log(deployment, 'error', error.message);
+      },
+    );
+    return made;
+  }
+
+  private async make(app: App, deployment: Deployment, signal: AbortSignal): Promise<Site> {
+    if (WITHOUT_ADDRESS.includes(app.type)) return { kind: 'none' };
+    const { version, environment } = deployment;
+    if (this.onlyNames)
+      return {
+        kind: 'page',
+        html: notePage(app.name, `Version ${version}, ${environment}. This page stands for the app.`),
+      };
+    const folder = join(this.folder, deployment.id);
+    // A build that a stopped server left halfway starts over.
+    await rm(folder, { recursive: true, force: true });
+    await this.repositories.checkOut(app.id, deployment.commit_sha, folder);
+    const variables = environmentOf(this.store, app.id, environment);
+    return build({
+      folder,
+      variables,
+      signal,
+      log: (level, message) => this.log(deployment, level, message),
+    });
+  }
+
+  /** The deployment as it stands now; what its build came to is stored on the way. */
+  async look(deployment: Deployment): Promise<Deployment> {
+    if (!isOpen(deployment)) return deployment;
+    const app = this.store.get('app', deployment.web_app_id)!;
+    const { outcome } = this.builds.get(deployment.id) ?? this.start(app, deployment);
+    if (!outcome) return this.store.change('deployment', deployment.id, { status: 'building' });
+    this.builds.delete(deployment.id);
+    if ('error' in outcome) {
+      const serving = deployment.environment === 'preview' ? app.preview_url : app.production_url;
+      if (!serving) this.store.change('app', app.id, { deployment_status: 'error' });
+      return this.store.change('deployment', deployment.id, {
+        status: 'error',
+        error_message: outcome.error,
+      });
+    }
+    const ready = this.store.change('deployment', deployment.id, { status: 'ready', site: outcome.site });
+    return outcome.site.kind === 'none' ? this.markLive(ready, {}) : this.goOnline(ready);
+  }
+
+  private markLive(deployment: Deployment, addresses: Partial<App>): Deployment {
+    this.store.change('app', deployment.web_app_id, { ...addresses, deployment_status: 'live' });
+    return deployment;
+  }
+
+  private async goOnline(ready: Deployment): Promise<Deployment> {
+    const port = await this.openDeployment(ready);
+    const stable = `http://localhost:${await this.openAddress(ready.web_app_id, ready.environment)}`;
+    const url = `http://localhost:${port}`;
+    const online = this.store.change('deployment', ready.id, { url, port });
+    return this.markLive(
+      online,
+      ready.environment === 'preview'
+        ? { preview_url: stable, preview_deployment_url: url }
+        : { production_url: stable, production_deployment_url: url },
+    );
+  }
+
+  private async openDeployment({ id, port }: Deployment): Promise<number> {
+    const answer = (incoming: IncomingMessage, response: ServerResponse) =>
+      this.hosting.serve(this.store.get('deployment', id)!, incoming, response);
+    return this.hosting.open(id, answer, port);
+  }
+
+  /** The address of an environment, which always shows what was last ready there. */
+  private async openAddress(app: string, environment: Environment): Promise<number> {
+    const known = this.store.first('address', { under: app, where: { environment } });
+    const name = `${app}:${environment}`;
+    if (known && this.hosting.isOpen(name)) return known.port;
+    const answer = (incoming: IncomingMessage, response: ServerResponse) =>
+      this.serve(app, environment, incoming, response);
+    const port = await this.hosting.open(name, answer, known?.port ?? null);
+    if (known) this.store.change('address', known.id, { port });
+    else this.store.insert('address', app, { environment, port });
+    return port;
+  }
+
+  /** Answers a request with what an environment of the app shows. */
+  async serve(
+    app: string,
+    environment: Environment,
+    incoming: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    const where = { environment, status: 'ready' };
+    const newest = this.store.first('deployment', { under: app, where, order: 'newest' });
+    if (newest) return this.hosting.serve(newest, incoming, response);
+    response.writeHead(404, { 'content-type': 'text/html; charset=utf-8' });
+    response.end(notePage('Not published yet', 'This app has nothing to show at this address.'));
+  }
+
+  /** The app that a published name or a connected domain stands for. */
+  named(host: string): { app: string; environment: Environment } | null {
+    const name = host.toLowerCase().replace(/:\d+$/, '');
+    if (/^(localhost|[\d.]+|\[.*\])$/.test(name)) return null;
+    const [hostname, ...rest] = name.split('.');
+    const own =
+      rest.join('.') === 'localhost' ? this.store.first('hostname', { where: { hostname } }) : undefined;
+    if (own) return { app: this.store.place(own.id)!.parent, environment: own.environment };
+    const domain = this.store.first('domain', { where: { domain: name, status: 'active' } });
+    return domain ? { app: this.store.place(domain.id)!.parent, environment: 'production' } : null;
+  }
+
+  /** After a restart, every address answers again. */
+  async resume(): Promise<void> {
+    for (const deployment of this.store.list('deployment', {
+      where: { status: 'ready', port: { above: 0 } },
+    }))
+      await this.openDeployment(deployment);
+    for (const { id, environment } of this.store.list('address'))
+      await this.openAddress(this.store.place(id)!.parent, environment);
+  }
+
+  /** Takes an app offline and deletes what was built of it. */
+  async remove(app: App): Promise<void> {
+    for (const { id } of this.store.list('deployment', { under: app.id })) {
+      this.builds.get(id)?.abort.abort();
+      this.hosting.end(id);
+      await rm(join(this.folder, id), { recursive: true, force: true });
+    }
+    for (const environment of ['preview', 'production']) this.hosting.end(`${app.id}:${environment}`);
+  }
+
+  async close(): Promise<void> {
+    for (const { abort } of this.builds.values()) abort.abort();
+    this.hosting.close();
+    await Promise.all([...this.builds.values()].map(({ finished }) => finished));
+  }
+}

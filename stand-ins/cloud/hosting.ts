@@ -1,0 +1,170 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createReadStream, realpathSync, statSync } from 'node:fs';
+import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
+import { connect } from 'node:net';
+import { join, sep } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { appEnvironment, endTree } from './builder';
+import { typeOf } from './file-store';
+import { listenOn } from './listen';
+import { notePage } from './pages/notes';
+import type { Deployment, Site } from './rows';
+
+/**
+ * Serves what was built. Each address has a port of its own that stays across restarts; a program behind it
+ * starts with the first request and ends when nobody has asked for a while.
+ */
+
+const FIRST_PORT = 8100;
+const IDLE_MS = 10 * 60_000;
+const START_MS = 60_000;
+
+interface Running {
+  child: ChildProcess;
+  port: number;
+  ready: Promise<void>;
+  idle: NodeJS.Timeout;
+}
+
+type Answer = (request: IncomingMessage, response: ServerResponse) => void | Promise<void>;
+
+function say(response: ServerResponse, status: number, title: string, text: string): void {
+  response.writeHead(status, { 'content-type': 'text/html; charset=utf-8' }).end(notePage(title, text));
+}
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+
+/** The file that an address means: itself, its index page, or the page of that name. */
+function fileFor(folder: string, url: string): string | null {
+  const path = decodeURIComponent(new URL(url, 'http://site').pathname);
+  const base = join(folder, path);
+  const found = [base, join(base, 'index.html'), `${base}.html`].find(isFile);
+  // A link in the app's own files must not lead to the rest of this computer.
+  const inside = found && realpathSync(found).startsWith(realpathSync(folder) + sep);
+  return inside ? found : null;
+}
+
+async function untilOpen(port: number, child: ChildProcess): Promise<void> {
+  const until = Date.now() + START_MS;
+  while (Date.now() < until && child.exitCode === null) {
+    const open = await new Promise<boolean>((done) => {
+      const socket = connect(port, '127.0.0.1', () => done(true));
+      socket.on('error', () => done(false)).on('connect', () => socket.destroy());
+    });
+    if (open) return;
+    await sleep(100);
+  }
+  throw new Error('The app did not start to listen on its port.');
+}
+
+export class Hosting {
+  private readonly fronts = new Map<string, Server>();
+  private readonly programs = new Map<string, Running>();
+
+  constructor(
+    private readonly variables: (deployment: Deployment) => Record<string, string>,
+    private readonly log: (deployment: Deployment, level: 'stdout' | 'stderr', message: string) => void,
+  ) {}
+
+  /** Opens a port for the name, the known one when it is still free. */
+  async open(name: string, answer: Answer, known: number | null): Promise<number> {
+    const front = createServer((incoming, response) => {
+      Promise.resolve(answer(incoming, response)).catch((error: Error) =>
+        say(response, 502, 'This app does not answer', error.message),
+      );
+    });
+    for (let port = known ?? FIRST_PORT; ; port = port === known ? FIRST_PORT : port + 1) {
+      try {
+        await listenOn(front, '127.0.0.1', port);
+        this.fronts.set(name, front);
+        return port;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+      }
+    }
+  }
+
+  isOpen(name: string): boolean {
+    return this.fronts.has(name);
+  }
+
+  async serve(deployment: Deployment, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { site } = deployment;
+    if (site?.kind === 'page') {
+      response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(site.html);
+    } else if (site?.kind === 'files') {
+      const file = fileFor(site.folder, incoming.url ?? '/');
+      if (!file) return say(response, 404, 'Page not found', 'This app has no page at this address.');
+      response.writeHead(200, { 'content-type': typeOf(file) });
+      createReadStream(file).pipe(response);
+    } else if (site?.kind === 'program') {
+      await this.forward(await this.program(deployment, site), incoming, response);
+    } else say(response, 404, 'Nothing to show', 'This app has no pages.');
+  }
+
+  private forward(port: number, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    return new Promise((done, fail) => {
+      const { method, url: path, headers } = incoming;
+      const onward = request({ host: '127.0.0.1', port, method, path, headers }, (answer) => {
+        response.writeHead(answer.statusCode ?? 502, answer.headers);
+        answer.pipe(response).on('close', done);
+      });
+      onward.on('error', fail);
+      incoming.pipe(onward);
+    });
+  }
+
+  private async program(deployment: Deployment, site: Site & { kind: 'program' }): Promise<number> {
+    const running = this.programs.get(deployment.id) ?? (await this.start(deployment, site));
+    running.idle.refresh();
+    await running.ready;
+    return running.port;
+  }
+
+  private async start(deployment: Deployment, site: Site & { kind: 'program' }): Promise<Running> {
+    const probe = createServer();
+    const port = await listenOn(probe, '127.0.0.1', 0);
+    await new Promise((done) => probe.close(done));
+    const again = this.programs.get(deployment.id);
+    if (again) return again;
+    const child = spawn(site.command, site.args, {
+      cwd: site.folder,
+      env: appEnvironment({
+        NODE_ENV: 'production',
+        ...this.variables(deployment),
+        ...{ PORT: String(port), UVICORN_PORT: String(port) },
+      }),
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32',
+      shell: process.platform === 'win32',
+    });
+    for (const level of ['stdout', 'stderr'] as const)
+      child[level].setEncoding('utf8').on('data', (text: string) => {
+        for (const line of text.split(/\r?\n/)) if (line.trim()) this.log(deployment, level, line);
+      });
+    const stop = () => endTree(child.pid);
+    const running = { child, port, ready: untilOpen(port, child), idle: setTimeout(stop, IDLE_MS) };
+    running.idle.unref();
+    running.ready.catch(stop);
+    const forget = () => {
+      clearTimeout(running.idle);
+      this.programs.delete(deployment.id);
+    };
+    child.once('error', forget).once('exit', forget);
+    this.programs.set(deployment.id, running);
+    return running;
+  }
+
+  /** Ends what serves the name, and gives its port back. */
+  end(name: string): void {
+    endTree(this.programs.get(name)?.child.pid);
+    const front = this.fronts.get(name);
+    front?.close();
+    front?.closeAllConnections();
+    this.fronts.delete(name);
+  }
+
+  close(): void {
+    for (const name of new Set([...this.fronts.keys(), ...this.programs.keys()])) this.end(name);
+  }
+}

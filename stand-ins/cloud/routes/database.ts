@@ -1,0 +1,230 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
+import { flag, list, oneOf, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+import { setVariable } from '@/stand-ins/cloud/variables';
+
+/** The database panel: a project's tables and their rows. */
+
+/** Where the accounts of the apps' own users live. */
+const PROTECTED = ['user', 'account', 'session', 'verification'];
+
+const TYPES = [
+  ...['text', 'varchar', 'integer', 'bigint', 'numeric', 'boolean'],
+  ...['uuid', 'date', 'timestamp', 'timestamptz', 'jsonb'],
+];
+
+/** A name as SQL takes it. Anything that could be more than a name is refused. */
+function quoted(name: unknown): string {
+  if (typeof name !== 'string' || !/^[A-Za-z_][A-Za-z0-9_]*$/.test(name))
+    throw badRequest('Names start with a letter and hold letters, digits and underscores.');
+  return `"${name}"`;
+}
+
+const query = (call: Call, sql: string, params?: unknown[]) =>
+  call.cloud.databases.query(call.project, sql, params);
+
+interface Column {
+  column_name: string;
+  data_type: string;
+  is_nullable: 'YES' | 'NO';
+  column_default: string | null;
+}
+
+async function columns(call: Call): Promise<Column[]> {
+  const { rows } = await query(
+    call,
+    `SELECT column_name, data_type, is_nullable, column_default FROM information_schema.columns
+     WHERE table_schema = 'public' AND table_name = $1 ORDER BY ordinal_position`,
+    [call.param('table')],
+  );
+  if (rows.length === 0) throw notFound('table');
+  return rows as unknown as Column[];
+}
+
+async function tables(call: Call, only?: string) {
+  const { rows } = await query(
+    call,
+    `SELECT table_schema, table_name,
+       (SELECT count(*)::int FROM information_schema.columns c
+        WHERE c.table_schema = t.table_schema AND c.table_name = t.table_name) AS column_count,
+       pg_size_pretty(pg_total_relation_size(format('%I.%I', table_schema, table_name)::regclass)) AS table_size
+     FROM information_schema.tables t
+     WHERE table_schema = 'public' AND table_type = 'BASE TABLE' AND ($1::text IS NULL OR table_name = $1)
+     ORDER BY table_name`,
+    [only ?? null],
+  );
+  return Promise.all(
+    rows.map(async (row) => {
+      const name = String(row.table_name).replaceAll('"', '""');
+      const counted = await query(call, `SELECT count(*)::int AS n FROM "${name}"`, []);
+      return { ...row, row_count: counted.rows[0]?.n };
+    }),
+  );
+}
+
+function columnSql(sent: unknown): { sql: string; key: boolean; name: string } {
+  const { name, type, nullable, primary_key, default_kind } = readNew(
+    {
+      name: text({ required: true }),
+      type: oneOf(TYPES, { required: true }),
+      nullable: flag({ initial: true }),
+      primary_key: flag({ initial: false }),
+      default_kind: oneOf(['now', 'none'], { initial: 'none' }),
+    },
+    sent as Record<string, unknown>,
+  ) as Record<string, string>;
+  const key = Boolean(primary_key);
+  const now = default_kind === 'now' && /^(date|timestamp)/.test(type!) ? ' DEFAULT now()' : '';
+  const minted = key && type === 'uuid' ? ' DEFAULT gen_random_uuid()' : now;
+  const sqlType = type === 'varchar' ? 'varchar(255)' : type;
+  return {
+    key,
+    name: quoted(name),
+    sql: `${quoted(name)} ${sqlType}${nullable && !key ? '' : ' NOT NULL'}${minted}`,
+  };
+}
+
+async function createTable(call: Call) {
+  const fields = readNew({ name: text({ required: true }), columns: list({ required: true }) }, call.body);
+  const name = quoted(fields.name);
+  const made = (fields.columns as unknown[]).map(columnSql);
+  if (made.length === 0) throw badRequest('A table needs at least one column.');
+  const keys = made.filter(({ key }) => key).map((column) => column.name);
+  const parts = [
+    ...made.map(({ sql }) => sql),
+    ...(keys.length > 0 ? [`PRIMARY KEY (${keys.join(', ')})`] : []),
+  ];
+  await query(
+    call,
+    `CREATE TABLE ${name} (${parts.join(', ')}); ALTER TABLE ${name} ENABLE ROW LEVEL SECURITY;`,
+  );
+  return created((await tables(call, fields.name as string))[0]);
+}
+
+async function dropTable(call: Call) {
+  const id = call.param('table');
+  if (PROTECTED.includes(id))
+    throw new Failure(403, 'protected_table', "This table holds the accounts of your apps' users and stays.");
+  await columns(call);
+  await query(call, `DROP TABLE ${quoted(id)}`);
+  return { deleted: true, id };
+}
+
+async function records(call: Call) {
+  const known = await columns(call);
+  const { limit, offset } = call.window(50);
+  const sort = call.asked('sort');
+  if (sort && !known.some(({ column_name }) => column_name === sort))
+    throw badRequest(`There is no column "${sort}".`);
+  const direction = call.asked('direction')?.toLowerCase() === 'desc' ? 'DESC' : 'ASC';
+  const table = quoted(call.param('table'));
+  const order = sort ? ` ORDER BY ${quoted(sort)} ${direction}` : '';
+  const { rows } = await query(call, `SELECT * FROM ${table}${order} LIMIT $1 OFFSET $2`, [limit, offset]);
+  const { rows: counted } = await query(call, `SELECT count(*)::int AS n FROM ${table}`, []);
+  return { rows, total: counted[0]?.n };
+}
+
+/** Texts of a form as values of their columns: an empty one clears what isn't text. */
+async function values(call: Call) {
+  const { data } = readNew({ data: record({ initial: {} }) }, call.body) as { data: Record<string, unknown> };
+  const known = await columns(call);
+  return Object.entries(data).map(([name, value], index) => {
+    const column = known.find(({ column_name }) => column_name === name);
+    if (!column) throw badRequest(`There is no column "${name}".`);
+    const isText = /^(text|character)/.test(column.data_type);
+    const sent = value !== null && typeof value === 'object' ? JSON.stringify(value) : value;
+    return {
+      name: quoted(name),
+      place: `CAST($${index + 1}::text AS ${column.data_type})`,
+      value: sent === null || (sent === '' && !isText) ? null : String(sent),
+    };
+  });
+}
+
+async function addRecord(call: Call) {
+  const sent = await values(call);
+  const table = quoted(call.param('table'));
+  const what =
+    sent.length === 0
+      ? 'DEFAULT VALUES'
+      : `(${sent.map(({ name }) => name).join(', ')}) VALUES (${sent.map(({ place }) => place).join(', ')})`;
+  const { rows } = await query(
+    call,
+    `INSERT INTO ${table} ${what} RETURNING *`,
+    sent.map(({ value }) => value),
+  );
+  return created(rows[0]);
+}
+
+async function changeRecord(call: Call) {
+  const sent = await values(call);
+  const table = quoted(call.param('table'));
+  const where = `WHERE "id"::text = $${sent.length + 1}`;
+  const params = [...sent.map(({ value }) => value), call.param('record')];
+  const set = sent.map(({ name, place }) => `${name} = ${place}`).join(', ');
+  const sql =
+    sent.length === 0 ? `SELECT * FROM ${table} ${where}` : `UPDATE ${table} SET ${set} ${where} RETURNING *`;
+  const { rows } = await query(call, sql, params);
+  if (!rows[0]) throw notFound('row');
+  return rows[0];
+}
+
+async function removeRecord(call: Call) {
+  const id = call.param('record');
+  await columns(call);
+  const sql = `DELETE FROM ${quoted(call.param('table'))} WHERE "id"::text = $1 RETURNING 1 AS gone`;
+  if ((await query(call, sql, [id])).rows.length === 0) throw notFound('row');
+  return { deleted: true, id };
+}
+
+async function run(call: Call) {
+  const { query: sql } = readNew({ query: text({ required: true }) }, call.body);
+  const { rows, affected } = await query(call, sql as string);
+  return { rows: rows.length > 0 ? rows : Array.from({ length: affected }, () => ({})) };
+}
+
+/** Gives every app of the project the database's address, and puts those that serve online again. */
+async function reconnect(call: Call, address: string | null) {
+  if (!address) throw notFound('database');
+  const apps = call.store.list('app', { under: call.project });
+  for (const app of apps) setVariable(call.store, app.id, 'DATABASE_URL', address, { isSecret: true });
+  const serving = apps.filter(({ deployment_status }) => deployment_status === 'live');
+  for (const app of serving) call.cloud.deployer.redeploy(app, 'database');
+  return { redeployed: serving.length > 0 };
+}
+
+const databaseView = ({ name, region, status }: Row) => ({ name, region, status });
+
+function provision(call: Call) {
+  const known = call.cloud.databases.find(call.project);
+  const fields = { name: 'main', region: 'local', status: 'ready' };
+  return databaseView(known ?? call.store.insert('database', call.project, fields));
+}
+
+const DB = '/projects/:project/db';
+
+export const databaseRoutes: Routes = {
+  'GET /projects/:project/databases': (call) =>
+    call.store.list('database', { under: call.project }).map(databaseView),
+  'POST /projects/:project/databases': provision,
+  [`GET ${DB}/tables`]: (call) => tables(call),
+  [`POST ${DB}/tables`]: createTable,
+  [`DELETE ${DB}/tables/:table`]: dropTable,
+  [`GET ${DB}/tables/:table/columns`]: columns,
+  [`GET ${DB}/tables/:table/records`]: records,
+  [`POST ${DB}/tables/:table/record`]: addRecord,
+  [`PATCH ${DB}/tables/:table/record/:record`]: changeRecord,
+  [`DELETE ${DB}/tables/:table/record/:record`]: removeRecord,
+  [`POST ${DB}/query`]: run,
+  [`POST ${DB}/repair-connection`]: async (call) =>
+    reconnect(call, await call.cloud.databases.address(call.project)),
+  [`POST ${DB}/refresh-credential`]: async (call) => {
+    await reconnect(call, await call.cloud.databases.address(call.project));
+    return { ok: true };
+  },
+  [`POST ${DB}/reset-password`]: async (call) =>
+    reconnect(call, await call.cloud.databases.resetPassword(call.project)),
+};

@@ -1,0 +1,231 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
+import { flag, number, oneOf, pick, readNew, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { App, Deployment, Domain } from '@/stand-ins/cloud/rows';
+import { appOf } from './apps';
+
+/** Publishing apps, and the names they answer to. */
+
+function view(call: Call, { site: _, port: __, ...deployment }: Deployment) {
+  const { url, commit_sha, error_message } = deployment;
+  return {
+    ...deployment,
+    webAppName: call.store.get('app', deployment.web_app_id)?.name,
+    vercel_url: url,
+    git_sha: commit_sha,
+    message: error_message,
+  };
+}
+
+/** The app that the query or the body names, within the project of the path. */
+function namedApp(call: Call): App {
+  const id = call.asked('webAppId') ?? pick(call.body, 'webAppId');
+  if (typeof id !== 'string' || !id) throw badRequest('Name the app that is meant.');
+  return call.needBelow('app', call.project, id);
+}
+
+const person = (call: Call) => call.user.full_name ?? call.user.email;
+
+async function deploy(call: Call) {
+  const app = namedApp(call);
+  const { prod, ref } = readNew({ prod: flag({ initial: false }), ref: text() }, call.body);
+  const { deployer } = call.cloud;
+  if (prod) return created(view(call, await deployer.production(app, person(call))));
+  return created(view(call, await deployer.preview(app, person(call), (ref as string | null) ?? undefined)));
+}
+
+async function promote(call: Call) {
+  const app = namedApp(call);
+  const { version } = readNew({ version: number() }, call.body) as { version: number | null };
+  const deployment = await call.cloud.deployer.production(app, person(call), version ?? undefined, 'promote');
+  return created(view(call, deployment));
+}
+
+function all(call: Call) {
+  const named = call.asked('webAppId');
+  const where = { environment: call.asked('environment') };
+  const place = named ? { under: call.needBelow('app', call.project, named).id } : { project: call.project };
+  const rows = call.store.list('deployment', { ...place, where, order: 'newest', ...call.window(30) });
+  return { deployments: rows.map((deployment) => view(call, deployment)) };
+}
+
+function latest(call: Call) {
+  const found = call.store.first('deployment', { under: namedApp(call).id, order: 'newest' });
+  return found ? view(call, found) : null;
+}
+
+const current = (call: Call): Promise<Deployment> =>
+  call.cloud.deployer.look(call.need('deployment', call.param('deployment')));
+
+async function buildLog(call: Call) {
+  if (call.need('deployment', call.param('deployment')).project_id !== call.project)
+    throw notFound('deployment');
+  const { id, web_app_id, status } = await current(call);
+  const lines = call.store.list('log_line', { under: web_app_id, where: { deployment_id: id } });
+  return { events: lines.map(({ level, message }) => ({ type: level, text: message })), status };
+}
+
+function output(call: Call) {
+  const named = call.asked('webAppId');
+  const place = named ? { under: call.needBelow('app', call.project, named).id } : { project: call.project };
+  const after = call.asked('after');
+  const where = { environment: call.asked('environment'), created_at: after ? { above: after } : undefined };
+  const limit = Math.min(call.askedNumber('lines', 100), 1000);
+  const order = after ? ('oldest' as const) : ('newest' as const);
+  const found = call.store.list('log_line', { ...place, where, order, limit });
+  const lines = after ? found : found.reverse();
+  return {
+    entries: lines.map(({ created_at: ts, level, message }) => ({ ts, level, message })),
+    cursor: lines.at(-1)?.created_at ?? after ?? null,
+  };
+}
+
+function versions(call: Call) {
+  const agent = call.asked('agentId');
+  const owner = agent
+    ? (call.needBelow('hosted_agent', call.project, agent) as { id: string })
+    : namedApp(call);
+  const deployments = call.store.list('deployment', {
+    under: owner.id,
+    where: { status: 'ready' },
+    order: 'newest',
+  });
+  const live = deployments.find(({ environment }) => environment === 'production')?.version;
+  return call.store
+    .list('version', { under: owner.id, order: 'newest', limit: call.window(20).limit })
+    .map(({ ref, head, message, branch, created_at }) => {
+      const preview = deployments.find(
+        ({ environment, commit_sha }) => environment === 'preview' && [ref, head].includes(commit_sha),
+      );
+      const deployed = preview !== undefined && preview.version === live;
+      return { ref, message, branch, createdAt: created_at, url: preview?.url ?? null, deployed };
+    });
+}
+
+const hostnameOf = (call: Call, app: string) =>
+  call.store.first('hostname', { under: app, where: { environment: 'production' } });
+
+function webInfo(call: Call) {
+  const { id, preview_url, production_url } = appOf(call);
+  return { web_app_id: id, preview_url, production_url, hostname: hostnameOf(call, id)?.hostname ?? null };
+}
+
+function publishName(call: Call) {
+  const app = appOf(call);
+  const fields = readNew(
+    {
+      environment: oneOf(['preview', 'production'], { initial: 'production' }),
+      hostname: text({ required: true, max: 63 }),
+    },
+    call.body,
+  ) as { environment: 'preview' | 'production'; hostname: string };
+  const hostname = fields.hostname.toLowerCase();
+  if (!/^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(hostname))
+    throw badRequest('An address holds letters, digits and hyphens.');
+  const { environment } = fields;
+  const holder = call.store.first('hostname', { where: { hostname } });
+  const known = call.store.first('hostname', { under: app.id, where: { environment } });
+  if (holder && holder.id !== known?.id) throw conflict('This address is already taken. Choose another one.');
+  if (known) call.store.change('hostname', known.id, { hostname });
+  else call.store.insert('hostname', app.id, { environment, hostname });
+  return { hostname, full_hostname: `${hostname}.${new URL(call.cloud.url).host}` };
+}
+
+/** The records that a person sets where the domain was bought. */
+function recordsFor(domain: string) {
+  const isRoot = domain.split('.').length === 2;
+  return isRoot
+    ? [{ type: 'A', name: '@', value: '127.0.0.1' }]
+    : [{ type: 'CNAME', name: domain.split('.').slice(0, -2).join('.'), value: 'localhost' }];
+}
+
+function domainView(domain: Domain) {
+  const required_records = recordsFor(domain.domain);
+  const shown = { ...domain, required_records, verification: [] };
+  if (domain.status === 'active') return shown;
+  return {
+    ...shown,
+    diagnosis: {
+      code: 'wrong_records',
+      title: 'The domain does not point here yet',
+      message: 'Set these records where you bought the domain, then check again.',
+      next_steps: [{ title: 'Set the records', records: required_records }],
+    },
+  };
+}
+
+function domain(call: Call): Domain {
+  const name = call.param('domain');
+  const found = call.store
+    .list('domain', { under: appOf(call).id })
+    .find((each) => each.id === name || each.domain === name.toLowerCase());
+  if (!found) throw notFound('domain');
+  return found;
+}
+
+function addDomain(call: Call) {
+  const app = appOf(call);
+  const name = String(readNew({ domain: text({ required: true }) }, call.body).domain)
+    .trim()
+    .toLowerCase();
+  if (!/^([a-z0-9-]+\.)+[a-z0-9-]{2,}$/.test(name)) throw badRequest('This is no domain name.');
+  if (call.store.first('domain', { where: { domain: name } }))
+    throw conflict('This domain is already in use.');
+  return created(
+    domainView(
+      call.store.insert('domain', app.id, {
+        ...{
+          domain: name,
+          status: 'misconfigured',
+          is_primary: false,
+          verified: false,
+          last_checked_at: null,
+        },
+      }),
+    ),
+  );
+}
+
+/** Names that always mean this computer need no records; others would have to point here first. */
+function checkDomain(call: Call) {
+  const { id, domain: name } = domain(call);
+  const active = /\.(localhost|test)$/.test(name);
+  const status = active ? 'active' : 'misconfigured';
+  return domainView(
+    call.store.change('domain', id, { status, verified: active, last_checked_at: call.store.now() }),
+  );
+}
+
+function makePrimary(call: Call) {
+  const { id } = domain(call);
+  for (const other of call.store.list('domain', { under: appOf(call).id, where: { is_primary: true } }))
+    call.store.change('domain', other.id, { is_primary: false });
+  return domainView(call.store.change('domain', id, { is_primary: true }));
+}
+
+const PROJECT = '/projects/:project';
+const DOMAINS = `${PROJECT}/web-apps/:app/domains`;
+
+export const deploymentRoutes: Routes = {
+  [`POST ${PROJECT}/deploy`]: deploy,
+  [`GET ${PROJECT}/deployments`]: all,
+  [`GET ${PROJECT}/deployments/latest`]: latest,
+  'GET /deployments/:deployment': async (call) => view(call, await current(call)),
+  [`GET ${PROJECT}/deployments/:deployment/logs`]: buildLog,
+  [`POST ${PROJECT}/deployments/promote`]: promote,
+  [`GET ${PROJECT}/logs`]: output,
+  [`GET ${PROJECT}/versions`]: versions,
+  [`GET ${PROJECT}/web-apps/:app/web-info`]: webInfo,
+  [`POST ${PROJECT}/web-apps/:app/deployments/publish`]: publishName,
+  [`GET ${DOMAINS}`]: (call) => call.store.list('domain', { under: appOf(call).id }).map(domainView),
+  [`POST ${DOMAINS}`]: addDomain,
+  [`POST ${DOMAINS}/:domain/primary`]: makePrimary,
+  [`POST ${DOMAINS}/:domain/check`]: checkDomain,
+  [`DELETE ${DOMAINS}/:domain`]: (call) => {
+    const { id } = domain(call);
+    call.store.remove(id);
+    return { deleted: true, id };
+  },
+};

@@ -1,0 +1,184 @@
+import { randomUUID } from 'node:crypto';
+import type { Call } from '@/stand-ins/cloud/call';
+import { createEndUserTables } from '@/stand-ins/cloud/end-users';
+import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
+import { flag, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { notePage } from '@/stand-ins/cloud/pages/notes';
+import { created, page } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+import { hashPassword } from '@/stand-ins/cloud/tokens';
+
+/** Sign-in for the people who use a project's apps. */
+
+const settings = (call: Call): Row | undefined => call.store.first('end_user_auth', { under: call.project });
+const isEnabled = (call: Call) => settings(call)?.enabled === true;
+
+function save(call: Call, fields: Record<string, unknown>): Row {
+  const known = settings(call);
+  if (known) return call.store.change('end_user_auth', known.id, fields);
+  return call.store.insert('end_user_auth', call.project, { enabled: false, clients: {}, ...fields });
+}
+
+const PROVIDERS = ['google', 'github', 'vercel'] as const;
+
+function providerView(call: Call, id: string) {
+  const client = ((settings(call)?.clients ?? {}) as Record<string, string>)[id];
+  if (client) return { id, clientId: client, credentials: 'own' };
+  return { id, credentials: id === 'google' ? 'shared' : 'none' };
+}
+
+const state = (call: Call) => ({
+  enabled: isEnabled(call),
+  providers: ['email', ...PROVIDERS.filter((id) => providerView(call, id).credentials !== 'none')],
+});
+
+async function toggle(call: Call) {
+  const { enabled } = readNew({ enabled: flag({ required: true }) }, call.body);
+  if (enabled) await createEndUserTables(call.cloud.databases, call.project);
+  save(call, { enabled });
+  return state(call);
+}
+
+function setProvider(call: Call) {
+  const fields = readNew(
+    {
+      provider: oneOf(PROVIDERS, { required: true }),
+      client_id: text({ required: true }),
+      client_secret: text({ required: true }),
+    },
+    call.body,
+  ) as Record<string, string>;
+  // The secret would only be needed to reach the provider, which this server never does.
+  save(call, { clients: { ...(settings(call)?.clients as object), [fields.provider!]: fields.client_id } });
+  return providerView(call, fields.provider!);
+}
+
+function clearProvider(call: Call) {
+  const id = oneOf(PROVIDERS).read(call.param('provider'), 'provider') as string;
+  const { [id]: _, ...clients } = (settings(call)?.clients ?? {}) as Record<string, string>;
+  save(call, { clients });
+  return providerView(call, id);
+}
+
+const query = async (call: Call, sql: string, params: unknown[] = []) =>
+  (await call.cloud.databases.query(call.project, sql, params)).rows;
+
+const USER = '"id", "name", "email", "image", "emailVerified", "createdAt"';
+
+const users = async (call: Call) =>
+  isEnabled(call) ? query(call, `SELECT ${USER} FROM "user" ORDER BY "createdAt" DESC`) : [];
+
+const sessions = async (call: Call) =>
+  isEnabled(call)
+    ? query(
+        call,
+        'SELECT "id", "userId", "createdAt", "expiresAt", "ipAddress", "userAgent" FROM "session" ORDER BY "createdAt" DESC',
+      )
+    : [];
+
+function needEnabled(call: Call): void {
+  if (!isEnabled(call)) throw badRequest('Switch sign-in on first.');
+}
+
+function checkPassword(password: string): void {
+  if (password.length < 8) throw badRequest('The password needs 8 characters at least.');
+}
+
+async function addUser(call: Call) {
+  needEnabled(call);
+  const fields = readNew(
+    {
+      email: text({ required: true }),
+      password: text({ required: true }),
+      name: text(),
+      email_verified: flag({ initial: false }),
+    },
+    call.body,
+  ) as { email: string; password: string; name: string | null; email_verified: boolean };
+  checkPassword(fields.password);
+  const email = fields.email.trim().toLowerCase();
+  if ((await query(call, 'SELECT 1 AS known FROM "user" WHERE "email" = $1', [email])).length > 0)
+    throw conflict('A user with this address already exists.');
+  const id = randomUUID();
+  const [user] = await query(
+    call,
+    `INSERT INTO "user" ("id", "name", "email", "emailVerified") VALUES ($1, $2, $3, $4) RETURNING ${USER}`,
+    [id, fields.name ?? email.split('@')[0], email, fields.email_verified],
+  );
+  await query(
+    call,
+    'INSERT INTO "account" ("id", "accountId", "providerId", "userId", "password") VALUES ($1, $2, $3, $2, $4)',
+    [randomUUID(), id, 'credential', await hashPassword(fields.password)],
+  );
+  return created(user);
+}
+
+/** Runs a statement on one user of the database, who must exist. */
+async function onUser(call: Call): Promise<string> {
+  needEnabled(call);
+  const id = call.param('endUser');
+  if ((await query(call, 'SELECT 1 AS known FROM "user" WHERE "id" = $1', [id])).length === 0)
+    throw notFound('user');
+  return id;
+}
+
+async function removeUser(call: Call) {
+  const id = await onUser(call);
+  await query(call, 'DELETE FROM "user" WHERE "id" = $1', [id]);
+  return { deleted: true, id };
+}
+
+async function setPassword(call: Call) {
+  const id = await onUser(call);
+  const { password } = readNew({ password: text({ required: true }) }, call.body) as { password: string };
+  checkPassword(password);
+  await query(
+    call,
+    `UPDATE "account" SET "password" = $1 WHERE "userId" = $2 AND "providerId" = 'credential'`,
+    [await hashPassword(password), id],
+  );
+  return { ok: true };
+}
+
+async function revokeSessions(call: Call) {
+  const id = await onUser(call);
+  const gone = await query(call, 'DELETE FROM "session" WHERE "userId" = $1 RETURNING 1 AS gone', [id]);
+  return { revoked: gone.length };
+}
+
+async function removeSession(call: Call) {
+  needEnabled(call);
+  const id = call.param('session');
+  const gone = await query(call, 'DELETE FROM "session" WHERE "id" = $1 RETURNING 1 AS gone', [id]);
+  if (gone.length === 0) throw notFound('session');
+  return { deleted: true, id };
+}
+
+const AUTH = '/projects/:project/auth';
+
+export const endUserRoutes: Routes = {
+  [`GET ${AUTH}`]: state,
+  [`PATCH ${AUTH}`]: toggle,
+  [`GET ${AUTH}/mode`]: () => ({ neonManaged: false, ownedBy: 'brimlet' }),
+  [`GET ${AUTH}/oauth-providers`]: (call) => ({ providers: PROVIDERS.map((id) => providerView(call, id)) }),
+  [`POST ${AUTH}/oauth-providers`]: setProvider,
+  [`DELETE ${AUTH}/oauth-providers/:provider`]: clearProvider,
+  [`GET ${AUTH}/users`]: users,
+  [`POST ${AUTH}/users`]: addUser,
+  [`DELETE ${AUTH}/users/:endUser`]: removeUser,
+  [`POST ${AUTH}/users/:endUser/password`]: setPassword,
+  [`POST ${AUTH}/users/:endUser/revoke-sessions`]: revokeSessions,
+  [`GET ${AUTH}/sessions`]: sessions,
+  [`DELETE ${AUTH}/sessions/:session`]: removeSession,
+  [`POST ${AUTH}/transfer-ownership`]: (call) => ({
+    url: `${call.cloud.url}/connect/ownership`,
+  }),
+  'GET /connect/ownership': {
+    open: true,
+    answer: () =>
+      page(
+        notePage('Nothing to take over', 'On this machine the sign-in of your apps already belongs to you.'),
+      ),
+  },
+};

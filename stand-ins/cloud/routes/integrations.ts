@@ -1,0 +1,246 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import {
+  authConfigId,
+  findAction,
+  findToolkit,
+  schemaOf,
+  TOOLKITS,
+  type Toolkit,
+} from '@/stand-ins/cloud/catalog/toolkits';
+import { badRequest, conflict, Failure, notFound } from '@/stand-ins/cloud/failure';
+import { flag, pick, readNew, text } from '@/stand-ins/cloud/fields';
+import { consentPage } from '@/stand-ins/cloud/pages/consent';
+import { page } from '@/stand-ins/cloud/reply';
+import { localAddress } from '@/stand-ins/cloud/return-address';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { ConnectionRow } from '@/stand-ins/cloud/rows';
+
+/** Accounts at other companies' apps. Two families of requests read the same store in their own shapes. */
+
+function needToolkit(name: unknown): Toolkit {
+  const toolkit = typeof name === 'string' ? findToolkit(name) : undefined;
+  if (!toolkit) throw notFound('app to connect');
+  return toolkit;
+}
+
+function connectionView({ id, toolkit, callback_url: _, ...row }: ConnectionRow) {
+  const slug = toolkit.toLowerCase();
+  return { id, toolkit: slug, toolkit_slug: slug, ...row };
+}
+
+const accountView = ({ id, status, toolkit, created_at, updated_at }: ConnectionRow) => ({
+  id,
+  status,
+  isDisabled: false,
+  toolkit: { slug: toolkit.toLowerCase() },
+  appUniqueId: toolkit.toLowerCase(),
+  createdAt: created_at,
+  updatedAt: updated_at,
+});
+
+function connections(call: Call) {
+  const toolkit = call.asked('toolkit');
+  const where = {
+    reference_user_id: call.asked('reference_user_id'),
+    toolkit: toolkit && (findToolkit(toolkit)?.slug ?? toolkit),
+  };
+  return call.store.list('connection', { under: call.project, where, order: 'newest' });
+}
+
+/** Begins a connection. It stands as initiated until its consent page is answered. */
+function begin(
+  call: Call,
+  project: string,
+  toolkit: Toolkit,
+  more: Partial<ConnectionRow> = {},
+): ConnectionRow {
+  return call.store.insert('connection', project, {
+    toolkit: toolkit.slug,
+    name: toolkit.name,
+    status: 'INITIATED',
+    account_display_name: null,
+    reference_user_id: null,
+    connected_at: null,
+    scope: null,
+    callback_url: null,
+    ...more,
+  });
+}
+
+const consentAddress = (call: Call, { id }: ConnectionRow) => `${call.cloud.url}/connect/${id}`;
+
+function connect(call: Call) {
+  const reference = pick(call.body, 'reference_user_id');
+  const connection = begin(call, call.project, needToolkit(pick(call.body, 'toolkit')), {
+    reference_user_id: typeof reference === 'string' ? reference : null,
+  });
+  return { oauth_url: consentAddress(call, connection), connection_id: connection.id };
+}
+
+function consent(call: Call) {
+  const connection = call.store.get('connection', call.param('connection'));
+  if (!connection) throw notFound('connection');
+  const project = call.store.get('project', call.store.place(connection.id)!.parent)!;
+  return page(consentPage(connection.id, connection.name, project.name));
+}
+
+function answerConsent(call: Call) {
+  const connection = call.store.get('connection', call.param('connection'));
+  if (!connection) throw notFound('connection');
+  if (connection.status !== 'INITIATED') throw conflict('This connection was already answered.');
+  const { allow } = readNew({ allow: flag({ required: true }) }, call.body);
+  const changed = call.store.change('connection', connection.id, {
+    status: allow ? 'ACTIVE' : 'FAILED',
+    connected_at: allow ? call.store.now() : null,
+    account_display_name: allow ? `${connection.name} account` : null,
+  });
+  const next = localAddress(connection.callback_url);
+  return { ...connectionView(changed), ...(next && { next }) };
+}
+
+function removeConnection(call: Call) {
+  const id = call.param('connection');
+  const connection = call.params.project
+    ? call.needBelow('connection', call.project, id)
+    : call.need('connection', id);
+  call.store.remove(connection.id);
+  return { deleted: true, id };
+}
+
+/** Notes the call and answers as if the app had done it, saying so. */
+function execute(call: Call, project: string) {
+  const slug = call.param('action');
+  const known = findAction(slug);
+  if (!known) throw notFound('action');
+  const where = { toolkit: known.owner.slug, status: 'ACTIVE' };
+  if (call.store.count('connection', { under: project, where }) === 0)
+    throw new Failure(403, 'not_linked', `${known.owner.name} is not connected. Connect it first.`);
+  const sent = pick(call.body, 'arguments') ?? {};
+  call.store.insert('executed_action', project, { slug: known.found.slug, arguments: sent });
+  return { successful: true, data: { action: known.found.slug, arguments: sent }, simulated: true };
+}
+
+function search(call: Call) {
+  const words = (call.asked('q') ?? '').toLowerCase().split(/\s+/).filter(Boolean);
+  const toolkit = call.asked('toolkit');
+  const within = toolkit ? [needToolkit(toolkit)] : TOOLKITS;
+  const fits = (value: string) => words.every((word) => value.toLowerCase().includes(word));
+  const tools = within.flatMap(({ slug, name, actions }) =>
+    actions
+      .filter((action) => fits(`${name} ${action.name} ${action.description}`))
+      .map((action) => ({
+        ...{ slug: action.slug, name: action.name, description: action.description },
+        toolkit: slug.toLowerCase(),
+      })),
+  );
+  const toolkits = within
+    .filter(({ name }) => fits(name))
+    .map(({ slug, name }) => ({ slug: slug.toLowerCase(), name }));
+  return { toolkits, tools: tools.slice(0, call.window(50).limit) };
+}
+
+function initiate(call: Call) {
+  const fields = readNew(
+    { user_id: text({ required: true }), auth_config_id: text({ required: true }), callback_url: text() },
+    call.body,
+  ) as { user_id: string; auth_config_id: string; callback_url: string | null };
+  const project = call.need('project', fields.user_id).id;
+  const toolkit = byAuthConfig(fields.auth_config_id);
+  const asksPerson = toolkit.scheme === 'OAUTH2';
+  const { callback_url } = fields;
+  const connection = begin(call, project, toolkit, {
+    callback_url,
+    ...(!asksPerson && { status: 'ACTIVE' as const, connected_at: call.store.now() }),
+  });
+  return { id: connection.id, ...(asksPerson && { redirectUrl: consentAddress(call, connection) }) };
+}
+
+function byAuthConfig(id: string): Toolkit {
+  const toolkit = TOOLKITS.find((candidate) => authConfigId(candidate) === id);
+  if (!toolkit) throw notFound('way to connect');
+  return toolkit;
+}
+
+function accounts(call: Call) {
+  const project = call.asked('userIds');
+  if (!project) throw badRequest('Name the project whose accounts are meant.');
+  const rows = call.store.list('connection', { under: call.need('project', project).id, order: 'newest' });
+  return { items: rows.map(accountView) };
+}
+
+function tools(call: Call) {
+  const named = (call.asked('toolkits') ?? '').split(',').filter(Boolean);
+  const chosen = named.length > 0 ? named.flatMap((name) => findToolkit(name) ?? []) : TOOLKITS;
+  return chosen
+    .flatMap(({ actions }) => actions)
+    .slice(0, call.window(100).limit)
+    .map((action) => ({
+      function: { name: action.slug, description: action.description, parameters: schemaOf(action) },
+    }));
+}
+
+function tool(call: Call) {
+  const known = findAction(call.param('action'));
+  if (!known) throw notFound('action');
+  const slug = known.owner.slug.toLowerCase();
+  return { slug: known.found.slug, toolkit: { slug }, availableVersions: ['latest'] };
+}
+
+function configValue(call: Call) {
+  const [, slug] = /^COMPOSIO_(.+)_AUTH_CONFIG_ID$/.exec(call.param('key')) ?? [];
+  const toolkit = slug && findToolkit(slug);
+  if (!toolkit) throw notFound('configuration value');
+  return { value: authConfigId(toolkit) };
+}
+
+function initiationFields(call: Call) {
+  if (needToolkit(call.asked('toolkit')).scheme === 'OAUTH2') return [];
+  return [{ name: 'api_key', displayName: 'API key', type: 'password', required: true }];
+}
+
+const PROXY = '/proxy/composio';
+
+export const integrationRoutes: Routes = {
+  'GET /projects/:project/integrations': (call) => connections(call).map(connectionView),
+  'GET /projects/:project/integrations/apps': () =>
+    TOOLKITS.map(({ slug, name }) => ({ slug: slug.toLowerCase(), name })),
+  'GET /projects/:project/integrations/search': search,
+  'POST /projects/:project/integrations/connect': connect,
+  'GET /projects/:project/integrations/:toolkit/tools': (call) =>
+    needToolkit(call.param('toolkit')).actions.map((action) => ({
+      ...{ slug: action.slug, name: action.name, description: action.description },
+      input_parameters: schemaOf(action),
+    })),
+  'POST /projects/:project/integrations/:action/execute': (call) => execute(call, call.project),
+  'DELETE /projects/:project/integrations/:connection': removeConnection,
+  'GET /connect/:connection': { open: true, answer: consent },
+  'POST /connect/:connection': { open: true, ownPages: true, answer: answerConsent },
+  [`GET ${PROXY}/connected-accounts`]: accounts,
+  [`GET ${PROXY}/connected-accounts/:connection`]: (call) =>
+    accountView(call.need('connection', call.param('connection'))),
+  [`DELETE ${PROXY}/connected-accounts/:connection`]: removeConnection,
+  [`POST ${PROXY}/connected-accounts/initiate`]: initiate,
+  [`GET ${PROXY}/auth-configs/:config`]: (call) => {
+    const toolkit = byAuthConfig(call.param('config'));
+    return {
+      id: authConfigId(toolkit),
+      authScheme: toolkit.scheme,
+      toolkit: { slug: toolkit.slug.toLowerCase() },
+    };
+  },
+  [`GET ${PROXY}/toolkits/initiation-fields`]: initiationFields,
+  [`GET ${PROXY}/toolkits`]: () =>
+    TOOLKITS.map(({ slug, name }) => ({ slug: slug.toLowerCase(), name, logo: null })),
+  [`GET ${PROXY}/triggers`]: (call) =>
+    needToolkit(call.asked('toolkit')).events.map(({ slug, display_name }) => ({
+      ...{ slug, name: slug, display_name },
+      config: { properties: {} },
+    })),
+  [`GET ${PROXY}/tools`]: tools,
+  [`GET ${PROXY}/tools/:action`]: tool,
+  [`POST ${PROXY}/tools/:action/execute`]: (call) => {
+    const user = pick(call.body, 'userId');
+    return execute(call, call.need('project', typeof user === 'string' ? user : '').id);
+  },
+  'GET /brimlet-config/:key': configValue,
+};

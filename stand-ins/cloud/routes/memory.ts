@@ -1,0 +1,93 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { pick, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+import { plainText } from '@/stand-ins/cloud/search';
+
+/** Notes that agents keep about a project, found again by their words. */
+
+const words = (value: string) => value.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** How much of the question a text answers: the share of its words that the text holds, 0 to 1. */
+export function similarity(question: string, value: string): number {
+  const asked = new Set(words(question));
+  if (asked.size === 0) return 0;
+  const held = new Set(words(value));
+  const found = [...asked].filter(
+    (word) => held.has(word) || (word.length > 3 && [...held].some((w) => w.startsWith(word))),
+  );
+  return Math.round((found.length / asked.size) * 100) / 100;
+}
+
+const titleOf = ({ metadata }: Row) => (metadata as { title?: string } | null)?.title;
+
+function find(call: Call, project: string, question: string, limit: number, threshold: number) {
+  const notes = call.store.list('memory', { under: project, order: 'newest' });
+  const results = notes.map((note) => ({
+    id: note.id,
+    ...(titleOf(note) && { title: titleOf(note) }),
+    memory: note.content,
+    similarity: question ? similarity(question, `${titleOf(note) ?? ''} ${note.content}`) : 1,
+    created_at: note.created_at,
+  }));
+  if (question) results.sort((a, b) => b.similarity - a.similarity);
+  return results.filter((note) => note.similarity > 0 && note.similarity >= threshold).slice(0, limit);
+}
+
+function keep(call: Call, project: string) {
+  const fields = readNew({ content: text({ required: true }), metadata: record() }, call.body);
+  const { id, content, created_at } = call.store.insert('memory', project, fields);
+  return created({ id, content, status: 'done', created_at });
+}
+
+function searchNotes(call: Call) {
+  const threshold = Number(call.asked('threshold') ?? 0);
+  if (!(threshold >= 0 && threshold <= 1)) throw badRequest('"threshold" must lie between 0 and 1.');
+  return { results: find(call, call.project, call.asked('q') ?? '', call.window(10).limit, threshold) };
+}
+
+function forget(call: Call) {
+  const { id } = call.needBelow('memory', call.project, call.param('memory'));
+  call.store.remove(id);
+  return { forgotten: true, id };
+}
+
+/** The project that a container tag names. */
+function tagged(call: Call): string {
+  const tag = pick(call.body, 'containerTag');
+  if (typeof tag !== 'string') throw notFound('project');
+  return call.need('project', tag).id;
+}
+
+const query = (call: Call) => String(pick(call.body, 'query') ?? '');
+const limit = (call: Call) => Math.min(Number(pick(call.body, 'limit') ?? 10) || 10, 100);
+
+function searchDocuments(call: Call) {
+  const found = call.store.list('document', { under: tagged(call) }).map((document) => {
+    const content = plainText(document.content_json);
+    return {
+      title: String(document.title),
+      content,
+      score: similarity(query(call), `${document.title} ${content}`),
+    };
+  });
+  const best = found.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score);
+  return {
+    results: best.slice(0, limit(call)).map(({ title, content }) => ({
+      title,
+      summary: content.slice(0, 300),
+      chunks: content.match(/.{1,1000}/gs) ?? [],
+    })),
+  };
+}
+
+export const memoryRoutes: Routes = {
+  'POST /projects/:project/memory': (call) => keep(call, call.project),
+  'GET /projects/:project/memory/search': searchNotes,
+  'POST /projects/:project/memory/:memory/forget': forget,
+  'POST /v1/memories': (call) => keep(call, tagged(call)),
+  'POST /v1/memories/search': (call) => ({ results: find(call, tagged(call), query(call), limit(call), 0) }),
+  'POST /v1/documents/search': searchDocuments,
+};

@@ -1,0 +1,126 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
+import { flag, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { safeName, safePrefix } from '@/stand-ins/cloud/file-store';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { StoredFile } from '@/stand-ins/cloud/rows';
+import { decodeFile, fileUrl } from './storage';
+
+/** The storage panel: files of a project, by keys that read like paths. */
+
+const root = (call: Call) => `projects/${call.project}/`;
+const keyOf = (call: Call, { path }: StoredFile) => path.slice(root(call).length);
+
+const files = (call: Call): StoredFile[] =>
+  call.store
+    .list('file', { under: call.project, order: 'path asc' })
+    .filter(({ path }) => path.startsWith(root(call)));
+
+const view = (call: Call, file: StoredFile) => ({
+  key: keyOf(call, file),
+  url: fileUrl(call, file),
+  size: file.size,
+  lastModified: file.updated_at,
+});
+
+async function upload(call: Call) {
+  const { filename, folder, data_base64 } = readNew(
+    { filename: text({ required: true }), folder: text({ initial: '' }), data_base64: text({ initial: '' }) },
+    call.body,
+  ) as Record<string, string>;
+  const key = [safePrefix(folder!), safeName(filename!)].filter(Boolean).join('/');
+  const place = { owner: call.project, path: root(call) + key };
+  const file = await call.cloud.files.save(place, decodeFile(data_base64!));
+  return created({ url: fileUrl(call, file), key });
+}
+
+function object(call: Call, key: unknown): StoredFile {
+  const file = typeof key === 'string' ? call.cloud.files.find(root(call) + key) : undefined;
+  if (!file) throw notFound('file');
+  return file;
+}
+
+function rename(call: Call) {
+  const fields = readNew({ old_key: text({ required: true }), new_key: text({ required: true }) }, call.body);
+  const file = object(call, fields.old_key);
+  const key = safePrefix(fields.new_key as string);
+  if (!key) throw badRequest('The file needs a name.');
+  const path = root(call) + key;
+  if (call.cloud.files.find(path)) throw conflict('There is already a file with this name.');
+  return view(call, call.store.change('file', file.id, { path, file_name: key.split('/').at(-1)! }));
+}
+
+async function remove(call: Call) {
+  const file = object(call, call.asked('key'));
+  await call.cloud.files.remove(file);
+  return { deleted: true, id: keyOf(call, file) };
+}
+
+function provision(call: Call) {
+  const known = call.store.first('bucket', { under: call.project });
+  const { bucket } = known ?? call.store.insert('bucket', call.project, { bucket: call.project });
+  return { bucket };
+}
+
+/** Neither functions nor storage of a dedicated backend exist here, so their lists are truly empty. */
+function backend(call: Call) {
+  const known = call.store.first('dedicated_backend', { under: call.project });
+  return {
+    dedicated: false,
+    neonBackendFunctionsEnabled: known?.functions === true,
+    neonBackendStorageEnabled: known?.storage === true,
+  };
+}
+
+function toggle(call: Call) {
+  const { capability, enabled } = readNew(
+    {
+      capability: oneOf(['functions', 'storage'], { required: true }),
+      enabled: flag({ required: true }),
+    },
+    call.body,
+  ) as { capability: string; enabled: boolean };
+  const known = call.store.first('dedicated_backend', { under: call.project });
+  if (known) call.store.change('dedicated_backend', known.id, { [capability]: enabled });
+  else call.store.insert('dedicated_backend', call.project, { [capability]: enabled });
+  return backend(call);
+}
+
+const nothing = (what: string) => () => {
+  throw notFound(what);
+};
+const none = () => [];
+
+const PROJECT = '/projects/:project';
+
+export const projectStorageRoutes: Routes = {
+  [`GET ${PROJECT}/storage`]: (call) =>
+    call.store.list('bucket', { under: call.project }).map(({ bucket }) => ({ bucket })),
+  [`POST ${PROJECT}/storage`]: provision,
+  [`GET ${PROJECT}/storage/hierarchy`]: (call) => ({ files: files(call).map((file) => view(call, file)) }),
+  [`GET ${PROJECT}/storage/stats`]: (call) => {
+    const all = files(call);
+    return { totalFiles: all.length, totalSize: all.reduce((sum, { size }) => sum + size, 0) };
+  },
+  [`POST ${PROJECT}/storage/upload`]: { limit: 16 * 1024 * 1024, answer: upload },
+  [`PATCH ${PROJECT}/storage/object`]: rename,
+  [`DELETE ${PROJECT}/storage/object`]: remove,
+  [`GET ${PROJECT}/media`]: (call) =>
+    files(call).map((file) => ({
+      id: file.id,
+      file_name: file.file_name,
+      mime_type: file.content_type,
+      folder: keyOf(call, file).split('/').slice(0, -1).join('/') || null,
+      file_size_bytes: file.size,
+      url: fileUrl(call, file),
+    })),
+  [`GET ${PROJECT}/neon-backend/status`]: backend,
+  [`PATCH ${PROJECT}/neon-backend/toggle`]: toggle,
+  [`GET ${PROJECT}/neon-functions`]: none,
+  [`DELETE ${PROJECT}/neon-functions/:function`]: nothing('function'),
+  [`GET ${PROJECT}/neon-storage/buckets`]: none,
+  [`GET ${PROJECT}/neon-storage/buckets/:bucket/objects`]: nothing('bucket'),
+  [`DELETE ${PROJECT}/neon-storage/buckets/:bucket`]: nothing('bucket'),
+  [`DELETE ${PROJECT}/neon-storage/buckets/:bucket/objects`]: nothing('bucket'),
+};

@@ -1,0 +1,39 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { type Fields, readNew, text } from '@/stand-ins/cloud/fields';
+import type { Routes } from '@/stand-ins/cloud/router';
+
+/** The first-run questions of an organization. */
+
+const ANSWERS: Fields = {
+  primary_role: text({ required: true }),
+  main_goal: text({ required: true }),
+  team_size: text({ required: true }),
+  company_stage: text({ required: true }),
+  industry: text({ required: true }),
+  intended_use_case: text({ required: true }),
+  description: text({ max: 2000 }),
+};
+const NONE = Object.fromEntries(Object.keys(ANSWERS).map((name) => [name, null]));
+
+const organization = (call: Call) => call.need('organization', call.param('organization')).id;
+
+function read(call: Call) {
+  const known = call.store.first('questionnaire', { under: organization(call) });
+  return { ...NONE, status: null, ...(known?.answers as object) };
+}
+
+function write(call: Call, answers: object) {
+  const under = organization(call);
+  const known = call.store.first('questionnaire', { under });
+  if (known) call.store.change('questionnaire', known.id, { answers });
+  else call.store.insert('questionnaire', under, { answers });
+  return read(call);
+}
+
+const PATH = '/organizations/:organization/questionnaire';
+
+export const questionnaireRoutes: Routes = {
+  [`GET ${PATH}`]: read,
+  [`PUT ${PATH}`]: (call) => write(call, { ...readNew(ANSWERS, call.body), status: 'completed' }),
+  [`POST ${PATH}/skip`]: (call) => write(call, { ...read(call), status: 'skipped' }),
+};

@@ -1,0 +1,151 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { flag, list, oneOf, pick, readNew, text } from '@/stand-ins/cloud/fields';
+import type { Routes } from '@/stand-ins/cloud/router';
+import { type App, ENVIRONMENTS, type Environment, type Variable } from '@/stand-ins/cloud/rows';
+import { findVariable, MANAGED_KEYS, mask, rotateKey, setVariable } from '@/stand-ins/cloud/variables';
+import { appOf } from './apps';
+
+/** Environment variables of apps, in the clear for those who run them: the desktop masks what it shows. */
+
+/** The app that is meant; a request that names none means the project's primary one. */
+function meantApp(call: Call): App {
+  if (call.params.app) return appOf(call);
+  const named = call.asked('webAppId') ?? pick(call.body, 'webAppId');
+  if (typeof named === 'string' && named) return call.needBelow('app', call.project, named);
+  const primary = call.store.first('app', { under: call.project, where: { is_primary: true } });
+  if (!primary) throw notFound('app');
+  return primary;
+}
+
+function askedEnvironment(call: Call): Environment | undefined {
+  const named = call.asked('environment') ?? pick(call.body, 'environment');
+  if (named === undefined || named === null || named === '') return undefined;
+  return oneOf(ENVIRONMENTS).read(named, 'environment') as Environment;
+}
+
+const clear = ({ values }: Variable, environment?: Environment) =>
+  environment ? values[environment] : (values.production ?? values.development ?? values.preview);
+
+const hasPreviewOverride = ({ values }: Variable) =>
+  values.preview !== undefined && values.preview !== (values.production ?? values.development);
+
+function view(variable: Variable, environment?: Environment) {
+  const { key, values, is_secret, description } = variable;
+  const value = clear(variable, environment) ?? '';
+  return {
+    key,
+    value,
+    ...(values.preview !== undefined && { previewValue: values.preview }),
+    valuesByTarget: values,
+    hasPreviewOverride: hasPreviewOverride(variable),
+    isSecret: is_secret,
+    description,
+    masked: mask(value),
+    previewMasked: values.preview === undefined ? null : mask(values.preview),
+  };
+}
+
+function all(call: Call) {
+  const environment = askedEnvironment(call);
+  return call.store
+    .list('variable', { under: meantApp(call).id, order: 'key asc' })
+    .filter((variable) => clear(variable, environment) !== undefined)
+    .map((variable) => view(variable, environment));
+}
+
+function one(call: Call) {
+  const key = call.param('key');
+  const variable = findVariable(call.store, meantApp(call).id, key);
+  if (!variable) return { key, value: null, hasPreviewOverride: false };
+  const { preview } = variable.values;
+  return {
+    key,
+    value: clear(variable, askedEnvironment(call)) ?? null,
+    ...(preview !== undefined && { previewValue: preview }),
+    hasPreviewOverride: hasPreviewOverride(variable),
+  };
+}
+
+const NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
+
+function write(call: Call) {
+  const app = meantApp(call);
+  const environment = askedEnvironment(call);
+  const { envs } = readNew({ envs: list() }, call.body) as { envs: Record<string, unknown>[] | null };
+  for (const entry of envs ?? [call.body]) {
+    const { key, value, is_secret, description, target } = readNew(
+      {
+        key: text({ required: true }),
+        value: text({ initial: '' }),
+        is_secret: flag(),
+        description: text(),
+        target: list(),
+      },
+      entry,
+    ) as {
+      key: string;
+      value: string;
+      is_secret: boolean | null;
+      description: string | null;
+      target: unknown[] | null;
+    };
+    if (!NAME.test(key)) throw badRequest(`"${key}" can't be the name of a variable.`);
+    const named = target?.map((name) => oneOf(ENVIRONMENTS).read(name, 'target') as Environment);
+    const targets = named ?? (environment ? [environment] : undefined);
+    setVariable(call.store, app.id, key, value, { targets, isSecret: is_secret ?? undefined, description });
+  }
+  const { redeploy } = readNew({ redeploy: flag({ from: ['is_redeploy_latest_version'] }) }, call.body);
+  if (redeploy) call.cloud.deployer.redeploy(app, 'env');
+  return all(call);
+}
+
+function remove(call: Call) {
+  const key = call.param('key');
+  const environment = askedEnvironment(call);
+  const variable = findVariable(call.store, meantApp(call).id, key);
+  if (!variable) throw notFound('variable');
+  const { [environment ?? 'production']: _, ...others } = variable.values;
+  if (environment && Object.keys(others).length > 0)
+    call.store.change('variable', variable.id, { values: others });
+  else call.store.remove(variable.id);
+  return { deleted: true, id: key };
+}
+
+function keyView(variable: Variable) {
+  const { key, values, created_at, rotated_at } = variable;
+  return {
+    key,
+    label: MANAGED_KEYS[key]!.label,
+    masked: mask(clear(variable) ?? ''),
+    environments: Object.keys(values),
+    createdAt: created_at,
+    rotatedAt: rotated_at,
+  };
+}
+
+function keys(call: Call) {
+  const { id } = appOf(call);
+  return Object.keys(MANAGED_KEYS).flatMap((key) => {
+    const variable = findVariable(call.store, id, key);
+    return variable ? [keyView(variable)] : [];
+  });
+}
+
+function rotate(call: Call) {
+  const key = call.param('key');
+  if (!MANAGED_KEYS[key]) throw notFound('managed key');
+  const environment = askedEnvironment(call);
+  return keyView(rotateKey(call.store, appOf(call).id, key, environment && [environment]));
+}
+
+export const variableRoutes: Routes = {
+  'GET /projects/:project/env': all,
+  'GET /projects/:project/env/:key': one,
+  'POST /projects/:project/env': write,
+  'DELETE /projects/:project/env/:key': remove,
+  'GET /projects/:project/web-apps/:app/envs': all,
+  'POST /projects/:project/web-apps/:app/envs': write,
+  'GET /apps/:app/keys': keys,
+  'POST /apps/:app/keys/:key/rotate': rotate,
+};

@@ -1,0 +1,49 @@
+import type { Stamped } from './account';
+
+/** How what was built is served. */
+export type Site =
+  | { kind: 'files'; folder: string }
+  | { kind: 'program'; folder: string; command: string; args: string[] }
+  | { kind: 'page'; html: string }
+  /** Something without an address, such as a mobile app. */
+  | { kind: 'none' };
+
+export type DeployStatus = 'queued' | 'building' | 'ready' | 'error' | 'cancelled';
+
+export interface Deployment extends Stamped {
+  project_id: string;
+  web_app_id: string;
+  version: number;
+  environment: 'preview' | 'production';
+  status: DeployStatus;
+  url: string | null;
+  commit_sha: string;
+  trigger_type: 'manual' | 'promote' | 'env' | 'database';
+  triggered_by: string;
+  error_message: string | null;
+  site: Site | null;
+  port: number | null;
+}
+
+export interface Domain extends Stamped {
+  domain: string;
+  status: 'active' | 'misconfigured' | 'pending';
+  is_primary: boolean;
+  verified: boolean;
+  last_checked_at: string | null;
+}
+
+export interface DeployRows {
+  deployment: Deployment;
+  domain: Domain;
+  /** A name of our own that an environment of an app answers to. */
+  hostname: Stamped & { environment: 'preview' | 'production'; hostname: string };
+  /** The stable address of one environment of an app. */
+  address: Stamped & { environment: 'preview' | 'production'; port: number };
+  log_line: Stamped & {
+    deployment_id: string;
+    environment: 'preview' | 'production';
+    level: 'stdout' | 'stderr' | 'info' | 'error';
+    message: string;
+  };
+}
