@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { Autonomy } from '@/quarn/daemon/server/types';
+import { killTree } from '@/system/child-registry';
 import type { RunSink } from './run-sink';
 import type { SubtaskTrace } from './subtask-trace';
 
@@ -43,7 +44,24 @@ export interface RunControl {
   stopped?: boolean;
   timedOut?: 'idle' | 'ceiling';
   creditStopped?: boolean;
+  /** The agent at work. */
   proc?: ChildProcess;
+  /** Set while the agent is being ended; resolves when nothing of it is left. */
+  ending?: Promise<void>;
+  /** Aborted by a stop, for whatever the turn waits for beside its agent. */
+  readonly abort: AbortController;
+}
+
+/** The turn is to end, whatever its agent still says. */
+export const isHalted = (control: RunControl) =>
+  Boolean(control.stopped || control.timedOut || control.creditStopped);
+
+const KILL_GRACE_MS = 10_000;
+
+/** Ends the agent with everything it started: asked first, forced after ten seconds. */
+export function endAgent(control: RunControl): Promise<void> {
+  if (control.proc) control.ending ??= killTree(control.proc, KILL_GRACE_MS);
+  return control.ending ?? Promise.resolve();
 }
 
 export const activeRuns = new Map<string, ActiveRun>();

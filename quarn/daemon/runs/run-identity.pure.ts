@@ -23,10 +23,10 @@ export const conversationSessionKey = (agentId: string, role?: string) =>
  * A role that only reads or writes documents plans, whatever was asked.
  */
 export function resolveRunAutonomy(
-  capability: { files?: string } | undefined,
+  capability: { fs: string } | undefined,
   requested: string | null | undefined,
 ): Autonomy {
-  if (capability?.files === 'read-only' || capability?.files === 'docs-only') return 'plan';
+  if (capability?.fs === 'read-only' || capability?.fs === 'docs-only') return 'plan';
   if (!requested) return 'auto';
   return requested === 'plan' || requested === 'auto' ? requested : 'ask';
 }

@@ -15,7 +15,7 @@ it.each([
   [undefined, undefined, 'auto'],
   [undefined, 'yolo', 'ask'],
   [undefined, 'plan', 'plan'],
-  [{ files: 'read-only' }, 'auto', 'plan'],
+  [{ fs: 'read-only' }, 'auto', 'plan'],
 ])('lets a run with %j asking for %s act as %s', (capability, requested, expected) => {
   expect(resolveRunAutonomy(capability, requested)).toBe(expected);
 });

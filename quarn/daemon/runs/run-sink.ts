@@ -24,3 +24,33 @@ export const settledStatus = (outcome: RunOutcome) => (outcome === 'completed' ?
 
 const OPEN = new Set(['pending', 'in_progress']);
 export const isOpenStatus = (status: string | undefined) => OPEN.has(status ?? '');
+
+const PATIENCE_MS = 30_000;
+
+/** The same sink, whose operations neither fail a run nor hold it up for ever. */
+export function steadySink(sink: RunSink): RunSink {
+  const { onRunStart, onRunEnd, lastMessageId } = sink;
+  return {
+    createMessage: (message) => patiently(() => sink.createMessage(message)),
+    createStep: (step) => patiently(() => sink.createStep(step)),
+    patchStep: (stepId, patch) => patiently(() => sink.patchStep(stepId, patch)),
+    createArtifact: (artifact) => patiently(() => sink.createArtifact(artifact)),
+    setSession: (agentId, sessionId) => patiently(() => sink.setSession(agentId, sessionId)),
+    onRunStart: () => patiently(async () => onRunStart?.call(sink)),
+    onRunEnd: (outcome, errorMessage) => patiently(async () => onRunEnd?.call(sink, outcome, errorMessage)),
+    lastMessageId: () => lastMessageId?.call(sink),
+  };
+}
+
+function patiently<T>(work: () => Promise<T>): Promise<T | undefined> {
+  return new Promise((done) => {
+    const timer = setTimeout(done, PATIENCE_MS, undefined);
+    const finish = (value?: T) => {
+      clearTimeout(timer);
+      done(value);
+    };
+    Promise.resolve()
+      .then(work)
+      .then(finish, () => finish());
+  });
+}

@@ -26,6 +26,13 @@ export interface SpendSummary extends SpendTotals {
   since?: number;
 }
 
+/** Adds what was stated to a sum, leaving out what never was. */
+export function addUsage(sum: ParsedUsage, more: ParsedUsage): void {
+  for (const [figure, value] of Object.entries(more) as [keyof ParsedUsage, number | undefined][]) {
+    if (value !== undefined) sum[figure] = (sum[figure] ?? 0) + value;
+  }
+}
+
 const MAX_TURNS = 2_000;
 const ledger: TurnSpend[] = [];
 

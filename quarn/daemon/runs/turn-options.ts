@@ -48,9 +48,19 @@ export interface RunTurnOpts extends RunIds {
   businessContext?: string;
   connectedApps?: string[];
   taskHistory?: string;
+  /** Where the project stands. */
+  projectBrief?: string;
+  /** The kind of the app, for its contract. */
+  appType?: string;
+  framework?: string;
   /** "board-dispatch": whatever needs approval waits for the owner. */
   origin?: string;
 
+  /** False for a turn that only plans: there is nothing to check. */
+  verify?: boolean;
+
+  /** Called with the session of each agent that did some work, to be resumed later. */
+  onSession?: (agentId: string, sessionId: string) => unknown;
   /** Called once, after the run has left the registry. */
   onFinished?: (end: TurnEnd) => unknown;
 }
@@ -70,7 +80,7 @@ export interface TurnEnd {
  */
 export type TurnSnapshot = Omit<
   RunTurnOpts,
-  'sink' | 'onFinished' | 'roles' | 'roleConfig' | 'mainAgentConfig' | 'backupAgentConfig'
+  'sink' | 'onFinished' | 'onSession' | 'roles' | 'roleConfig' | 'mainAgentConfig' | 'backupAgentConfig'
 >;
 
 /**

@@ -1,0 +1,223 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import type { Socket } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ensureCliFlags } from '@/quarn/cli/cli-flags';
+import { startAgentTool } from '@/quarn/cli/run-agent-tool';
+import type { AgentAdapter, ParsedEvent, RunError } from '@/quarn/daemon/agents/adapter-types';
+import { meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
+import { eachEvent } from '@/quarn/daemon/agents/agent-output';
+import { ensureAgentPermissions } from '@/quarn/daemon/agents/agent-permissions';
+import { promptFor } from '@/quarn/daemon/agents/long-prompt';
+import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
+import { findOpencode, NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
+import { redact } from '@/quarn/daemon/server/redact.pure';
+import { endAgent, isHalted } from './active-runs';
+import { listAsks } from './agent-asks';
+import { agentEnvironment, baseEnvironment } from './agent-spawn';
+import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, watchAttempt } from './attempt-watchdog';
+import { type AttemptRecord, EventPump } from './event-pump';
+import { type LiveTurn, tell } from './live-turn';
+import { startManaged } from './managed-turn';
+import { diagnose, errorCardBlock, formatRunErrorMessage, keepTail } from './run-errors.pure';
+import { noteTurnSpend } from './spend-ledger';
+
+/** One start of an agent: which tool, with which settings, to do what. */
+export interface AttemptSettings {
+  agentId: string;
+  adapter: AgentAdapter;
+  prompt: string;
+  model?: string;
+  effort?: string;
+  /** To be continued. */
+  resumeSessionId?: string;
+  wiring?: McpWiring;
+}
+
+export interface AttemptResult extends Pick<AttemptRecord, 'sessionId' | 'hadOutput' | 'worked' | 'reply'> {
+  /** -1 when no process ran, nothing when a signal ended it. */
+  exitCode?: number;
+  /** Why it failed. */
+  error?: RunError;
+  /** The same as a message for the owner, unless the owner has been told. */
+  report?: string;
+}
+
+/** Runs one agent from its start until nothing is left of it. Every failure is a result. */
+export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promise<AttemptResult> {
+  const { agentId, adapter, wiring } = settings;
+  const { opts, control } = turn;
+  let { model } = settings;
+  let credential: string | undefined;
+  if (agentId === 'brimlet_code') {
+    const managed = await startManaged(turn, model);
+    if (!managed.ok) return notStarted({ code: 'not_entitled', summary: managed.refusal });
+    model = managed.model;
+    credential = managed.config;
+  }
+  if (adapter.requiresModel && !model) {
+    const summary = 'This agent needs a model to run, and none is chosen. Choose one for it, then try again.';
+    return notStarted({ code: 'unsupported', summary });
+  }
+  ensureAgentPermissions(agentId);
+  const base = await baseEnvironment();
+  let program = adapter.binary;
+  if (adapter.id === 'opencode') {
+    const opencode = await findOpencode();
+    if (!opencode) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
+    program = opencode.path;
+  }
+  await ensureCliFlags(adapter.binary, base);
+  const identity = { runKey: turn.key, agentType: adapter.id, model };
+  const { prompt, cleanup } = await promptFor(adapter, settings.prompt);
+  const args = adapter.buildArgs(prompt, {
+    autonomy: turn.run.autonomy,
+    resumeSessionId: settings.resumeSessionId,
+    sessionId: adapter.newSessionId?.(),
+    model,
+    effort: settings.effort,
+    mcpConfigPath: wiring?.configPath,
+  });
+  if (isHalted(control)) return { hadOutput: false, worked: false };
+  try {
+    const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
+      cwd: opts.cwd || undefined,
+      env: agentEnvironment(base, opts, identity, { wiring, credential }),
+    });
+    return await follow(turn, settings, child, prompt);
+  } catch (error) {
+    const text = (error as Error).message;
+    return notStarted(diagnose(agentId, text), `Could not start ${adapter.binary}: ${text}`);
+  } finally {
+    await cleanup();
+  }
+}
+
+/** Codex takes its servers in front of everything else, and a closing "-" stands for the prompt. */
+function withExtraArgs(args: readonly string[], { opts }: LiveTurn, wiring?: McpWiring): string[] {
+  const own = opts.roleConfig?.advanced?.extraArgs ?? [];
+  const at = args.at(-1) === '-' ? args.length - 1 : args.length;
+  return [...(wiring?.extraArgs ?? []), ...args.slice(0, at), ...own, ...args.slice(at)];
+}
+
+function notStarted(error: RunError, report?: string): AttemptResult {
+  const title = "Couldn't start this turn";
+  const told = report ?? `${title}.${errorCardBlock(title, formatRunErrorMessage(error))}`;
+  return { exitCode: -1, hadOutput: false, worked: false, error, report: told };
+}
+
+interface ProcessEnd {
+  code: number | null;
+  error?: Error;
+}
+
+async function follow(
+  turn: LiveTurn,
+  { agentId, adapter }: AttemptSettings,
+  child: ChildProcessWithoutNullStreams,
+  prompt: string,
+): Promise<AttemptResult> {
+  const { control } = turn;
+  const started = Date.now();
+  control.proc = child;
+  control.ending = undefined;
+  const ended = new Promise<ProcessEnd>((done) => {
+    child.once('exit', (code) => done({ code }));
+    child.once('error', (error) => done({ code: -1, error }));
+  });
+  child.stdin.on('error', () => {}); // It may end without reading its input.
+  child.stdin.end(adapter.promptTransport === 'stdin' ? prompt : undefined);
+  let stderr = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    stderr = keepTail(stderr, text);
+  });
+
+  const pump = new EventPump(turn, agentId);
+  let reading = true;
+  const read = eachEvent(child.stdout, adapter, (event: ParsedEvent) => {
+    if (!reading) return undefined;
+    if (event.usage && agentId === 'brimlet_code') void turn.managed?.spend(turn, event.usage);
+    return pump.take(event) as Promise<void> | undefined;
+  })
+    .catch(() => {})
+    .finally(() => {
+      reading = false;
+    });
+  const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: turn.opts.ceilingMs ?? CEILING_MS };
+  const bytesRead = () => bytesOf(child.stdout) + bytesOf(child.stderr);
+  const isWaiting = () => listAsks({ all: true }).some(({ runKey }) => runKey === turn.key);
+  let gaveUp: string | undefined;
+  const stopWatching = watchAttempt({ bytesRead, isWaiting }, limits, (why) => {
+    if (isHalted(control)) return;
+    control.timedOut = why;
+    gaveUp = giveUpMessage(why, limits);
+    void tell(turn, gaveUp);
+    void endAgent(control);
+  });
+
+  const { code, error: startError } = await ended;
+  stopWatching();
+  // What the agent left running after a good end, such as a dev server, is to stay; of any other nothing is.
+  if (code !== 0 || isHalted(control)) await endAgent(control);
+  // Such a server can also hold the output open, so its end isn't waited for once nothing more comes.
+  for (let seen = -1; reading && (seen !== bytesRead() || pump.isBehind()); ) {
+    seen = bytesRead();
+    await Promise.race([read, sleep(OUTPUT_PATIENCE_MS)]);
+  }
+  reading = false;
+  control.proc = undefined;
+
+  const { record } = pump;
+  const clean = code === 0 && !record.errorText && !isHalted(control);
+  await pump.settle(control.stopped ? 'cancelled' : clean || record.finished ? 'completed' : 'failed');
+  const { parentTaskId, projectTaskId, taskId } = turn.opts;
+  noteTurnSpend({
+    ...record.usage,
+    agentId,
+    taskId: parentTaskId ?? projectTaskId ?? taskId,
+    at: Date.now(),
+  });
+  if (agentId === 'brimlet_code') {
+    const { firstWordAt } = record;
+    turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);
+  }
+
+  const { sessionId, hadOutput, worked, reply } = record;
+  const result = { sessionId, hadOutput, worked, reply, exitCode: code ?? undefined };
+  if (startError) {
+    console.error(`[Brimlet Code] Could not start ${adapter.binary}: ${redact(startError.message)}`);
+    const report = `Could not run ${adapter.binary}: ${startError.message}. Is its CLI installed and on PATH?`;
+    return { ...result, error: diagnose(agentId, startError.message), report };
+  }
+  if (gaveUp) return { ...result, error: { code: 'timed_out', summary: gaveUp } };
+  if (control.creditStopped) {
+    return { ...result, error: { code: 'not_entitled', summary: 'The credits are used up.' } };
+  }
+  if (control.stopped || clean) return result;
+  return { ...result, ...failureOf(agentId, record, code, child.signalCode, stderr) };
+}
+
+/** How long an agent that has ended may keep us waiting for output that doesn't come. */
+const OUTPUT_PATIENCE_MS = 250;
+
+const bytesOf = (stream: unknown) => (stream as Socket).bytesRead ?? 0;
+
+function failureOf(
+  agentId: string,
+  record: AttemptRecord,
+  code: number | null,
+  signal: NodeJS.Signals | null,
+  stderr: string,
+): Pick<AttemptResult, 'error' | 'report'> {
+  // An answer that was closed is whole, whatever happened while the tool tidied up.
+  if (record.finished && record.worked && !record.errorText) return {};
+  const words = record.errorText ?? meaningfulError(stderr);
+  const error = words ? diagnose(agentId, words) : undefined;
+  const card = error ? errorCardBlock("Couldn't finish this turn", formatRunErrorMessage(error)) : '';
+  const how = code === null ? `ended by ${signal ?? 'a signal'}` : `exit code ${code}`;
+  const lead = record.errorText
+    ? "Couldn't finish this turn."
+    : record.worked
+      ? `The agent stopped before it had finished (${how}). What it had done stays; retry picks it back up.`
+      : `The agent process ended without producing any output (${how})`;
+  return { error: error ?? { code: 'failed', summary: lead }, report: lead + card };
+}

@@ -1,0 +1,66 @@
+import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
+import { roleEnv } from '@/quarn/daemon/context/role-capabilities';
+import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
+import type { RunTurnOpts } from './turn-options';
+import { turnServices } from './turn-services';
+
+/** What stands beside the turn's own options in the environment of its agent. */
+export interface AgentIdentity {
+  runKey: string;
+  /** The adapter's id. */
+  agentType: string;
+  model?: string;
+}
+
+/** Says who a run is. Whatever the app itself was started with, or a team's settings hold, never does. */
+const IS_IDENTITY =
+  /^BRIMLET_(RUN_ID|CWD|(PROJECT_|PARENT_)?TASK_ID|CONVERSATION_ID|PROJECT_ID|PROJECT_CHANNEL_(MESSAGE_)?ID|OWNER_DELEGATED_APPROVAL|AGENT_(ROLE|TYPE|MODEL)|ROLE|APP_PORT)$/i;
+
+/** The environment before anything about the turn: where tools are found, and a git that never asks. */
+export async function baseEnvironment(): Promise<NodeJS.Dict<string>> {
+  const env = agentGitEnv(await withBrimletPathAsync());
+  return { ...withoutIdentity(env), GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: 'echo' };
+}
+
+/** The whole environment of one agent; what comes later wins. */
+export function agentEnvironment(
+  base: NodeJS.Dict<string>,
+  opts: RunTurnOpts,
+  identity: AgentIdentity,
+  { wiring, credential }: { wiring?: McpWiring; credential?: string } = {},
+): NodeJS.Dict<string> {
+  const role = opts.cliRole || opts.role;
+  const delegated = role === 'pm' && !opts.subtaskId && opts.projectChannelId && opts.projectChannelMessageId;
+  const port = opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined;
+  const env: NodeJS.Dict<string> = {
+    ...base,
+    ...withoutIdentity(opts.roleConfig?.advanced?.env ?? {}),
+    ...wiring?.env,
+    ...roleEnv(role),
+    BRIMLET_RUN_ID: identity.runKey,
+    BRIMLET_CWD: opts.cwd ?? '',
+    ...given({
+      BRIMLET_TASK_ID: opts.taskId,
+      BRIMLET_PROJECT_TASK_ID: opts.projectTaskId,
+      BRIMLET_PARENT_TASK_ID: opts.parentTaskId,
+      BRIMLET_CONVERSATION_ID: opts.conversationId,
+      BRIMLET_PROJECT_ID: opts.projectId,
+      BRIMLET_PROJECT_CHANNEL_ID: opts.projectChannelId,
+      BRIMLET_PROJECT_CHANNEL_MESSAGE_ID: opts.projectChannelMessageId,
+      BRIMLET_AGENT_ROLE: role,
+    }),
+    BRIMLET_OWNER_DELEGATED_APPROVAL: delegated ? '1' : '',
+    BRIMLET_AGENT_TYPE: identity.agentType,
+    BRIMLET_AGENT_MODEL: identity.model?.trim() || 'Agent default',
+    ...(port && { PORT: String(port), BRIMLET_APP_PORT: String(port) }),
+  };
+  const config = mergeOpencodeConfig(credential ?? env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
+  return config ? { ...env, OPENCODE_CONFIG_CONTENT: config } : env;
+}
+
+const withoutIdentity = (env: NodeJS.Dict<string>): NodeJS.Dict<string> =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !IS_IDENTITY.test(name)));
+
+const given = (env: NodeJS.Dict<string>): NodeJS.Dict<string> =>
+  Object.fromEntries(Object.entries(env).filter(([, value]) => value));

@@ -1,0 +1,218 @@
+import { basename, resolve } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import { classifyArtifactKind, isDeliverableFile } from '@/common/files/deliverable-files.pure';
+import type { RunStep, RunStepStatus } from '@/common/steps/run-records';
+import { classifyStepResource } from '@/common/steps/step-resource.pure';
+import { detectSubagentCommand, type SubagentCommand } from '@/common/steps/subagent-command.pure';
+import type {
+  ParsedEvent,
+  ParsedToolCall,
+  ParsedToolResult,
+  ParsedUsage,
+} from '@/quarn/daemon/agents/adapter-types';
+import { unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
+import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
+import type { LiveTurn } from './live-turn';
+import { addUsage } from './spend-ledger';
+import { parseSubagentActions } from './subagent-trace';
+
+/** What an attempt has shown so far. */
+export interface AttemptRecord {
+  /** The session the agent itself confirmed. */
+  sessionId?: string;
+  /** It said something, if only what went wrong. */
+  hadOutput: boolean;
+  /** It answered or acted: doing it all again would do it twice. */
+  worked: boolean;
+  /** It closed its answer. */
+  finished: boolean;
+  /** Why it failed, or the problem it stood before when it ended. */
+  errorText?: string;
+  /** Its last words. */
+  reply?: string;
+  usage: ParsedUsage;
+  firstWordAt?: number;
+}
+
+interface OpenStep {
+  call: ParsedToolCall;
+  tag: SubagentCommand | null;
+  result?: ParsedToolResult;
+  /** Set once it is recorded. */
+  stepId?: string | null;
+  settled?: boolean;
+}
+
+/** How far the records may fall behind before the agent has to wait for them. */
+const MAX_WAITING = 2_000;
+
+/**
+ * Turns what an agent reports into messages, steps and artifacts. What is known of the attempt changes at once;
+ * the records follow one after another in the order of the events, however slow the backend is. A call whose result
+ * is there before the call was written is written once, finished.
+ */
+export class EventPump {
+  readonly record: AttemptRecord = {
+    hadOutput: false,
+    worked: false,
+    finished: false,
+    usage: {},
+  };
+  /** Calls without a result, by id. */
+  private readonly steps = new Map<string, OpenStep>();
+  private readonly seen = new Set<string>();
+  private tail: Promise<unknown> = Promise.resolve();
+  private waiting = 0;
+  private keptSession?: string;
+
+  constructor(
+    private readonly turn: LiveTurn,
+    private readonly agentId: string,
+  ) {}
+
+  /** Takes one event. A promise means: go on when it resolves. */
+  take(event: ParsedEvent): Promise<unknown> | undefined {
+    const { record } = this;
+    const { assistantText, toolCall, toolResult, observedModels, usage, errorText } = event;
+    record.sessionId = event.sessionId ?? record.sessionId;
+    record.hadOutput ||= Boolean(assistantText?.trim() || errorText?.trim());
+    if (assistantText?.trim()) this.say(assistantText);
+    if (toolCall) this.open(toolCall);
+    if (toolResult) this.close(toolResult);
+    if (observedModels?.length) void rememberObservedModels(this.agentId, observedModels);
+    if (usage) addUsage(record.usage, usage);
+    if (event.done) record.finished = true;
+    // A problem in the middle of a run counts until the agent goes on.
+    if (errorText?.trim()) record.errorText = errorText.trim();
+    else if (assistantText || toolCall) record.errorText = undefined;
+    this.keepSession();
+    return this.waiting > MAX_WAITING ? this.tail : undefined;
+  }
+
+  /** Records are still on their way. */
+  isBehind = () => this.waiting > 0;
+
+  /** Closes the steps whose result never came, and resolves when everything is recorded. */
+  async settle(status: RunStepStatus): Promise<void> {
+    for (const step of this.steps.values()) {
+      this.queue(async () => {
+        if (step.stepId) await this.turn.sink.patchStep(step.stepId, { status });
+      });
+    }
+    await this.tail;
+  }
+
+  private queue(write: () => Promise<unknown>): void {
+    this.waiting++;
+    this.tail = this.tail
+      .then(write)
+      .catch(() => {})
+      .then(() => {
+        this.waiting--;
+      });
+  }
+
+  private say(content: string): void {
+    const { record, agentId } = this;
+    record.worked = true;
+    record.reply = content;
+    record.firstWordAt ??= Date.now();
+    this.queue(() => this.turn.sink.createMessage({ role: 'assistant', sender: agentId, content }));
+  }
+
+  private open(call: ParsedToolCall): void {
+    this.record.worked = true;
+    this.turn.edited ||= call.stepType === 'file_edit';
+    // Some tools report a call when it starts and again with its result.
+    const id = call.id ?? `unnamed ${this.seen.size}`;
+    if (this.seen.has(id)) return;
+    this.seen.add(id);
+    const step: OpenStep = { call, tag: delegationIn(call) };
+    this.steps.set(id, step);
+    this.queue(async () => {
+      const end = step.result && endOf(step, step.result);
+      if (end) step.settled = true;
+      step.stepId = await this.turn.sink.createStep({
+        ...this.describe(step),
+        status: 'in_progress',
+        ...end,
+      });
+    });
+  }
+
+  private close(result: ParsedToolResult): void {
+    const step = this.steps.get(result.id ?? '');
+    if (!step) return;
+    this.steps.delete(result.id ?? '');
+    step.result = result;
+    this.queue(async () => {
+      if (step.stepId && !step.settled) await this.turn.sink.patchStep(step.stepId, endOf(step, result));
+    });
+    if (!result.isError) this.deliver(step.call);
+  }
+
+  private describe({ call, tag }: OpenStep): Omit<RunStep, 'status'> {
+    const { skills, references } = this.turn.opts.roleConfig ?? {};
+    const resource = classifyStepResource({
+      tool: call.name,
+      input: call.input,
+      context: { skills, references },
+    });
+    return {
+      type: call.stepType,
+      title: call.title,
+      agent: this.agentId,
+      input: {
+        ...inputOf(call),
+        brimlet_tool: call.name,
+        ...(tag && { brimlet_subagent: tag }),
+        ...(resource && { brimlet_resource: resource }),
+      },
+    };
+  }
+
+  /** A session is worth resuming once something happened in it. */
+  private keepSession(): void {
+    const { turn, agentId } = this;
+    const { sessionId, worked } = this.record;
+    if (!sessionId || !worked || sessionId === this.keptSession) return;
+    this.keptSession = sessionId;
+    this.queue(async () => {
+      await turn.sink.setSession(agentId, sessionId);
+      await turn.opts.onSession?.(agentId, sessionId);
+    });
+  }
+
+  /** A file that the owner can look at is handed over once, however often it is changed. */
+  private deliver({ stepType, filePath }: ParsedToolCall): void {
+    if (stepType !== 'file_edit' || !filePath || !isDeliverableFile(filePath)) return;
+    const localPath = resolve(this.turn.run.cwd || '.', filePath);
+    if (this.turn.delivered.has(localPath)) return;
+    this.turn.delivered.add(localPath);
+    const title = basename(filePath.replaceAll('\\', '/'));
+    const kind = classifyArtifactKind(filePath);
+    this.queue(() =>
+      this.turn.sink.createArtifact({ kind, location: 'local', title, localPath, refType: 'file_edit' }),
+    );
+  }
+}
+
+const inputOf = ({ input }: ParsedToolCall): Record<string, unknown> =>
+  isRecord(input) ? input : input === undefined || input === null ? {} : { input };
+
+function delegationIn(call: ParsedToolCall): SubagentCommand | null {
+  const { command, cmd } = inputOf(call);
+  const line = command ?? cmd;
+  return call.stepType === 'command' && typeof line === 'string'
+    ? detectSubagentCommand(unwrapShell(line))
+    : null;
+}
+
+/** How a call ended; one that another agent answered also lists what that agent did. */
+function endOf({ tag }: OpenStep, { output, isError }: ParsedToolResult) {
+  const trace = tag && !tag.probe ? parseSubagentActions(tag.agent, output) : null;
+  return {
+    status: isError ? 'failed' : 'completed',
+    output: { output, ...(trace && { brimlet_subagent: { ...tag, ...trace } }) },
+  } as const;
+}

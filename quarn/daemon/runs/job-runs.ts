@@ -1,0 +1,130 @@
+import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { TurnSnapshot } from './turn-options';
+
+/**
+ * One lasting row for each piece of work that ran on this device, so that what became of it is known after a restart
+ * and on the user's other devices. Failures are thrown: the turn goes on without its row, a page is told.
+ */
+export interface JobRunRow {
+  id: string;
+  runKey: string;
+  projectId: string | null;
+  conversationId: string | null;
+  taskId: string | null;
+  webAppId: string | null;
+  agentType: string | null;
+  cwd: string | null;
+  status: JobStatus;
+  /** The turn's options as JSON, to run it again. */
+  optsSnapshot: string | null;
+  startedAt: string;
+  updatedAt: string;
+  endedAt: string | null;
+  error: string | null;
+}
+
+export type JobStatus = 'queued' | 'running' | 'completed' | 'failed' | 'interrupted';
+
+interface StoredRow {
+  id: string;
+  run_key: string;
+  project_id?: string | null;
+  conversation_id?: string | null;
+  task_id?: string | null;
+  web_app_id?: string | null;
+  agent_type?: string | null;
+  cwd?: string | null;
+  status: JobStatus;
+  opts_snapshot?: unknown;
+  started_at: string;
+  updated_at: string;
+  ended_at?: string | null;
+  error?: string | null;
+}
+
+export interface JobStart {
+  runKey: string;
+  conversationId?: string;
+  taskId?: string;
+  webAppId?: string;
+  agentType?: string;
+  cwd?: string;
+  optsSnapshot?: TurnSnapshot;
+}
+
+const LIST_LIMIT = 200;
+
+/** Records that a run has started and gives the row's id: a new row, or the one this device has for that key. */
+export async function createJobRun(job: JobStart): Promise<string> {
+  const created = await call<StoredRow>({
+    path: '/job-runs',
+    method: 'POST',
+    body: { ...job, status: 'running' },
+  });
+  if (created.ok && created.data?.id) return created.data.id;
+  if (created.status === 409) {
+    const known = await ownRow(job.runKey);
+    if (known) {
+      const { optsSnapshot } = job;
+      await call({ path: pathOf(known.id), method: 'PATCH', body: { status: 'running', optsSnapshot } });
+      return known.id;
+    }
+  }
+  throw failure(created, 'Could not record job run');
+}
+
+/** The same conversation may have run on another device, whose row isn't ours to change. */
+async function ownRow(runKey: string): Promise<StoredRow | undefined> {
+  const query = { limit: LIST_LIMIT, runKey, own: 1 };
+  const list = await call<StoredRow[]>({ path: '/job-runs', method: 'GET', query });
+  return list.ok && Array.isArray(list.data) ? list.data.find((row) => row.run_key === runKey) : undefined;
+}
+
+export async function markJobStatus(id: string, status: JobStatus, error?: string): Promise<void> {
+  const result = await call({ path: pathOf(id), method: 'PATCH', body: { status, error } });
+  if (!result.ok) throw failure(result, `Could not update job run ${id}`);
+}
+
+export async function getJobRun(id: string): Promise<JobRunRow | undefined> {
+  const result = await call<StoredRow>({ path: pathOf(id), method: 'GET' });
+  if (!result.ok && result.status !== 404) throw failure(result, `Could not get job run ${id}`);
+  return result.data ? rowOf(result.data) : undefined;
+}
+
+/** Those of all the user's devices, the latest start first. */
+export async function listJobRuns(): Promise<JobRunRow[]> {
+  const result = await call<StoredRow[]>({ path: '/job-runs', method: 'GET', query: { limit: LIST_LIMIT } });
+  if (!result.ok) throw failure(result, 'Could not list job runs');
+  return (result.data ?? []).map(rowOf);
+}
+
+/** Closes what a previous process left running. Right only before this one has started anything. */
+export async function reconcileInterruptedJobs(): Promise<number> {
+  const result = await call<{ reconciled?: number }>({ path: '/job-runs/reconcile', method: 'POST' });
+  if (!result.ok || !result.data) throw failure(result, 'Could not reconcile job runs');
+  return result.data.reconciled ?? 0;
+}
+
+const call = <T>(request: UpstreamRequest) => getUpstream().call<T>(request);
+const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;
+
+const failure = ({ errorMessage, status }: UpstreamResult, sentence: string) =>
+  new Error(errorMessage || `${sentence} (upstream ${status}).`);
+
+const rowOf = (row: StoredRow): JobRunRow => ({
+  id: row.id,
+  runKey: row.run_key,
+  projectId: row.project_id ?? null,
+  conversationId: row.conversation_id ?? null,
+  taskId: row.task_id ?? null,
+  webAppId: row.web_app_id ?? null,
+  agentType: row.agent_type ?? null,
+  cwd: row.cwd ?? null,
+  status: row.status,
+  optsSnapshot:
+    row.opts_snapshot === undefined || row.opts_snapshot === null ? null : JSON.stringify(row.opts_snapshot),
+  startedAt: row.started_at,
+  updatedAt: row.updated_at,
+  endedAt: row.ended_at ?? null,
+  error: row.error ?? null,
+});

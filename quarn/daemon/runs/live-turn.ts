@@ -1,0 +1,24 @@
+import type { ActiveRun, RunControl } from './active-runs';
+import type { ManagedTurn } from './managed-turn';
+import type { RunSink } from './run-sink';
+import type { RunTurnOpts } from './turn-options';
+
+/** What the parts of one turn share while it runs. */
+export interface LiveTurn {
+  key: string;
+  opts: RunTurnOpts;
+  /** The entry in the registry; its agent, model and effort are those that really run. */
+  run: ActiveRun;
+  control: RunControl;
+  sink: RunSink;
+  /** Files that were already handed over as artifacts. */
+  delivered: Set<string>;
+  /** The agent reported a changed file. */
+  edited?: boolean;
+  /** The account of the managed models, once one was used. */
+  managed?: ManagedTurn;
+}
+
+/** A word from the app itself to the owner. */
+export const tell = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
+  sink.createMessage({ role: 'system', sender: 'brimlet', content });

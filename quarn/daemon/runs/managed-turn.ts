@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto';
+import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
+import {
+  buildGatewayConfigContent,
+  checkpointGatewayTurn,
+  describeGatewayDenial,
+  fetchGatewayCredential,
+  flushPendingSettlements,
+  type GatewayCredential,
+  settleGatewayTurn,
+} from '@/quarn/daemon/agents/gateway-credential';
+import {
+  defaultGatewayModel,
+  ensureGatewayModelsFresh,
+  isGatewayModel,
+} from '@/quarn/daemon/agents/gateway-model';
+import { endAgent, isHalted } from './active-runs';
+import { type LiveTurn, tell } from './live-turn';
+import { errorCardBlock, type FinishReason } from './run-errors.pure';
+import { addUsage } from './spend-ledger';
+
+const NO_CREDIT_LEFT =
+  "Your organisation's credits can't cover another step of this turn. Nothing it had already done was undone. Add credits from Settings → Credits & Usage → Add Credits, then retry.";
+
+export type ManagedStart = { ok: true; model: string; config: string } | { ok: false; refusal: string };
+
+/** Borrows the key for one attempt on a managed model, and opens the turn's account. */
+export async function startManaged(turn: LiveTurn, wanted: string | undefined): Promise<ManagedStart> {
+  await ensureGatewayModelsFresh();
+  const model = wanted || defaultGatewayModel();
+  if (!model) {
+    const refusal =
+      'Brimlet has no managed model to offer right now. Pick another agent, or try again later.';
+    return { ok: false, refusal };
+  }
+  if (!isGatewayModel(model)) {
+    const refusal = `"${model}" isn't one of Brimlet's managed models. Pick another model for this turn.`;
+    return { ok: false, refusal };
+  }
+  const credential = await fetchGatewayCredential(model);
+  if (!credential.ok) return { ok: false, refusal: describeGatewayDenial(credential) };
+  void flushPendingSettlements();
+  turn.managed ??= new ManagedTurn(model, credential.owner);
+  return { ok: true, model, config: buildGatewayConfigContent(credential) };
+}
+
+/** What a turn has spent on managed models: checked against the credit on the way, charged once at the end. */
+export class ManagedTurn {
+  private readonly turnId = randomUUID();
+  private readonly usage: ParsedUsage = {};
+  private modelCalls = 0;
+  private latencyMs = 0;
+  private ttftMs?: number;
+  private checked = 0;
+  private checking = false;
+
+  constructor(
+    private readonly model: string,
+    private readonly owner: GatewayCredential['owner'],
+  ) {}
+
+  /** Adds a round, and stops the agent when the credit doesn't cover another. */
+  async spend(turn: LiveTurn, usage: ParsedUsage): Promise<void> {
+    this.modelCalls++;
+    addUsage(this.usage, usage);
+    const total = this.usage.costUsd ?? 0;
+    if (this.checking || isHalted(turn.control) || total <= this.checked) return;
+    this.checking = true;
+    const verdict = await checkpointGatewayTurn(this.model, total);
+    this.checking = false;
+    this.checked = total;
+    if (verdict.continue || isHalted(turn.control)) return;
+    turn.control.creditStopped = true;
+    void endAgent(turn.control);
+    const message = verdict.message || NO_CREDIT_LEFT;
+    await tell(turn, `Stopped this turn.${errorCardBlock('Out of credits', message)}`);
+  }
+
+  /** Measurements of an attempt that has ended. */
+  took(latencyMs: number, ttftMs?: number): void {
+    this.latencyMs += latencyMs;
+    this.ttftMs ??= ttftMs;
+  }
+
+  settle(taskId: string | undefined, finishReason: FinishReason): Promise<void> {
+    const { costUsd = 0, inputTokens, outputTokens, cachedInputTokens, reasoningTokens } = this.usage;
+    const { modelCalls, latencyMs, ttftMs } = this;
+    const tokens = { inputTokens, outputTokens, cachedInputTokens, reasoningTokens };
+    const stats = { ...tokens, modelCalls, latencyMs, ttftMs, finishReason };
+    return settleGatewayTurn(this.model, costUsd, taskId, this.turnId, stats, this.owner);
+  }
+}

@@ -1,0 +1,266 @@
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
+import { processesOf } from '@/test/processes';
+import { isRunActive, listActiveRuns } from './active-runs';
+import type { RunSink } from './run-sink';
+import { runStructuredTurn, stopRunsForProject, stopStructuredTurn } from './structured-turn';
+
+let home: string;
+let agents: FakeAgents;
+let calls: UpstreamRequest[];
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'brimlet-turn-'));
+  vi.stubEnv('HOME', home);
+  agents = fakeAgents();
+  calls = [];
+  initUpstream({
+    async call(request: UpstreamRequest) {
+      calls.push(request);
+      return { ok: true, status: 201, data: { id: `row${calls.length}` } };
+    },
+  } as never);
+});
+afterEach(() => {
+  agents.remove();
+  vi.unstubAllEnvs();
+});
+
+/** Writes down everything a turn reports, with the fields tests look at. */
+function recordingSink() {
+  const messages: RunMessage[] = [];
+  const steps: (RunStep & { patch?: RunStepPatch })[] = [];
+  const artifacts: RunArtifact[] = [];
+  const sessions: [string, string][] = [];
+  const ends: unknown[] = [];
+  const sink: RunSink = {
+    createMessage: async (message) => void messages.push(message),
+    createStep: async (step) => String(steps.push(step) - 1),
+    patchStep: async (id, patch) => {
+      Object.assign(steps[Number(id)]!, { status: patch.status, patch });
+    },
+    createArtifact: async (artifact) => void artifacts.push(artifact),
+    setSession: async (...session) => void sessions.push(session),
+    onRunEnd: async (...end) => void ends.push(end),
+  };
+  return {
+    sink,
+    messages,
+    steps,
+    artifacts,
+    sessions,
+    ends,
+    texts: () => messages.map(({ content }) => content),
+  };
+}
+
+/** The calls that were turns, not questions about the tool. */
+const turnsOf = (tool: Parameters<FakeAgents['calls']>[0]) =>
+  agents.calls(tool).filter(({ input }) => input !== '');
+
+it('tells what an agent says, does and makes, and ends with its reply', async () => {
+  const folder = join(home, 'shop');
+  mkdirSync(folder);
+  agents.turn('claude', [
+    say('On it.'),
+    run('echo ready'),
+    write('index.html', '<h1>Hi</h1>'),
+    run('exit 3'),
+    say('Done.'),
+  ]);
+  const record = recordingSink();
+  const finished = vi.fn(() => expect(isRunActive('c1')).toBe(false));
+  const turn = runStructuredTurn({
+    conversationId: 'c1',
+    projectId: 'p1',
+    prompt: 'Make a page',
+    cwd: folder,
+    sink: record.sink,
+    onFinished: finished,
+  });
+  expect(listActiveRuns()).toMatchObject([{ key: 'c1', agent: 'claude_code', headline: 'Make a page' }]);
+  expect(await turn).toEqual({ outcome: 'completed', completionSummary: 'Done.' });
+  expect(finished).toHaveBeenCalledOnce();
+
+  expect(record.texts()).toEqual(['On it.', 'Done.']);
+  expect(record.steps.map(({ type, status }) => [type, status])).toEqual([
+    ['command', 'completed'],
+    ['file_edit', 'completed'],
+    ['command', 'failed'],
+  ]);
+  const [call] = turnsOf('claude');
+  expect(record.artifacts).toMatchObject([
+    { kind: 'html', title: 'index.html', localPath: join(folder, 'index.html') },
+  ]);
+  expect(record.sessions).toEqual([['claude_code', call?.args[call.args.indexOf('--session-id') + 1]]]);
+  expect(record.ends).toEqual([['completed', undefined]]);
+  expect(call?.prompt).toMatch(/HOW TO WRITE[\s\S]*Make a page$/);
+  expect(call?.env).toMatchObject({ BRIMLET_RUN_ID: 'c1', BRIMLET_PROJECT_ID: 'p1', BRIMLET_CWD: folder });
+  expect(calls.filter(({ path }) => path.startsWith('/job-runs'))).toMatchObject([
+    { method: 'POST', body: { runKey: 'c1', status: 'running', optsSnapshot: { prompt: 'Make a page' } } },
+    { method: 'PATCH', body: { status: 'completed' } },
+  ]);
+});
+
+describe('an agent that fails', () => {
+  const lost = {
+    ...{ type: 'result', is_error: true, session_id: 'old' },
+    errors: ['No conversation found with session ID: old'],
+  };
+  const overloaded = {
+    ...{ type: 'result', is_error: true, session_id: '{{session}}' },
+    result: 'API Error: Overloaded. See https://status.anthropic.com.',
+  };
+  const cases: {
+    name: string;
+    claude: [steps: (string | object)[], exitCode?: number][];
+    opts?: object;
+    outcome: string;
+    texts: (string | RegExp)[];
+    starts: [claude: number, codex: number];
+    sessions: string[];
+  }[] = [
+    {
+      name: 'starts afresh once when its session is lost',
+      claude: [[[lost], 1], [[say('Hello again.')]]],
+      opts: { resumeSessionId: 'old' },
+      outcome: 'completed',
+      texts: [/starting a fresh session/, 'Hello again.'],
+      starts: [2, 0],
+      sessions: ['claude_code'],
+    },
+    {
+      name: 'gives up when the fresh session gives nothing either',
+      claude: [[[], 1]],
+      opts: { resumeSessionId: 'old' },
+      outcome: 'failed',
+      texts: [
+        /starting a fresh session/,
+        /^The agent process ended without producing any output \(exit code 1\)/,
+      ],
+      starts: [2, 0],
+      sessions: [],
+    },
+    {
+      name: 'gives its place to the backup',
+      claude: [[[stderr('Error: not logged in')], 1]],
+      opts: { backupAgentType: 'codex', model: 'opus' },
+      outcome: 'completed',
+      texts: [/isn't signed in\. I'm failing over to backup agent codex/, 'ok'],
+      starts: [1, 1],
+      sessions: ['codex'],
+    },
+    {
+      name: 'keeps what it did before it broke off',
+      claude: [[[say('Half of it.')], 1]],
+      opts: { backupAgentType: 'codex' },
+      outcome: 'completed',
+      texts: ['Half of it.'],
+      starts: [1, 0],
+      sessions: ['claude_code'],
+    },
+    {
+      name: "shows the provider's own words",
+      claude: [[[overloaded], 1]],
+      opts: { backupAgentType: 'codex' },
+      outcome: 'failed',
+      texts: [/brimlet-card[\s\S]*Overloaded[\s\S]*"label":"Open Claude status"/],
+      starts: [1, 0],
+      sessions: [],
+    },
+    {
+      name: 'is named when nobody knows it',
+      claude: [],
+      opts: { agentType: 'gemini' },
+      outcome: 'failed',
+      texts: [/none called "gemini"/],
+      starts: [0, 0],
+      sessions: [],
+    },
+  ];
+  it.each(cases)('$name', async ({ claude, opts, outcome, texts, starts, sessions }) => {
+    for (const [steps, exitCode = 0] of claude) {
+      const speaks = steps.some((step) => typeof step === 'object' && 'do' in step && step.do === 'say');
+      if (speaks && exitCode === 0) agents.turn('claude', steps);
+      else if (speaks) agents.script('claude', spoken(steps), { exitCode });
+      else agents.script('claude', steps, { exitCode });
+    }
+    const record = recordingSink();
+    const end = await runStructuredTurn({
+      taskId: 't',
+      prompt: 'Work',
+      cwd: home,
+      sink: record.sink,
+      ...opts,
+    });
+    expect(end?.outcome).toBe(outcome);
+    expect(record.texts()).toEqual(
+      texts.map((text) => (text instanceof RegExp ? expect.stringMatching(text) : text)),
+    );
+    expect([turnsOf('claude').length, turnsOf('codex').length]).toEqual(starts);
+    expect(record.sessions.map(([agent]) => agent)).toEqual(sessions);
+    expect(turnsOf('claude').filter(({ args }) => args.includes('--resume')).length).toBe(
+      opts && 'resumeSessionId' in opts ? 1 : 0,
+    );
+    expect(turnsOf('codex').some(({ args }) => args.includes('opus'))).toBe(false);
+  });
+
+  /** Claude's own lines for an answer that is closed before the tool fails. */
+  const spoken = (steps: (string | object)[]) => [
+    { type: 'system', subtype: 'init', session_id: '{{session}}' },
+    ...steps.map((step) => ({
+      type: 'assistant',
+      message: { content: [{ type: 'text', text: (step as { text: string }).text }] },
+    })),
+    { type: 'result', is_error: false, session_id: '{{session}}' },
+  ];
+});
+
+describe('ends with everything it started', () => {
+  const start = (opts: object = {}) => {
+    agents.turn('claude', [say('Working.'), run('sleep 300 & sleep 300')]);
+    const record = recordingSink();
+    const turn = runStructuredTurn({
+      ...{ taskId: 't', projectId: 'p1', prompt: 'Work', cwd: home, sink: record.sink },
+      ...opts,
+    });
+    return { record, turn };
+  };
+  const untilBusy = () => vi.waitFor(() => expect(processesOf(home).join()).toContain('sleep 300'), 10_000);
+
+  it('when it is stopped', async () => {
+    const { record, turn } = start();
+    await untilBusy();
+    expect(stopRunsForProject('another')).toBe(0);
+    expect(stopStructuredTurn('t')).toBe(true);
+    expect(isRunActive('t')).toBe(true); // Until nothing is left of it.
+    expect(await runStructuredTurn({ taskId: 't', prompt: 'Again' })).toBeUndefined();
+    expect(await turn).toEqual({ outcome: 'cancelled' });
+    expect(processesOf(home)).toEqual([]);
+    expect(record.texts()).toEqual(['Working.']);
+    expect(record.ends).toEqual([['cancelled', undefined]]);
+    expect(stopStructuredTurn('t')).toBe(false);
+  });
+
+  it('when somebody kills the agent', async () => {
+    const { record, turn } = start({ backupAgentType: 'codex' });
+    await untilBusy();
+    process.kill(turnsOf('claude')[0]!.pid, 'SIGKILL');
+    expect(await turn).toMatchObject({ outcome: 'failed', completionSummary: 'Working.' });
+    expect(processesOf(home)).toEqual([]);
+    expect(record.texts().at(-1)).toMatch(/stopped before it had finished \(ended by SIGKILL\)/);
+  });
+
+  it('when its time is up', async () => {
+    const { record, turn } = start({ ceilingMs: 1_500 });
+    expect(await turn).toMatchObject({ outcome: 'failed' });
+    expect(processesOf(home)).toEqual([]);
+    expect(record.texts().at(-1)).toMatch(/^This step ran for \d+ minutes without finishing/);
+    expect(record.ends).toEqual([['failed', expect.stringMatching(/^This step ran/)]]);
+  });
+});

@@ -1,0 +1,215 @@
+import type { RunOutcome, RunStep } from '@/common/steps/run-records';
+import type { RunError } from '@/quarn/daemon/agents/adapter-types';
+import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
+import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
+import { cancelAsksForRun } from './agent-asks';
+import { conversationCapture } from './conversation-capture';
+import { makeConversationSink } from './conversation-sink';
+import { autoSyncFolder } from './folder-sync';
+import { createJobRun, markJobStatus } from './job-runs';
+import { type LiveTurn, tell } from './live-turn';
+import { settleFinishReason } from './run-errors.pure';
+import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
+import { withAgentRequestNotifications } from './run-notices.pure';
+import { steadySink } from './run-sink';
+import { startTrace } from './subtask-trace';
+import { TurnAgent } from './turn-attempts';
+import { prepareBriefing, slotFor } from './turn-briefing';
+import type {
+  RunStructuredTurn,
+  RunTurnOpts,
+  StopStructuredTurn,
+  TurnEnd,
+  TurnSnapshot,
+} from './turn-options';
+import { turnServices } from './turn-services';
+import { closeFolder, openFolder } from './turn-wrap-up';
+
+export { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+export type { RunTurnOpts, TurnEnd, TurnSnapshot } from './turn-options';
+
+interface Ending extends TurnEnd {
+  error?: RunError;
+}
+
+/**
+ * Every piece of work that an agent does on this computer goes through here: an answer in a conversation, a step of
+ * a plan, a task on the computer. The turn stands in the registry from before its agent starts until nothing of it
+ * is left.
+ */
+export const runStructuredTurn: RunStructuredTurn = async (opts) => {
+  const key = runKeyFor(opts);
+  if (!key || activeRuns.has(key)) return undefined;
+  const turn = register(key, opts);
+  const job = recordJob(turn);
+  let ending: Ending;
+  try {
+    ending = await work(turn);
+  } catch (error) {
+    console.error('[Brimlet Code] A turn failed:', error);
+    const summary = 'Something in Brimlet went wrong during this turn. What was done stays; try again.';
+    await tell(turn, summary);
+    ending = { outcome: 'failed', error: { code: 'failed', summary, detail: String(error) } };
+  }
+  return finish(turn, turn.control.stopped ? { outcome: 'cancelled' } : ending, job);
+};
+
+function register(key: string, opts: RunTurnOpts): LiveTurn {
+  const { projectId = '', cwd = '', role, agentType = 'claude_code', prompt } = opts;
+  const run = {
+    projectId,
+    projectTaskId: opts.projectTaskId,
+    parentTaskId: opts.parentTaskId,
+    taskId: opts.taskId,
+    subtaskId: opts.subtaskId,
+    stepTitle: opts.stepTitle,
+    conversationId: opts.conversationId,
+    webAppId: opts.webAppId,
+    cwd,
+    role,
+    projectChannelId: opts.projectChannelId,
+    projectChannelMessageId: opts.projectChannelMessageId,
+    agent: agentType,
+    model: opts.model,
+    effort: opts.effort,
+    headline: runHeadline(prompt),
+    startedAt: Date.now(),
+    autonomy: resolveRunAutonomy(role ? capabilityFor(role) : undefined, opts.autonomy),
+    origin: opts.origin,
+  } as ActiveRun;
+  // The records name who speaks from this entry, which changes with the agent.
+  const sink = steadySink(opts.sink ?? makeConversationSink(opts.conversationId ?? '', run));
+  run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
+  const control: RunControl = { abort: new AbortController() };
+  activeRuns.set(key, run);
+  controls.set(key, control);
+  refreshConsoleFeed();
+  return { key, opts, run, control, sink: run.sink, delivered: new Set() };
+}
+
+async function work(turn: LiveTurn): Promise<Ending> {
+  const { opts, control, sink } = turn;
+  const main = slotFor(opts, 'main');
+  if (!main) {
+    const summary = `No agent could run this turn: Brimlet knows none called "${opts.agentType}". Choose another agent, then try again.`;
+    await tell(turn, summary);
+    return { outcome: 'failed', error: { code: 'unsupported', summary } };
+  }
+  const [before, agent] = await Promise.all([
+    openFolder(turn),
+    prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),
+    openTrace(turn),
+    sink.onRunStart?.(),
+  ]);
+  if (control.stopped) return { outcome: 'cancelled' };
+
+  const { error, report, reply } = await agent.work();
+  if (control.stopped) return { outcome: 'cancelled' };
+  if (report) await tell(turn, report);
+  if (error) return { outcome: 'failed', error, completionSummary: reply };
+  return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent, before)) };
+}
+
+async function openTrace({ opts, run }: LiveTurn): Promise<void> {
+  const { subtaskId, conversationId } = opts;
+  if (!subtaskId) return;
+  const { agent: agentType, model: agentModel, effort: agentEffort } = run;
+  const trace = await startTrace(getUpstream(), {
+    ...{ subtaskId, agentType, agentModel, agentEffort, conversationId },
+  }).catch(() => null);
+  if (trace) activeTraces.set(subtaskId, trace);
+}
+
+/** The row's id, or nothing: a turn goes on without its row. */
+function recordJob({ key, opts, run }: LiveTurn): Promise<string | undefined> {
+  const { conversationId, taskId, webAppId, cwd } = opts;
+  const start = { runKey: key, conversationId, taskId, webAppId, agentType: run.agent, cwd };
+  return Promise.resolve()
+    .then(() => createJobRun({ ...start, optsSnapshot: snapshotOf(opts) }))
+    .catch((error) => {
+      console.warn(`[Brimlet Code] The run ${key} has no job row:`, (error as Error).message);
+      return undefined;
+    });
+}
+
+function snapshotOf(opts: RunTurnOpts): TurnSnapshot {
+  const { sink, onFinished, onSession, roles, roleConfig, mainAgentConfig, backupAgentConfig, ...rest } =
+    opts;
+  return rest;
+}
+
+const JOB_STATUS = { completed: 'completed', failed: 'failed', cancelled: 'interrupted' } as const;
+
+async function finish(turn: LiveTurn, ending: Ending, job: Promise<string | undefined>): Promise<TurnEnd> {
+  const { key, opts, run, control, sink } = turn;
+  const { error, ...end } = ending;
+  const { outcome, completionSummary } = end;
+  const isCancelled = outcome === 'cancelled';
+  if (!isCancelled) await autoSyncFolder(turn, 'push');
+  await sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined);
+  if (turn.managed) {
+    const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });
+    void turn.managed.settle(opts.parentTaskId ?? opts.projectTaskId ?? opts.taskId, reason);
+  }
+  const trace = opts.subtaskId ? activeTraces.get(opts.subtaskId) : undefined;
+  const why = isCancelled
+    ? 'Stopped by the owner.'
+    : [error?.summary, error?.detail].filter(Boolean).join('\n');
+  await Promise.all([
+    job
+      .then((id) => (id ? markJobStatus(id, JOB_STATUS[outcome], why || undefined) : undefined))
+      .catch(() => {}),
+    trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
+  ]);
+  noteOutcome(run.agent, outcome, error);
+
+  if (opts.subtaskId && activeTraces.get(opts.subtaskId) === trace) activeTraces.delete(opts.subtaskId);
+  if (activeRuns.get(key) === run) activeRuns.delete(key);
+  if (controls.get(key) === control) controls.delete(key);
+  cancelAsksForRun(key);
+  refreshConsoleFeed();
+  try {
+    await opts.onFinished?.(end);
+  } catch (fault) {
+    console.error(`[Brimlet Code] What follows the run ${key} failed:`, fault);
+  }
+  return end;
+}
+
+function noteOutcome(agent: string | undefined, outcome: RunOutcome, error: RunError | undefined): void {
+  if (agent) turnServices.noteAgentRun?.(agent, outcome, error);
+}
+
+/** Ends a run with everything its agent started. */
+export const stopStructuredTurn: StopStructuredTurn = (key) => {
+  const control = controls.get(key);
+  if (!control) return false;
+  control.stopped = true;
+  control.abort.abort();
+  void endAgent(control);
+  cancelAsksForRun(key);
+  refreshConsoleFeed();
+  return true;
+};
+
+/** Ends everything that runs for a project; gives how many runs that were. */
+export function stopRunsForProject(projectId: string): number {
+  const keys = [...activeRuns].filter(([, run]) => run.projectId === projectId).map(([key]) => key);
+  return keys.filter(stopStructuredTurn).length;
+}
+
+/**
+ * Records what a route did for a run, such as a deploy, on that run's timeline; outside any run, in the conversation
+ * that the project last had open.
+ */
+export async function recordRunStep(
+  key: string | undefined,
+  projectId: string | undefined,
+  step: RunStep,
+): Promise<void> {
+  const sink = key ? activeRuns.get(key)?.sink : undefined;
+  if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
+  else conversationCapture.recordProjectStep(projectId, step);
+}

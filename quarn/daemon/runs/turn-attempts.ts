@@ -1,0 +1,93 @@
+import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import { detectAgent } from '@/quarn/cli/agent-detector';
+import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { isHalted } from './active-runs';
+import { type AttemptResult, runOnce } from './agent-attempt';
+import { type LiveTurn, tell } from './live-turn';
+import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
+
+/**
+ * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
+ * anything, is replaced: first by itself in a fresh session, then by the backup. One that did some work never is,
+ * because the next would do it again.
+ */
+export class TurnAgent {
+  /** To be continued by the next attempt. */
+  private session?: string;
+
+  private constructor(
+    private readonly turn: LiveTurn,
+    private readonly briefing: Briefing,
+    public slot: AgentSlot,
+    private backup: AgentSlot | undefined,
+  ) {
+    this.session = turn.opts.resumeSessionId;
+    this.use(slot);
+  }
+
+  /** Chooses the agent to begin with. */
+  static async choose(turn: LiveTurn, main: AgentSlot, briefing: Briefing): Promise<TurnAgent> {
+    const backup = slotFor(turn.opts, 'backup');
+    const agent = new TurnAgent(turn, briefing, main, backup?.agentId === main.agentId ? undefined : backup);
+    if (agent.backup && !(await detectAgent(toDetectorId(main.agentId)))?.installed) {
+      await agent.failOver("The chosen agent isn't installed on this computer.");
+    }
+    return agent;
+  }
+
+  /** Does the turn's task. The result is the last attempt's. */
+  async work(): Promise<AttemptResult> {
+    const { turn } = this;
+    let mayStartAfresh = Boolean(this.session);
+    for (;;) {
+      const result = await this.attempt(turn.opts.prompt);
+      if (isHalted(turn.control) || result.exitCode === 0 || result.hadOutput || result.worked) return result;
+      if (mayStartAfresh && result.exitCode !== -1) {
+        await tell(turn, "The last session couldn't be continued, so I'm starting a fresh session.");
+        this.session = undefined;
+      } else if (this.backup) {
+        await this.failOver(result.error?.summary);
+      } else return result;
+      mayStartAfresh = false;
+    }
+  }
+
+  /** Has the agent put its work right, in the session that knows what it was. */
+  correct(task: string): Promise<AttemptResult> {
+    return this.attempt(this.session ? task : `${this.turn.opts.prompt}\n\n${task}`);
+  }
+
+  fingerprint(): string {
+    return this.briefing.fingerprint(this.slot);
+  }
+
+  private async attempt(task: string): Promise<AttemptResult> {
+    const { slot, turn } = this;
+    const wiring = wireMcpFor(slot.agentId, slot.servers);
+    try {
+      const prompt = await this.briefing.compose(slot, task, wiring.wired ? [] : slot.servers);
+      const result = await runOnce(turn, { ...slot, prompt, resumeSessionId: this.session, wiring });
+      this.session = result.sessionId ?? this.session;
+      return result;
+    } finally {
+      wiring.cleanup();
+    }
+  }
+
+  private async failOver(reason = ''): Promise<void> {
+    const { backup, turn } = this;
+    if (!backup) return;
+    await tell(turn, `${reason} I'm failing over to backup agent ${backup.agentId}.`.trim());
+    this.backup = undefined;
+    this.session = undefined;
+    this.use(backup);
+  }
+
+  /** From here on the command centre and every record name this agent. */
+  private use(slot: AgentSlot): void {
+    this.slot = slot;
+    Object.assign(this.turn.run, { agent: slot.agentId, model: slot.model, effort: slot.effort });
+    refreshConsoleFeed();
+  }
+}

@@ -1,0 +1,131 @@
+import type { McpConnection } from '@/common/agents/agent-config';
+import { isForeignModel } from '@/common/agents/model-ids.pure';
+import { detectAgents } from '@/quarn/cli/agent-detector';
+import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/role-prompt.pure';
+import { enabledMcp } from '@/quarn/cli/role-runner';
+import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
+import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
+import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
+import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
+import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
+import type { LiveTurn } from './live-turn';
+import type { RunTurnOpts } from './turn-options';
+import { type SkillEntry, turnServices } from './turn-services';
+
+/** One of the agents a turn can run on, with what the owner set up for it. */
+export interface AgentSlot {
+  agentId: string;
+  adapter: AgentAdapter;
+  model?: string;
+  effort?: string;
+  role: PromptRole;
+  servers: McpConnection[];
+}
+
+/** The turn's own agent, or its backup. Nothing when no tool answers to that name. */
+export function slotFor(opts: RunTurnOpts, which: 'main' | 'backup'): AgentSlot | undefined {
+  const isMain = which === 'main';
+  const agentId = isMain ? opts.agentType || 'claude_code' : opts.backupAgentType;
+  const adapter = agentId ? getAdapter(agentId) : undefined;
+  if (!agentId || !adapter) return undefined;
+  const card = opts.roleConfig;
+  const isTeammate = card !== undefined && card.role !== 'pm';
+  const manager = isMain ? opts.mainAgentConfig : opts.backupAgentConfig;
+  const own = isTeammate ? undefined : manager;
+
+  // What was chosen for this turn was chosen for its own agent; another tool wouldn't know it.
+  const chosen = isMain ? opts : undefined;
+  const model = chosen?.model || own?.model || (isMain ? card?.model : card?.backupModel);
+  const effort = chosen?.effort || own?.effort || (isMain ? card?.effort : undefined);
+  const servers = [...enabledMcp(manager ?? {}), ...enabledMcp(card ?? {})];
+  return {
+    agentId,
+    adapter,
+    ...(!isForeignModel(model, agentId) && { model, effort }),
+    role: {
+      instructions: [own?.instructions, card?.instructions].filter(Boolean).join('\n\n'),
+      apps: card?.apps ?? opts.connectedApps,
+      skills: [...new Set([...(manager?.skills ?? []), ...(card?.skills ?? [])].filter(Boolean))],
+      references: card?.references,
+    },
+    servers: [...new Map(servers.map((server) => [server.name, server])).values()],
+  };
+}
+
+/** Descriptions of a slot's skills; without them their names alone. */
+async function skillsOf({ role }: AgentSlot, folder: string | undefined): Promise<SkillEntry[]> {
+  const names = role.skills ?? [];
+  if (names.length === 0) return [];
+  const described = await turnServices.skillIndex?.(names, folder).catch(() => undefined);
+  return described ?? names.map((name) => ({ name }));
+}
+
+export interface Briefing {
+  /** The whole text for one agent. `unwired` are the servers that could not be loaded into it. */
+  compose(slot: AgentSlot, task: string, unwired: readonly McpConnection[]): Promise<string>;
+  /** Names the version of the instructions: without the task, and without what changes from turn to turn. */
+  fingerprint(slot: AgentSlot): string;
+}
+
+/** Gathers what a turn is told. What can't be had is left out. */
+export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing> {
+  const folder = opts.cwd || undefined;
+  const isManager = managesWork(opts);
+  const [projectMemory, agents, manager] = await Promise.all([
+    folder && projectMemoryBlock(folder),
+    opts.subtaskId ? detectAgents() : [],
+    isManager && opts.projectId
+      ? turnServices.managerBriefing?.(opts.projectId).catch(() => undefined)
+      : undefined,
+  ]);
+  const constant: PromptOptions = {
+    ...surfaceOf(opts),
+    appType: opts.appType,
+    framework: opts.framework,
+    autonomy: run.autonomy,
+    businessContext: opts.businessContext,
+    workingDirectory: folder,
+    projectApps: listAppsAround(folder),
+    appPort: opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined,
+    ...(isManager && { delegation: true, roles: opts.roles, ...manager }),
+    connectedAgents: agents
+      .filter(({ installed }) => installed)
+      .map(({ id }) => (id === 'claude' ? 'claude_code' : id)),
+  };
+  const changing: PromptOptions = {
+    projectMemory: projectMemory || undefined,
+    projectBrief: opts.projectBrief,
+    taskHistory: opts.taskHistory,
+  };
+  return {
+    async compose(slot, task, unwired) {
+      const skillIndex = await skillsOf(slot, folder);
+      return buildPrompt(slot.role, task, { ...constant, ...changing, skillIndex, mcpInPreamble: unwired });
+    },
+    fingerprint: (slot) => preambleFingerprint(buildPrompt(slot.role, '', constant)),
+  };
+}
+
+/** The manager's own turns; a step, a teammate and a task on the computer do the work themselves. */
+const managesWork = ({ subtaskId, taskId, role }: RunTurnOpts) =>
+  !subtaskId && !taskId && (!role || role === 'pm');
+
+const DRAWS = new Set(['web', 'mobile', 'desktop', 'designer', 'architect']);
+
+/** What each kind of turn is taught: a turn pays for every block, so it gets those it can act on. */
+function surfaceOf(opts: RunTurnOpts): PromptOptions {
+  if (managesWork(opts)) {
+    return { computerUse: false, managerTaskApproval: Boolean(opts.projectTaskId) };
+  }
+  const step = { inspection: true, phases: false };
+  if (!opts.role) return opts.subtaskId ? step : {};
+  const builds = ['project-write', 'scoped-write'].includes(capabilityFor(opts.role).fs);
+  return {
+    ...(opts.subtaskId && step),
+    designTokens: DRAWS.has(opts.role),
+    proposalCanvas: opts.role === 'designer',
+    mobileExpoGuard: opts.role === 'mobile',
+    payments: builds,
+    computerUse: builds ? 'sparing' : true,
+  };
+}

@@ -1,0 +1,207 @@
+import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
+import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
+import { managedFolder, markRestorePoint, type RestorePoint } from '@/quarn/daemon/shipping/undo';
+import { isHalted } from './active-runs';
+import { addDiffs, type DiffStat, diffStat, recordChangeSummary, toCardPageCheck } from './change-summary';
+import { autoSyncFolder } from './folder-sync';
+import type { LiveTurn } from './live-turn';
+import type { TurnAgent } from './turn-attempts';
+import type { TurnEnd } from './turn-options';
+import { turnServices } from './turn-services';
+
+/** A repository as it was before the agent touched it. */
+interface Restorable {
+  folder: string;
+  point: RestorePoint;
+}
+
+/** Brings the turn's folder up to date, then keeps what is in it: for undo, and to measure the turn against. */
+export async function openFolder(turn: LiveTurn): Promise<Restorable[]> {
+  await autoSyncFolder(turn, 'pull');
+  const root = managedFolder(turn.opts.cwd);
+  if (!root) return [];
+  const label = turn.opts.stepTitle || turn.run.headline || 'a change';
+  // A turn in the project's folder may work on any of its apps.
+  const folders = [root, ...listProjectApps(root).map(({ path }) => path)];
+  const points = await Promise.all(
+    folders.map((folder) => markRestorePoint(folder, label).catch(() => null)),
+  );
+  return folders.flatMap((folder, i) => (points[i] ? [{ folder, point: points[i] }] : []));
+}
+
+/**
+ * What follows an agent that says it is done: the checks, with a chance to put right what they find, then the record
+ * of what has changed. Gives the verdict of the checks when there was one.
+ */
+export async function closeFolder(
+  turn: LiveTurn,
+  agent: TurnAgent,
+  before: readonly Restorable[],
+): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {
+  const touched = before.length > 0 ? (await measure(before)).diff.files > 0 : turn.edited;
+  const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
+  if (turn.control.stopped) return {};
+  await emitChangeSummary(turn, agent, before, gate).catch((error) => {
+    console.warn('[Brimlet Code] Could not record what a turn changed:', error);
+  });
+  if (!gate) return {};
+  const { verify, reply } = gate;
+  const checked = verify.ran ? { gateFailed: !verify.ok, summary: summaryOf(verify) } : undefined;
+  return { checked, ...(reply && { completionSummary: reply }) };
+}
+
+/** An answer has nothing to check, and a plan has steps of its own for that. */
+const isChecked = ({ key, opts }: LiveTurn) =>
+  Boolean(opts.cwd) && opts.verify !== false && !opts.subtaskId && !key.startsWith('channel:');
+
+interface Gate {
+  verify: VerifyResult;
+  page?: PageCheckResult;
+  fixes: number;
+  /** Of the last fix. */
+  reply?: string;
+}
+
+const MAX_FIXES = 2;
+
+async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefined> {
+  const { opts, control } = turn;
+  if (!turnServices.verify || !opts.cwd) return undefined;
+  let reply: string | undefined;
+  for (let fixes = 0; ; fixes++) {
+    const verify = await checkFolder(turn, opts.cwd);
+    if (!verify || isHalted(control)) return undefined;
+    const page = await lookAtPage(turn);
+    const found = { verify, page, fixes, reply };
+    const isFine = verify.ok && (toCardPageCheck(page)?.ok ?? true);
+    if (isFine || fixes === MAX_FIXES || isHalted(control)) return found;
+    const fix = await agent.correct(fixPrompt(verify, page));
+    reply = fix.reply ?? reply;
+    if (fix.error || isHalted(control)) return { ...found, fixes: fixes + 1, reply };
+  }
+}
+
+async function checkFolder({ sink, opts, control }: LiveTurn, folder: string) {
+  const stepId = await sink.createStep({
+    type: 'tool_call',
+    title: 'Verify the work',
+    status: 'in_progress',
+    agent: 'brimlet',
+    refType: 'verify',
+  });
+  const verify = await turnServices.verify?.(folder, opts.webAppId, control.abort.signal).catch((error) => {
+    console.warn('[Brimlet Code] The checks of a turn could not run:', error);
+    return undefined;
+  });
+  const status = control.stopped || !verify ? 'cancelled' : verify.ok ? 'completed' : 'failed';
+  if (stepId) await sink.patchStep(stepId, { status, ...(verify && { output: { ...verify } }) });
+  return verify;
+}
+
+async function lookAtPage({ sink, opts }: LiveTurn): Promise<PageCheckResult | undefined> {
+  const url = opts.webAppId && turnServices.localAppUrl?.(opts.webAppId);
+  const page = url ? await turnServices.checkPage?.(url).catch(() => undefined) : undefined;
+  if (!page) return undefined;
+  await sink.createStep({
+    type: 'tool_call',
+    title: 'Look at the app',
+    status: page.ok || page.unavailable ? 'completed' : 'failed',
+    agent: 'brimlet',
+    refType: 'page_check',
+    output: { ...page },
+  });
+  if (page.screenshotPath) {
+    await sink.createArtifact({
+      kind: 'image',
+      location: 'local',
+      title: 'How the app looks',
+      localPath: page.screenshotPath,
+      refType: 'page_check',
+    });
+  }
+  return page;
+}
+
+const MAX_FINDING = 4_000;
+
+function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): string {
+  const findings = verify.checks
+    .filter(({ ok }) => !ok)
+    .map(({ name, command, output }) => `${name} (\`${command}\`):\n${output.slice(-MAX_FINDING)}`);
+  const issues = toCardPageCheck(page)?.issues ?? [];
+  if (issues.length > 0)
+    findings.push(`The running page:\n${issues.map((issue) => `- ${issue}`).join('\n')}`);
+  return [
+    'Your change was checked, and this is what the checks found. Put it right in the code, not in the checks, and change nothing else.',
+    ...findings,
+  ].join('\n\n');
+}
+
+function summaryOf({ checks }: VerifyResult): string {
+  const failed = checks.filter(({ ok }) => !ok).map(({ name }) => name);
+  const counted = `${checks.length - failed.length}/${checks.length} checks passed`;
+  return failed.length > 0 ? `${counted} (${failed.join(', ')} failed)` : counted;
+}
+
+/** The most changed repository stands for the turn: it is the one that undo is wanted for. */
+async function measure(before: readonly Restorable[]) {
+  const diffs = await Promise.all(before.map(({ folder, point }) => diffStat(folder, point.ref)));
+  const most = diffs.reduce((best, { files }, i) => (files > (diffs[best]?.files ?? 0) ? i : best), 0);
+  return { diff: addDiffs(diffs), main: before[most] };
+}
+
+async function emitChangeSummary(
+  turn: LiveTurn,
+  agent: TurnAgent,
+  before: readonly Restorable[],
+  gate: Gate | undefined,
+): Promise<void> {
+  const { opts, run, sink } = turn;
+  const { verify, page } = gate ?? {};
+  const { diff, main } = await measure(before);
+  if (main) {
+    const decision = opts.conversationId
+      ? await turnServices.latestDecision?.(opts.conversationId).catch(() => undefined)
+      : undefined;
+    await recordChangeSummary(sink, main.folder, { point: main.point, diff, verify, page, decision });
+  }
+  if (opts.cwd && main && (diff.files > 0 || opts.subtaskId)) await remember(turn, opts.cwd, diff, gate);
+  await recordRun({
+    at: Date.now(),
+    preamble: agent.fingerprint(),
+    role: opts.role || 'pm',
+    agent: agent.slot.adapter.id,
+    model: opts.model,
+    effort: opts.effort,
+    ms: Date.now() - run.startedAt,
+    gate: gateWord(gate),
+    fixes: gate?.fixes ?? 0,
+    step: Boolean(opts.subtaskId),
+  });
+}
+
+async function remember({ opts }: LiveTurn, folder: string, diff: DiffStat, gate: Gate | undefined) {
+  const word = gateWord(gate);
+  await rememberStepOutcome(folder, {
+    title: opts.stepTitle || 'A change',
+    role: opts.role || 'pm',
+    app: opts.appName,
+    outcome: word === 'failed' || word === 'unproven' ? word : 'done',
+    files: diff.files,
+  });
+  if (gate) {
+    await rememberChecks(
+      folder,
+      gate.verify.checks.map(({ name }) => name),
+    );
+  }
+}
+
+function gateWord(gate: Gate | undefined): RunJournalEntry['gate'] {
+  if (!gate) return 'skipped';
+  const { verify, page } = gate;
+  if (!verify.ok || toCardPageCheck(page)?.ok === false) return 'failed';
+  return verify.ran ? 'passed' : verify.unverifiable ? 'unproven' : 'skipped';
+}
