@@ -48,6 +48,12 @@ function start(): void {
     external,
     port: PORT_CONFIG.nextServer,
   });
+  if (development) {
+    pages.ready.catch((error) => {
+      console.error(error.message);
+      app.exit(1);
+    });
+  }
   servePagesFrom(pages);
   setPageChannels(createPageChannels(pages.localhostUrl));
   registerOwnChannels(pages.localhostUrl);

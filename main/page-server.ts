@@ -1,5 +1,6 @@
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Session } from './desktop';
@@ -37,18 +38,15 @@ interface Framework {
 /**
  * The app's pages, served inside this process. No port is opened for them: windows ask for an
  * ordinary address on this computer, and the request is answered here before it reaches a network.
+ *
+ * Only a development run listens on that address for real. Changed code reaches open pages through a
+ * WebSocket, which can't be answered on the way.
  */
 export function createPageServer(options: PageServerOptions): PageServer {
   const { development, port } = options;
   const localhostUrl = `http://localhost:${port}`;
-  if (options.external) {
-    return {
-      localhostUrl,
-      createInterceptor: () => () => {},
-      ready: Promise.resolve(),
-      close: async () => {},
-    };
-  }
+  const byNetwork = { localhostUrl, createInterceptor: () => () => {} };
+  if (options.external) return { ...byNetwork, ready: Promise.resolve(), close: async () => {} };
 
   let serve: Serve | undefined;
   const { server, handle } = memoryHttp(async (request, response) => {
@@ -64,22 +62,17 @@ export function createPageServer(options: PageServerOptions): PageServer {
 
   let framework: Framework | undefined;
   const ready = (async () => {
+    if (development) await listen(server, port);
     framework = loadFramework(options, server);
     await framework.prepare();
     serve = framework.getRequestHandler();
   })();
   ready.catch(() => {}); // Told with every page that asks.
 
-  if (development) {
-    // Changed code reaches an open page through a WebSocket, which only a real port can serve.
-    server.on('error', (error) => console.warn('[Brimlet] No hot reload in this run:', error.message));
-    server.listen(port, 'localhost');
-  }
-
   return {
-    localhostUrl,
+    ...byNetwork,
+    ...(development ? {} : { createInterceptor: (session) => intercept(session, localhostUrl, handle) }),
     ready,
-    createInterceptor: (session) => intercept(session, localhostUrl, handle),
     async close() {
       server.close();
       server.closeAllConnections();
@@ -88,10 +81,20 @@ export function createPageServer(options: PageServerOptions): PageServer {
   };
 }
 
+async function listen(server: Server, port: number): Promise<void> {
+  server.listen(port, 'localhost');
+  await once(server, 'listening').catch((error) => {
+    throw new Error(
+      `Port ${port} can't be used for the pages, probably because another development run has it. Close that one and start again. (${error.message})`,
+    );
+  });
+}
+
 function loadFramework(options: PageServerOptions, httpServer: unknown): Framework {
   const { development, directory, buildFolder, port } = options;
   process.env.NEXT_TELEMETRY_DISABLED = '1';
   if (!development) {
+    (process.env as Record<string, string>).NODE_ENV ||= 'production';
     const built = JSON.parse(
       readFileSync(join(directory, buildFolder, 'required-server-files.json'), 'utf8'),
     );
