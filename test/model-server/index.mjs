@@ -22,8 +22,11 @@ const ROUTES = [
   [/\/chat\/completions$/, completions],
 ];
 
-/** Starts the service on a free port of this computer; `requests` holds every body it was sent. */
-export async function startModelServer() {
+/**
+ * Starts the service on a free port of this computer; `requests` holds every body it was sent. With
+ * `refuse` ({status, message}) every call fails, whatever the prompt says.
+ */
+export async function startModelServer({ refuse } = {}) {
   const requests = [];
   const server = createServer((request, response) => {
     answer(request, response).catch((error) => {
@@ -50,7 +53,7 @@ export async function startModelServer() {
     const body = JSON.parse(text);
     requests.push(body);
     const { turns, tools } = protocol.read(body);
-    const reply = nextReply(turns, tools);
+    const reply = refuse ? { fail: refuse } : nextReply(turns, tools);
     if (reply.fail) return json(reply.fail.status, protocol.fail(reply.fail.status, reply.fail.message));
     if (!body.stream) return json(200, protocol.whole(body, reply));
     response.writeHead(200, { 'content-type': 'text/event-stream' });

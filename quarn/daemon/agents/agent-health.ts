@@ -43,7 +43,7 @@ export * from './agent-health.pure';
  */
 const PING_PROMPT = 'Reply with exactly one word: ok. Do not use any tools. Do not explain.';
 const TIMEOUT_MS = 60_000;
-const VERSION_TIMEOUT_MS = 5_000;
+const VERSION_TIMEOUT_MS = 20_000;
 const MAX_ERROR_CHARS = 16_384;
 /** Tools try again when a provider refuses; the same refusal twice is an answer. */
 const REFUSALS_THAT_COUNT = 2;
@@ -57,8 +57,9 @@ export async function checkAgentHealth(
   const stages: HealthStage[] = [];
   const detected = await detectAgent(id);
   const reached: Reached = (stage, ok) => stages.push({ stage, ok });
-  reached('installed', detected?.installed === true);
-  const outcome = await (detected?.installed ? check(id, timeoutMs, reached) : missingOrBroken(id)).catch(
+  const missing = detected?.installed ? undefined : await missingOrBroken(id);
+  reached('installed', missing === undefined);
+  const outcome = await (missing ? Promise.resolve(missing) : check(id, timeoutMs, reached)).catch(
     (error: Error): Outcome => ({
       code: 'failed',
       summary: `${label(id)} couldn't be tested.`,
@@ -130,15 +131,21 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
   return report(id, ping, timeoutMs, reached);
 }
 
-/** Detection only says that the tool doesn't run. One that is there and fails needs another remedy. */
-async function missingOrBroken(id: string): Promise<Outcome> {
-  if (id === 'brimlet_code') return { code: 'broken_install', summary: NO_OPENCODE_MESSAGE };
+/**
+ * Detection only says that the tool didn't run in time. One that is there and fails needs another remedy
+ * than a missing one, and one that only took long, as after an update, is none of both: that gives nothing.
+ */
+async function missingOrBroken(id: string): Promise<Outcome | undefined> {
+  if (id === 'brimlet_code') {
+    return (await findOpencode()) ? undefined : { code: 'broken_install', summary: NO_OPENCODE_MESSAGE };
+  }
   const program = adapterOf(id)?.binary;
   if (program) {
-    const { error, stderr, stdout } = await runAgentTool(program, ['--version'], {
+    const { ok, error, stderr, stdout } = await runAgentTool(program, ['--version'], {
       env: await agentPathEnv(),
       timeoutMs: VERSION_TIMEOUT_MS,
     });
+    if (ok) return undefined;
     if (error?.code !== 'ENOENT') return wouldNotStart(id, meaningfulError(stderr || stdout));
   }
   return {
@@ -164,6 +171,8 @@ interface Ping {
   sawEvent: boolean;
   reply: string;
   errors: string;
+  /** What the provider kept answering; whatever the tool said when it was ended doesn't matter. */
+  refusal?: string;
   costUsd: number;
 }
 
@@ -189,7 +198,9 @@ async function pingAgent(
     const refusal = refusalIn(output);
     if (!refusal) return;
     addError(refusal);
-    if (++refusals >= REFUSALS_THAT_COUNT) void killTree(child, 500);
+    if (++refusals < REFUSALS_THAT_COUNT) return;
+    ping.refusal ??= refusal;
+    void killTree(child, 500);
   };
   const timer = setTimeout(() => {
     ping.timedOut = true;
@@ -249,7 +260,7 @@ function report(id: string, ping: Ping, timeoutMs: number, reached: Reached): Ou
   if (reply !== '')
     return { code: 'ok', summary: `${name} is connected and answering.`, reply: reply.slice(0, 200) };
 
-  const text = meaningfulError(ping.errors);
+  const text = ping.refusal ?? meaningfulError(ping.errors);
   const detail = text === '' ? {} : { detail: text.slice(0, 600) };
   const verdict = classify(id, text);
   if (ping.timedOut && verdict.code === 'failed') {
