@@ -4,10 +4,12 @@ import { usePathname, useRouter } from 'next/navigation';
 import { type ReactNode, useEffect } from 'react';
 import { signOut, useAuth } from '@/src/auth/auth-context';
 import { ApprovalCenterProvider } from '@/src/components/approvals/approval-center';
+import { loadResolvedApps } from '@/src/components/common/resolved-apps';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { isQuarnVisible } from '@/src/constants/features';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { useDesktopShellStore } from '@/src/stores/shell';
+import { useSubAgentStore } from '@/src/stores/sub-agents';
 import { BrimletShell } from './brimlet-shell';
 import { WorkflowTriggers } from './workflow-triggers';
 
@@ -29,7 +31,12 @@ export function AuthenticatedLayout({
 
   useEffect(() => {
     void useDesktopShellStore.persist.rehydrate();
+    void loadResolvedApps();
   }, []);
+
+  useEffect(() => {
+    if (loaded === 'ready') void useSubAgentStore.getState().loadAgents();
+  }, [loaded]);
 
   useEffect(() => {
     if (status === 'signed-out') router.replace('/');

@@ -16,6 +16,7 @@ import { CommandPalette, type PaletteTab } from './command-palette';
 import { CommandStrip } from './command-strip';
 import { FirstRunQuestionnaire } from './first-run-questionnaire';
 import { pushedPath, sidebarProject } from './navigation.pure';
+import { ProjectOfPath } from './project-of-path';
 import { ProjectSidebar } from './project-sidebar';
 import { ProjectSwitcher } from './project-switcher';
 import { RecentWorkProvider } from './recent-work';
@@ -71,7 +72,9 @@ export function BrimletShell({
         >
           <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
           <BridgeBanner />
-          <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
+          <main className="min-h-0 flex-1 overflow-y-auto">
+            <ProjectOfPath projectId={project}>{children}</ProjectOfPath>
+          </main>
         </div>
       </div>
       {palette ? <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} /> : null}

@@ -1,0 +1,6 @@
+import type { ReactNode } from 'react';
+import { SettingsFrame } from '@/src/components/shell/settings-frame';
+
+export default function Layout({ children }: { children: ReactNode }) {
+  return <SettingsFrame>{children}</SettingsFrame>;
+}

@@ -1,0 +1,5 @@
+import { ProjectSettings } from '@/src/components/settings/project-settings';
+
+export default function Page() {
+  return <ProjectSettings />;
+}

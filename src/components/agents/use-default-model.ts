@@ -1,0 +1,74 @@
+'use client';
+
+import { useEffect } from 'react';
+import type { AgentConfig } from '@/common/agents/agent-config';
+import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import type { AgentDetection } from '@/common/agents/detection';
+import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** What a new task runs on when this computer has no agent for it. */
+export const FALLBACK_MODEL = 'moonshotai/kimi-k2.5';
+const DEFAULT_LOCAL_AGENT = 'claude_code';
+
+export type ResolvedAgents = Partial<AgentConfig> & {
+  effectiveMainAgent?: string | null;
+  detected?: AgentDetection[];
+};
+
+const CHANGED = 'brimlet-agent-setup-changed';
+
+/** Said by whoever connects an agent or changes the team. */
+export function announceAgentSetupChanged(): void {
+  window.dispatchEvent(new Event(CHANGED));
+}
+
+/** The team's agents, and which of them this computer has. */
+export function useResolvedAgents() {
+  const state = useQuarnFetch<ResolvedAgents>('/agents');
+  const { reload } = state;
+  useEffect(() => {
+    window.addEventListener(CHANGED, reload);
+    return () => window.removeEventListener(CHANGED, reload);
+  }, [reload]);
+  return state;
+}
+
+function canRun(agents: ResolvedAgents, agent: string): boolean {
+  const found = agents.detected?.find(({ id }) => id === toDetectorId(agent));
+  return Boolean(found?.installed) && found?.authed !== false;
+}
+
+function mainAgentOf(agents: ResolvedAgents | null): string | null {
+  return agents?.effectiveMainAgent || agents?.mainAgent || null;
+}
+
+/** The model of the team's main agent; null while nobody knows. */
+export function computerAgentModel(agents: ResolvedAgents | null): string | null {
+  if (!agents) return null;
+  const agent = mainAgentOf(agents);
+  if (!agent || !canRun(agents, agent)) return FALLBACK_MODEL;
+  const config = agent === agents.mainAgent ? agents.mainAgentConfig : agents.backupAgentConfig;
+  return localAgentModelValue(agent, config?.model, config?.effort);
+}
+
+export function useDefaultComputerAgentModel(explicit?: string | null): string | null {
+  const available = useQuarnAvailable();
+  const { data, error } = useResolvedAgents();
+  if (explicit) return explicit;
+  if (!available || (error && !data)) return FALLBACK_MODEL;
+  return computerAgentModel(data);
+}
+
+/** The model that a new task is offered; null while that is being found out. */
+export function useDefaultModel(explicit?: string | null): string | null {
+  const model = useDefaultComputerAgentModel(explicit);
+  const { data } = useResolvedAgents();
+  if (explicit || model !== FALLBACK_MODEL) return model;
+  return data && canRun(data, DEFAULT_LOCAL_AGENT) ? localAgentModelValue(DEFAULT_LOCAL_AGENT) : model;
+}
+
+export function useDefaultComputerAgent(): { agent: string | null; resolved: boolean } {
+  const { data } = useResolvedAgents();
+  return { agent: mainAgentOf(data), resolved: data !== null };
+}

@@ -1,0 +1,131 @@
+'use client';
+
+import { Square } from 'lucide-react';
+import { useState } from 'react';
+import { roleAgentName } from '@/common/agents/agent-catalogue';
+import type { ActiveRunSummary, DaemonDiagnostics } from '@/common/channels/quarn';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { elapsedLabel } from '@/common/text/duration.pure';
+import { Button, EmptyState, InlineStatus, Mono, Spinner } from '@/src/components/kit';
+import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
+import { useTick } from '@/src/components/shell/use-tick';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { useQuarnAction, useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+
+const counted = (count: number, one: string) => `${count} ${count === 1 ? one : `${one}s`}`;
+
+/** What the local daemon is doing, for when an agent seems to hang. */
+export function DaemonMonitor() {
+  const available = useQuarnAvailable();
+  const { data, reload } = useSharedRead<DaemonDiagnostics>(
+    available ? 'daemon diagnostics' : null,
+    async () => ({ ok: true, data: (await quarnApi()?.getDiagnostics()) ?? null }),
+    3000,
+  );
+  const { status: bridge } = useBridgeStatus(3000);
+  const now = useTick(Boolean(data?.running));
+
+  if (!available) {
+    return (
+      <EmptyState title="Only in the desktop app">This page watches the daemon on your computer.</EmptyState>
+    );
+  }
+  if (!data) {
+    return (
+      <div className="grid h-full place-items-center">
+        <Spinner label="Asking the daemon…" />
+      </div>
+    );
+  }
+  return (
+    <SettingsPage title="Daemon Monitor" description="What Brimlet Code does on this computer right now.">
+      <SettingsGroup title="State">
+        <SettingsRow label="Daemon" hint={data.endpoint ? <Mono>{data.endpoint}</Mono> : null}>
+          <InlineStatus
+            status={data.running ? 'success' : 'failed'}
+            label={data.running ? 'Running' : 'Not running'}
+            detail={data.startedAt ? elapsedLabel(now - data.startedAt) : undefined}
+          />
+        </SettingsRow>
+        <SettingsRow label="Cloud connection" hint={bridge?.deviceName}>
+          <InlineStatus
+            status={bridge?.state === 'connected' ? 'success' : bridge?.isLoggedIn ? 'waiting' : 'idle'}
+            label={
+              bridge?.state === 'connected' ? 'Connected' : bridge?.isLoggedIn ? 'Offline' : 'Not signed in'
+            }
+          />
+        </SettingsRow>
+        <SettingsRow label="Health watch" hint={`${counted(data.healthWatch.trackedTargets, 'app')} online`}>
+          <InlineStatus
+            status={data.healthWatch.running ? 'success' : 'idle'}
+            label={data.healthWatch.running ? 'On' : 'Off'}
+          />
+        </SettingsRow>
+        <SettingsRow label="Followed deploys and logs">
+          <span className="text-muted-foreground tabular-nums">
+            {counted(data.progress.deployPollers, 'deploy')} · {counted(data.progress.logTails, 'log')}
+          </span>
+        </SettingsRow>
+      </SettingsGroup>
+      <section>
+        <h2 className="mb-2 font-medium">Runs</h2>
+        <div className="divide-y rounded-lg border bg-raised">
+          {data.activeRuns.map((run) => (
+            <Run key={run.key} run={run} now={now} onStopped={reload} />
+          ))}
+          {data.activeRuns.length === 0 ? (
+            <p className="px-4 py-5 text-muted-foreground">No agent is at work.</p>
+          ) : null}
+        </div>
+      </section>
+      {data.approvals.length ? (
+        <SettingsGroup title="Waiting for your approval">
+          {data.approvals.map((approval) => (
+            <SettingsRow key={approval.id} label={approval.summary} hint={<Mono>{approval.action}</Mono>}>
+              <span className="text-faint text-xs tabular-nums">
+                {elapsedLabel(now - approval.createdAt)}
+              </span>
+            </SettingsRow>
+          ))}
+        </SettingsGroup>
+      ) : null}
+    </SettingsPage>
+  );
+}
+
+function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onStopped: () => void }) {
+  const call = useQuarnAction();
+  const [stopping, setStopping] = useState(false);
+  let path: string | null = null;
+  if (run.subtaskId) path = `/project-tasks/${encodeURIComponent(run.subtaskId)}/stop`;
+  else if (run.conversationId) path = `/conversations/${encodeURIComponent(run.conversationId)}/turn/stop`;
+
+  const stop = async () => {
+    if (!path) return;
+    setStopping(true);
+    await call({ path, method: 'POST' });
+    setStopping(false);
+    onStopped();
+  };
+  const who = [run.agent && roleAgentName(run.agent), run.model, roleMeta(run.role)?.label];
+  return (
+    <SettingsRow
+      label={run.stepTitle || run.headline || 'Agent run'}
+      hint={
+        <>
+          {who.filter(Boolean).join(' · ')}
+          {run.cwd ? <Mono className="block truncate">{run.cwd}</Mono> : null}
+        </>
+      }
+    >
+      <span className="text-faint text-xs tabular-nums">{elapsedLabel(now - run.startedAt)}</span>
+      {path ? (
+        <Button size="xs" variant="outline" disabled={stopping} onClick={stop}>
+          <Square className="size-2.5 fill-current" /> Stop
+        </Button>
+      ) : null}
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,147 @@
+'use client';
+
+import Link from 'next/link';
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
+import { updateUser } from '@/src/actions/account';
+import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { buttonVariants } from '@/src/components/kit/button';
+import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
+import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+export function GeneralSettings() {
+  const inApp = useQuarnAvailable();
+  return (
+    <SettingsPage title="General">
+      <Account />
+      <Appearance />
+      {inApp ? <Desktop /> : null}
+      <SettingsGroup title="Access">
+        <SettingsRow label="Agent tools" hint="What agents in the cloud may do on this computer">
+          <Link href="/settings/agent-tools" className={buttonVariants({ size: 'sm', variant: 'outline' })}>
+            Choose tools
+          </Link>
+        </SettingsRow>
+      </SettingsGroup>
+    </SettingsPage>
+  );
+}
+
+function Account() {
+  const { full_name, email, updateUserStore } = useBrimletUserStore();
+  const [name, setName] = useState(full_name ?? '');
+  const [saving, setSaving] = useState(false);
+  const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
+
+  const save = async () => {
+    setSaving(true);
+    try {
+      const user = await updateUser({ full_name: name.trim() });
+      updateUserStore({ full_name: user.full_name });
+      toast.success('Name saved');
+    } catch (error) {
+      toast.error((error as Error).message);
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <SettingsGroup title="Account">
+      <SettingsRow label="Name" htmlFor="account-name">
+        {changed ? (
+          <Button size="sm" disabled={saving} onClick={save}>
+            Save
+          </Button>
+        ) : null}
+        <Input
+          id="account-name"
+          className="w-60"
+          maxLength={120}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </SettingsRow>
+      <SettingsRow label="Email">
+        <span className="text-muted-foreground">{email}</span>
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+function Appearance() {
+  const { preference, setPreference, hint } = useThemePreference();
+  return (
+    <SettingsGroup title="Appearance">
+      <SettingsRow label="Theme" hint={hint}>
+        <SegmentedTabs
+          label="Theme"
+          value={preference}
+          onChange={setPreference}
+          options={THEME_PREFERENCES.map(({ id, label, icon: Icon }) => ({
+            value: id,
+            label,
+            icon: <Icon aria-hidden="true" />,
+          }))}
+        />
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+const SURFACES: { value: ApprovalSurface; label: string }[] = [
+  { value: 'hud', label: 'Floating window' },
+  { value: 'in-app', label: 'In the app' },
+];
+
+/** Settings that the desktop keeps, not the pages. */
+function Desktop() {
+  const [surface, setSurface] = useState<ApprovalSurface | null>(null);
+  const [deck, setDeck] = useState<DeckConfig | null>(null);
+
+  useEffect(() => {
+    desktopApi()
+      ?.getApprovalSurface()
+      .then(setSurface, () => {});
+    desktopApi()
+      ?.deckGetConfig()
+      .then(setDeck, () => {});
+  }, []);
+
+  const changeSurface = async (next: ApprovalSurface) => {
+    setSurface(next);
+    await desktopApi()?.setApprovalSurface(next);
+  };
+  const changeDeck = async (change: Partial<DeckConfig>) => {
+    if (!deck) return;
+    setDeck({ ...deck, ...change });
+    await desktopApi()?.deckSetConfig(change);
+  };
+
+  return (
+    <SettingsGroup title="Questions and news from your team">
+      {surface ? (
+        <SettingsRow label="Approvals" hint="Where you are asked before something can’t be taken back">
+          <SegmentedTabs label="Approvals" value={surface} onChange={changeSurface} options={SURFACES} />
+        </SettingsRow>
+      ) : null}
+      {deck ? (
+        <SettingsRow
+          label="Command deck"
+          hint="A floating window that tells you when your team needs you"
+          htmlFor="deck-enabled"
+        >
+          <Switch
+            id="deck-enabled"
+            checked={deck.enabled}
+            onCheckedChange={(enabled) => void changeDeck({ enabled })}
+          />
+        </SettingsRow>
+      ) : null}
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,51 @@
+'use client';
+
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+
+interface InfraUsage {
+  items: { key: string; value: number; unit: string; at: string; live: boolean }[];
+}
+
+const LABEL: Record<string, [label: string, hint: string]> = {
+  storage: ['File storage', 'Files that your apps keep'],
+  database: ['Database', 'Rows and indexes of all apps'],
+  deploys: ['Deploys', 'Versions put online this month'],
+  bandwidth: ['Traffic', 'What visitors of your apps loaded this month'],
+};
+
+/** What the project's apps take up in the cloud. */
+export function InfraUsagePage() {
+  const { id, name } = useProjectStore();
+  const path = id ? `/projects/${encodeURIComponent(id)}/infra-usage` : null;
+  const { data, error, loading, reload } = useQuarnFetch<InfraUsage>(path);
+  const failure = data ? null : panelFailure(error);
+  if (!id) return <EmptyState title="No project is open">Choose one above to see what it uses.</EmptyState>;
+  return (
+    <SettingsPage title="Cloud usage" description={`What ${name} takes up in the cloud.`}>
+      {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+      {loading ? <Skeleton className="h-40 w-full rounded-lg" /> : null}
+      {data?.items?.length ? (
+        <SettingsGroup>
+          {data.items.map(({ key, value, unit, at, live }) => {
+            const [label, hint] = LABEL[key] ?? [key, ''];
+            return (
+              <SettingsRow key={key} label={label} hint={hint}>
+                <span className="text-right">
+                  <span className="block font-medium tabular-nums">
+                    {value.toLocaleString(undefined, { maximumFractionDigits: 2 })} {unit}
+                  </span>
+                  <span className="text-faint text-xs">{live ? 'measured now' : timeAgo(at)}</span>
+                </span>
+              </SettingsRow>
+            );
+          })}
+        </SettingsGroup>
+      ) : null}
+      {data && !data.items?.length ? <EmptyState title="Nothing is in the cloud yet" /> : null}
+    </SettingsPage>
+  );
+}

@@ -1,0 +1,26 @@
+'use client';
+
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button } from '@/src/components/kit';
+import { SettingsPage } from '@/src/components/shell/settings-frame';
+import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
+
+export function LegalPage() {
+  return (
+    <SettingsPage title="Legal & privacy">
+      <div className="space-y-4 text-base">
+        <p>
+          Your agents work in folders of this computer. A copy of your apps’ code is kept with your account,
+          so that it can be put online and restored; so are your tasks, conversations and documents.
+        </p>
+        <p>
+          Agents such as Claude Code or Codex send what they work on to their own makers, under your agreement
+          with them.
+        </p>
+        <Button size="sm" variant="outline" onClick={() => openExternalUrl(OUTSIDE_PAGES.legal)}>
+          Terms and privacy notice
+        </Button>
+      </div>
+    </SettingsPage>
+  );
+}

@@ -1,0 +1,187 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
+import { Button, EmptyState, ErrorNote, Field, Input, Modal, Mono, Textarea } from '@/src/components/kit';
+import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
+import { type ProjectState, useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+export function ProjectSettings() {
+  const project = useProjectStore();
+  if (!project.id) {
+    return <EmptyState title="No project is open">Choose one above to change its settings.</EmptyState>;
+  }
+  return (
+    <SettingsPage title="Project">
+      <Details key={project.id} project={project} />
+      <Danger project={project} />
+    </SettingsPage>
+  );
+}
+
+function Details({ project }: { project: ProjectState }) {
+  const update = useProjectStore(({ updateProjectStore }) => updateProjectStore);
+  const [name, setName] = useState(project.name);
+  const [description, setDescription] = useState(project.description ?? '');
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const changed = name.trim() !== project.name || description.trim() !== (project.description ?? '');
+
+  const save = async () => {
+    setSaving(true);
+    setError(null);
+    const changes = { name: name.trim(), description: description.trim() };
+    try {
+      update(await updateProjectSettings(project.id, changes));
+      toast.success('Project saved');
+    } catch (failure) {
+      setError((failure as Error).message);
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <section className="space-y-4">
+      <Field label="Name">
+        {(control) => (
+          <Input
+            {...control}
+            maxLength={120}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        )}
+      </Field>
+      <Field label="Description" hint="Your team reads it before it begins.">
+        {(control) => (
+          <Textarea
+            {...control}
+            maxLength={2000}
+            value={description}
+            onChange={(event) => setDescription(event.target.value)}
+          />
+        )}
+      </Field>
+      {error ? <ErrorNote reason={error} /> : null}
+      <Button size="sm" disabled={!changed || !name.trim() || saving} onClick={save}>
+        Save
+      </Button>
+    </section>
+  );
+}
+
+function Danger({ project }: { project: ProjectState }) {
+  const router = useRouter();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const [asking, setAsking] = useState<'reset' | 'delete' | null>(null);
+
+  const run = async () => {
+    if (asking === 'reset') {
+      await resetProject(userId, project.id);
+      toast.success('The project is empty again');
+    } else {
+      await deleteProject(project.id);
+      project.id && useProjectStore.getState().clearProjectStore();
+      toast.success(`${project.name} was deleted`);
+      router.push('/projects');
+    }
+  };
+  return (
+    <>
+      <SettingsGroup title="Danger zone">
+        <SettingsRow label="Reset" hint="Removes tasks, conversations, channels and documents. Apps stay.">
+          <Button size="sm" variant="outline" onClick={() => setAsking('reset')}>
+            Reset project
+          </Button>
+        </SettingsRow>
+        <SettingsRow label="Delete" hint="Removes the project with its apps and everything they store.">
+          <Button size="sm" variant="destructive" onClick={() => setAsking('delete')}>
+            Delete project
+          </Button>
+        </SettingsRow>
+      </SettingsGroup>
+      {asking ? (
+        <ConfirmByName
+          title={asking === 'reset' ? `Reset ${project.name}?` : `Delete ${project.name}?`}
+          name={project.name}
+          action={asking === 'reset' ? 'Reset project' : 'Delete project'}
+          onConfirm={run}
+          onClose={() => setAsking(null)}
+        />
+      ) : null}
+    </>
+  );
+}
+
+/** For what can't be taken back: the name has to be typed. */
+function ConfirmByName({
+  title,
+  name,
+  action,
+  onConfirm,
+  onClose,
+}: {
+  title: string;
+  name: string;
+  action: string;
+  onConfirm: () => Promise<void>;
+  onClose: () => void;
+}) {
+  const [typed, setTyped] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const confirm = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      await onConfirm();
+      onClose();
+    } catch (failure) {
+      setError((failure as Error).message);
+      setBusy(false);
+    }
+  };
+
+  return (
+    <Modal
+      title={title}
+      description="This can’t be undone."
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            size="sm"
+            variant="destructive"
+            disabled={busy || typed.trim() !== name.trim()}
+            onClick={confirm}
+          >
+            {action}
+          </Button>
+        </>
+      }
+    >
+      <Field
+        label={
+          <>
+            Type <Mono>{name}</Mono> to go on
+          </>
+        }
+        error={error}
+      >
+        {(control) => (
+          <Input {...control} autoFocus value={typed} onChange={(event) => setTyped(event.target.value)} />
+        )}
+      </Field>
+    </Modal>
+  );
+}

@@ -1,0 +1,131 @@
+'use client';
+
+import { Search } from 'lucide-react';
+import Link from 'next/link';
+import { usePathname } from 'next/navigation';
+import { type ReactNode, useState } from 'react';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { cn, Input } from '@/src/components/kit';
+import { useProjectStore } from '@/src/stores/project';
+import { activeEntry, settingsSections } from './settings-navigation.pure';
+
+/** The pages of the settings, beside their navigation. */
+export function SettingsFrame({ children }: { children: ReactNode }) {
+  const path = usePathname();
+  const projectId = useProjectStore(({ id }) => id);
+  const [query, setQuery] = useState('');
+  const sections = settingsSections(projectId ? projectHref(projectId, 'team') : null);
+  const active = activeEntry(sections, path);
+  const wanted = query.trim().toLowerCase();
+
+  return (
+    <div className="flex h-full">
+      <aside className="flex w-56 shrink-0 flex-col overflow-y-auto border-r px-3 pt-2 pb-4">
+        <h1 className="px-2 font-semibold text-lg">Settings</h1>
+        <div className="relative my-3">
+          <Search
+            aria-hidden="true"
+            className="pointer-events-none absolute top-2 left-2.5 size-3.5 text-faint"
+          />
+          <Input
+            type="search"
+            aria-label="Search settings"
+            placeholder="Search..."
+            className="h-7.5 pl-8"
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+          />
+        </div>
+        <nav aria-label="Settings" className="flex-1 space-y-4">
+          {sections.map(({ title, entries }) => {
+            const shown = entries.filter(({ label }) => label.toLowerCase().includes(wanted));
+            if (shown.length === 0) return null;
+            return (
+              <section key={title} className="space-y-px">
+                <h2 className="px-2 pb-1 font-medium text-faint text-xs">{title}</h2>
+                {shown.map((entry) => (
+                  <Link
+                    key={entry.href}
+                    href={entry.href}
+                    aria-current={entry === active ? 'page' : undefined}
+                    className={cn(
+                      'bm-focus flex h-7.5 items-center rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground',
+                      entry === active &&
+                        'bg-primary-soft font-medium text-link hover:bg-primary-soft hover:text-link',
+                    )}
+                  >
+                    {entry.label}
+                  </Link>
+                ))}
+              </section>
+            );
+          })}
+        </nav>
+        <div className="flex gap-3 px-2 pt-4 text-faint text-xs">
+          <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
+            Contact us
+          </Link>
+          <Link href="/legal" className="bm-focus rounded-sm hover:text-foreground">
+            Legal &amp; privacy
+          </Link>
+        </div>
+      </aside>
+      <div className="min-w-0 flex-1 overflow-y-auto">{children}</div>
+    </div>
+  );
+}
+
+/** A settings page's heading over its groups of rows. */
+export function SettingsPage({
+  title,
+  description,
+  children,
+}: {
+  title: string;
+  description?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pt-6 pb-16">
+      <header>
+        <h1 className="font-semibold text-xl">{title}</h1>
+        {description ? <p className="mt-1 text-muted-foreground">{description}</p> : null}
+      </header>
+      {children}
+    </div>
+  );
+}
+
+export function SettingsGroup({ title, children }: { title?: string; children: ReactNode }) {
+  return (
+    <section>
+      {title ? <h2 className="mb-2 font-medium">{title}</h2> : null}
+      <div className="divide-y rounded-lg border bg-raised">{children}</div>
+    </section>
+  );
+}
+
+/** One setting: what it is and does on the left, its control on the right. */
+export function SettingsRow({
+  label,
+  hint,
+  htmlFor,
+  children,
+}: {
+  label: ReactNode;
+  hint?: ReactNode;
+  htmlFor?: string;
+  children?: ReactNode;
+}) {
+  return (
+    <div className="flex min-h-14 items-center gap-6 px-4 py-2.5">
+      <div className="min-w-0 flex-1">
+        <label htmlFor={htmlFor} className="font-medium">
+          {label}
+        </label>
+        {hint ? <p className="text-muted-foreground text-xs">{hint}</p> : null}
+      </div>
+      {children ? <div className="flex shrink-0 items-center gap-2">{children}</div> : null}
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+import { create } from 'zustand';
+import { listCoreApiSubAgents } from '@/src/actions/agents';
+import { useProjectStore } from './project';
+
+export interface SubAgentFace {
+  name: string;
+  imageUrl?: string;
+}
+
+interface SubAgentState {
+  agentMap: Record<string, SubAgentFace>;
+  /** From what is known now; asks the cloud in the background when nothing was read yet. */
+  getAgent: (id: string) => SubAgentFace | undefined;
+  loadAgents: () => Promise<void>;
+  clearAgents: () => void;
+}
+
+/** The project whose agents are known, or on their way. */
+let loaded = '';
+
+/** Names and pictures of the user's own cloud agents. */
+export const useSubAgentStore = create<SubAgentState>()((set, get) => ({
+  agentMap: {},
+
+  getAgent(id) {
+    void get().loadAgents();
+    return get().agentMap[id];
+  },
+
+  async loadAgents() {
+    const projectId = useProjectStore.getState().id;
+    if (!projectId || loaded === projectId) return;
+    loaded = projectId;
+    const answer = await listCoreApiSubAgents(projectId).catch(() => null);
+    if (!answer?.success || loaded !== projectId) return;
+    const faces = answer.data.map((agent) => {
+      const image = agent.imageUrl ?? agent.image_url;
+      return [agent.id, { name: String(agent.name ?? ''), imageUrl: image ? String(image) : undefined }];
+    });
+    set({ agentMap: Object.fromEntries(faces) });
+  },
+
+  clearAgents() {
+    loaded = '';
+    set({ agentMap: {} });
+  },
+}));
