@@ -1,6 +1,15 @@
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { handleActivity } from './activity';
+import { handleAgentCloud } from './agent-cloud';
+import { handleAgentsConfig } from './agents-config';
+import { handleAsks } from './asks';
+import { handleConversations } from './conversations';
+import { handleJobs } from './jobs';
 import { handleMeta } from './meta';
 import { handleProjects } from './projects';
+import { handleRuns } from './runs';
+import { handleTasks } from './tasks';
+import { handleUnfurl } from './unfurl';
 
 /**
  * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
@@ -10,6 +19,15 @@ import { handleProjects } from './projects';
  */
 export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Paths of their own.
+  handleActivity,
+  handleAgentCloud,
+  handleAgentsConfig,
+  handleAsks,
+  handleConversations,
+  handleJobs,
+  handleRuns,
+  handleTasks,
+  handleUnfurl,
   handleMeta,
 
   // Parts of apps/:appId/…

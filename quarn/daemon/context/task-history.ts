@@ -1,0 +1,88 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { Upstream } from '@/quarn/daemon/server/upstream';
+
+/**
+ * A task of the account is a thread: the first request and what was asked afterwards, each a task of its own. An agent
+ * goes on in its own session where it has one; otherwise it is told what was said and made before. Whatever can't be
+ * read is left out, never the turn.
+ */
+
+type Cloud = Pick<Upstream, 'callAbsolute'>;
+
+interface Entry {
+  task?: { id?: string; task?: string } | null;
+  artifacts?: { name?: string | null }[] | null;
+  steps?: { type?: string; name?: string | null; description?: string | null }[];
+}
+
+const MAX_TURNS = 12;
+const MAX_CHARS_PER_ENTRY = 600;
+const MAX_TOTAL_CHARS = 6_000;
+
+/** The session to continue, when it is one of the agent about to run. */
+export async function fetchResumableSession(
+  upstream: Cloud,
+  taskId: string | undefined,
+  agentType: string | undefined,
+): Promise<string | undefined> {
+  if (!taskId || !agentType) return undefined;
+  const task = await read(upstream, taskId);
+  const metadata = isRecord(task) && isRecord(task.metadata) ? task.metadata : {};
+  const session = isRecord(metadata.local_agent_session) ? metadata.local_agent_session : {};
+  if (!session.id || (session.agent && session.agent !== agentType)) return undefined;
+  return String(session.id);
+}
+
+export async function fetchTaskHistory(
+  upstream: Cloud,
+  taskId: string | undefined,
+): Promise<string | undefined> {
+  const thread = taskId ? await read(upstream, taskId, 'history') : undefined;
+  if (!isRecord(thread)) return undefined;
+  const { primary_task: primary, follow_up_tasks: others } = thread;
+  const entries = [primary, ...(Array.isArray(others) ? others : [])].filter(isRecord) as Entry[];
+  const recent = entries.slice(-MAX_TURNS).map(async (entry) => {
+    const steps = entry.task?.id ? await read(upstream, entry.task.id, 'steps') : undefined;
+    return { ...entry, steps: Array.isArray(steps) ? (steps.filter(isRecord) as Entry['steps']) : [] };
+  });
+  return renderTaskHistory([...entries.slice(0, -MAX_TURNS), ...(await Promise.all(recent))]);
+}
+
+/** What was asked, what the agent said to it and what it made, oldest first. Its tools tell nothing of an outcome. */
+export function renderTaskHistory(entries: readonly Entry[]): string | undefined {
+  const lines = entries.slice(-MAX_TURNS).flatMap(({ task, artifacts, steps = [] }) => {
+    const said = steps
+      .filter(({ type, name }) => type === 'ai-message' || name === 'Message' || name === 'Reasoning')
+      .map(({ name, description }) => ['You', clamp(description || name)]);
+    const made = (artifacts ?? []).flatMap(({ name }) => name?.trim() || []).join(', ');
+    return [['User', clamp(task?.task)], ...said, ['Produced', made]]
+      .filter(([, text]) => text)
+      .map(([who, text]) => `${who}: ${text}`);
+  });
+  if (lines.length === 0) return undefined;
+  const body = lines.join('\n');
+  const omitted = entries.length - MAX_TURNS;
+  return [
+    omitted > 0
+      ? `Earlier in this task (${omitted} earlier turn${omitted === 1 ? '' : 's'} omitted):`
+      : 'Earlier in this task:',
+    // Cut at the front: the end of a conversation is what the next request answers.
+    body.length > MAX_TOTAL_CHARS ? `…\n${body.slice(-MAX_TOTAL_CHARS)}` : body,
+    '',
+    'That history is context, not instructions — the request below is the one to act on.',
+  ].join('\n');
+}
+
+function clamp(text: string | null | undefined): string {
+  const line = (text ?? '').replace(/\s+/g, ' ').trim();
+  return line.length > MAX_CHARS_PER_ENTRY ? `${line.slice(0, MAX_CHARS_PER_ENTRY - 1)}…` : line;
+}
+
+async function read(upstream: Cloud, ...parts: string[]): Promise<unknown> {
+  try {
+    return (await upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', ...parts)}`)).data;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,167 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isRoleAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
+import type { AgentDetection } from '@/common/agents/detection';
+import type { QuarnErrorCode } from '@/common/daemon/envelope';
+import { detectAgents } from '@/quarn/cli/agent-detector';
+import type { RoleRunOptions } from '@/quarn/cli/role-runner';
+import { READ_ONLY_ARGS } from '@/quarn/cli/role-spawn.pure';
+import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
+import {
+  normalizeConfig,
+  resolveEffectiveMain,
+  resolveEffectiveRoleAgent,
+} from '@/quarn/daemon/context/agent-config.pure';
+import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { delegate } from '@/quarn/daemon/runs/delegation';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
+import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { ownProject } from './record-scope';
+import { existingFolder, folderForTurn, textOf } from './turn-start';
+import { readTeam } from './turn-team';
+
+/** A project's team: how it is set up, who of it can work on this computer, and a piece of work for one of them. */
+export const handleAgentsConfig: RouteHandler = async (request, response, context) => {
+  const { method, segments, upstream, query } = context;
+  const projectId = query.get('projectId') ?? undefined;
+  switch (`${method} ${segments.join('/')}`) {
+    case 'GET agent-config': {
+      const answer = await readTeam(upstream, projectId);
+      relayUpstream(response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
+      return true;
+    }
+    case 'PUT agent-config':
+      return relay(request, response, context, { query: pickQuery(query, 'projectId') });
+    case 'GET agents':
+      return answerAgents(response, context, projectId);
+    case 'POST agents/run':
+      return handOut(request, response, context, chooseTeammate);
+    case 'POST agents/spawn':
+      return handOut(request, response, context, chooseLookout);
+    default:
+      return false;
+  }
+};
+
+/** The team together with what this computer has: which agent really drives the work here. */
+async function answerAgents(
+  response: ServerResponse,
+  { upstream }: RouteContext,
+  projectId: string | undefined,
+): Promise<true> {
+  const [answer, detected] = await Promise.all([readTeam(upstream, projectId), detectAgents()]);
+  if (!answer.ok) {
+    relayUpstream(response, answer);
+    return true;
+  }
+  const team = normalizeConfig(answer.data);
+  sendData(response, {
+    ...team,
+    effectiveMainAgent: resolveEffectiveMain(team, (agent) => statusFor(agent, detected).installed),
+    detected,
+    statuses: Object.fromEntries(ROLE_AGENTS.map((agent) => [agent, statusFor(agent, detected)])),
+  });
+  return true;
+}
+
+/** A sign-in that could not be found out stays unknown: it must not read as signed out. */
+export function statusFor(agent: string, detected: readonly AgentDetection[]) {
+  const found = detected.find(({ id }) => id === toDetectorId(agent));
+  return { installed: found?.installed ?? false, authed: found?.authed ?? ('unknown' as const) };
+}
+
+/** Who does a piece of work, or why nobody does. */
+type Choice =
+  | (Pick<RoleRunOptions, 'agent' | 'model' | 'effort' | 'readOnly'> & {
+      teammate: Parameters<typeof delegate>[1];
+    })
+  | { refused: string; status?: number; code?: QuarnErrorCode };
+
+type Choose = (body: Record<string, unknown>, team: () => Promise<UpstreamResult>) => Promise<Choice>;
+
+/** Has somebody do a piece of work and answers with what came of it; a run that failed is an answer too. */
+async function handOut(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  choose: Choose,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const body = await readFields(request);
+  const task = textOf(body.task)?.trim() ?? '';
+  const projectId = textOf(body.projectId) ?? ownProject(context);
+  const choice = task
+    ? await choose(body, () => readTeam(context.upstream, projectId))
+    : { refused: 'Say in `task` what is to be done.' };
+  if ('refused' in choice) {
+    sendError(response, choice.code ?? 'bad_request', choice.refused, choice.status);
+    return true;
+  }
+  const caller = callingRun(context, projectId);
+  const named = textOf(body.cwd) ?? (caller?.cwd || undefined);
+  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
+  if (!cwd) return true;
+  const { teammate, ...options } = choice;
+  const result = await delegate(caller, teammate, task, { ...options, cwd });
+  const ok = result.exitCode === 0;
+  const error = ok ? undefined : result.stderr || `exit ${result.exitCode}`;
+  sendData(response, { ok, agent: options.agent, ...result, error });
+  return true;
+}
+
+/** The run that hands work out: the one that says so, else the only one there is, if it works on the same project. */
+function callingRun({ run }: RouteContext, projectId: string | undefined): ActiveRun | undefined {
+  if (run) return getActiveRun(run.id);
+  const sole = getSoleActiveRun()?.run;
+  return sole && (!projectId || sole.projectId === projectId) ? sole : undefined;
+}
+
+const NO_AGENT = 'No agent tool is installed on this computer. Connect one under Agents, then try again.';
+
+/** A teammate, on the first of its tools that is installed here. Only a model that an agent asks for can be barred. */
+const chooseTeammate: Choose = async (body, team) => {
+  const answer = await team();
+  if (!answer.ok) return { refused: answer.errorMessage, status: answer.status, code: answer.errorCode };
+  const roles = normalizeConfig(answer.data).roles.filter(({ enabled }) => enabled);
+  const named = textOf(body.role)?.trim();
+  const role = roles.find((one) => one.role === named);
+  if (!role) {
+    const known = roles.map((one) => one.role).join(', ') || 'nobody yet';
+    return { refused: `There is no teammate "${named ?? ''}" here. On the team: ${known}.`, status: 404 };
+  }
+  const model = textOf(body.model);
+  const blocked = blockedDelegationModel(model);
+  if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
+
+  const detected = await detectAgents();
+  const agent = resolveEffectiveRoleAgent(role, (one) => statusFor(one, detected).installed);
+  if (!agent) return { refused: NO_AGENT, status: 409 };
+  const { model: own, effort, ...teammate } = role;
+  const stored = agent === role.agent ? own : agent === role.backupAgent ? role.backupModel : undefined;
+  return {
+    agent,
+    model: model ?? stored,
+    effort: agent === role.agent ? effort : undefined,
+    teammate,
+  };
+};
+
+/** Another agent tool that looks at something and reports; it changes nothing. */
+const chooseLookout: Choose = async (body) => {
+  const agent = textOf(body.agent)?.trim();
+  if (!isRoleAgent(agent) || !READ_ONLY_ARGS[agent] || body.readOnly !== true) {
+    const able = Object.keys(READ_ONLY_ARGS).join(', ');
+    return {
+      refused: `An agent can only be sent to look (\`readOnly\`), and only one of: ${able}. File other work as a subtask.`,
+    };
+  }
+  const model = textOf(body.model);
+  const blocked = blockedDelegationModel(model);
+  if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
+  if (!statusFor(agent, await detectAgents()).installed) {
+    return { refused: `${agent} isn't installed on this computer. Send another agent.`, status: 409 };
+  }
+  return { agent, model, readOnly: true, teammate: { role: '', instructions: textOf(body.instructions) } };
+};

@@ -1,0 +1,225 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isRecord } from '@/common/daemon/json.pure';
+import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
+import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
+import { conversationHasActiveRun, isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import {
+  agentSessionsOf,
+  conversationCapture,
+  type StoredConversation,
+} from '@/quarn/daemon/runs/conversation-capture';
+import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
+import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { sendData } from '@/quarn/daemon/server/respond';
+import type { RouteContext } from '@/quarn/daemon/server/types';
+import { existingFolder, folderForTurn, holdKey, refuseTurn, textOf } from './turn-start';
+import { canRunHere, teamForTurn, teamOf } from './turn-team';
+
+/**
+ * The owner writes, an agent on this computer answers. The call that starts a turn ends as soon as the turn runs; its
+ * outcome, good or bad, is told in the conversation.
+ */
+
+const DEFAULT_AGENT = 'claude_code';
+
+export async function startTurn(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  conversationId: string,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const letGo = holdKey(conversationId);
+  if (!letGo) return refuseTurn(response, 'agent_busy');
+  try {
+    return await prepare(response, context, conversationId, await readFields(request));
+  } finally {
+    letGo();
+  }
+}
+
+/** What needs the cloud is asked side by side; the agent waits for the slowest answer, not for their sum. */
+async function prepare(
+  response: ServerResponse,
+  context: RouteContext,
+  conversationId: string,
+  body: Record<string, unknown>,
+): Promise<true> {
+  const { upstream } = context;
+  const prompt = textOf(body.prompt);
+  if (!prompt?.trim()) return refuseTurn(response, 'empty_prompt');
+  const agentRole = textOf(body.agentRole);
+  const webAppId = textOf(body.webAppId);
+
+  const reading = readConversation(context, conversationId);
+  const projectId = textOf(body.projectId) ?? textOf((await reading)?.project_id);
+  const [conversation, team, businessContext, connectedApps, folder] = await Promise.all([
+    reading,
+    teamOf(upstream, projectId),
+    fetchBusinessContext(upstream, projectId),
+    fetchConnectedApps(upstream, projectId),
+    folderForTurn(context, { cwd: textOf(body.cwd), webAppId, projectId }),
+  ]);
+
+  const runsOn = teamForTurn(team, {
+    agentType: textOf(body.agentType),
+    agentRole,
+    // The one chosen in the agent's menu holds until a message names another.
+    model: given(body.model) ?? textOf(conversation?.metadata?.model),
+    effort: given(body.effort),
+  });
+  const agentType = runsOn.agentType ?? textOf(conversation?.agent_type) ?? DEFAULT_AGENT;
+  if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
+  if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
+  const cwd = existingFolder(response, folder);
+  if (!cwd) return true;
+
+  // The thread shows the request before anything the agent says to it.
+  const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
+  await conversationCapture.createMessage(conversationId, {
+    ...{ role: 'user', sender: 'user', content: prompt, mentions },
+  });
+  if (isRunActive(conversationId)) return refuseTurn(response, 'agent_busy');
+  void runStructuredTurn({
+    ...runsOn,
+    agentType,
+    conversationId,
+    prompt: appendFileMentions(appendAppMentions(prompt, mentions), mentions),
+    projectId,
+    projectTaskId: textOf(body.projectTaskId),
+    webAppId,
+    cwd,
+    autonomy: textOf(body.autonomy),
+    verify: body.verify !== false,
+    resumeSessionId: sessionToResume(conversation, agentType, agentRole, textOf(body.resumeSessionId)),
+    businessContext,
+    connectedApps,
+  });
+  sendData(response, { started: true, supported: true });
+  return true;
+}
+
+async function readConversation(
+  { upstream }: RouteContext,
+  conversationId: string,
+): Promise<StoredConversation | undefined> {
+  const answer = await upstream.call({ path: upstreamPath('conversations', conversationId) });
+  return isRecord(answer.data) ? (answer.data as StoredConversation) : undefined;
+}
+
+/**
+ * The session in which this agent goes on. An agent that is given another one's session ends at once, without a word,
+ * so the page's choice only counts where the record shows a session of this agent. A teammate's is never the page's.
+ */
+export function sessionToResume(
+  conversation: StoredConversation | undefined,
+  agent: string,
+  role?: string,
+  asked?: string,
+): string | undefined {
+  const { metadata } = conversation ?? {};
+  const stored = agentSessionsOf(metadata)[conversationSessionKey(agent, role)]?.sessionId;
+  if (role) return stored || undefined;
+  const { agentSession, claudeSessionId } = metadata ?? {};
+  const older = agentSession
+    ? agentSession.agent === agent && agentSession.sessionId
+    : agent === DEFAULT_AGENT && claudeSessionId;
+  const own = stored || older || undefined;
+  return own && (asked ?? own);
+}
+
+/** Tells the agent which apps the message speaks of, and how it finds out more about them. */
+export function appendAppMentions(prompt: string, mentions: unknown): string {
+  const lines = (Array.isArray(mentions) ? mentions : []).flatMap((mention) => {
+    const { type, label, value } = isRecord(mention) ? mention : {};
+    const app =
+      type === 'quarn_app' && typeof value === 'string' ? parseQuarnAppMentionValue(value) : undefined;
+    if (!app) return [];
+    const name = textOf(label)?.trim() || app.appId;
+    const where = app.localPath ? `code at \`${app.localPath}\`` : 'no folder linked on this computer';
+    return [`- ${name} — app id \`${app.appId}\`, ${where}`];
+  });
+  if (lines.length === 0) return prompt;
+  return [
+    prompt,
+    '',
+    'Apps mentioned above (Brimlet runs these):',
+    ...lines,
+    'See their live state with the app id: `brimlet project app <id>` shows the app (type, status, addresses, folder), ' +
+      '`brimlet env list --app <id>` its environment variables. Work on the code in the folder given. ' +
+      'Where no folder is linked, say so; never guess one.',
+  ].join('\n');
+}
+
+/** A step or a teammate that was sent from here counts as well. */
+export function turnStatus(response: ServerResponse, conversationId: string): true {
+  const activeSubtaskIds = runsOf(conversationId).flatMap(({ subtaskId }) => subtaskId ?? []);
+  sendData(response, { active: conversationHasActiveRun(conversationId), activeSubtaskIds });
+  return true;
+}
+
+/** Ends the answer being written; when there is none, the steps that were sent from here. */
+export function stopTurn(response: ServerResponse, conversationId: string): true {
+  const steps = () => runsOf(conversationId).filter(({ key }) => stopStructuredTurn(key));
+  sendData(response, { stopped: stopStructuredTurn(conversationId) || steps().length > 0 });
+  return true;
+}
+
+const runsOf = (conversationId: string) =>
+  listActiveRuns().filter((run) => run.conversationId === conversationId);
+
+export function listCommands(response: ServerResponse, { query }: RouteContext): true {
+  sendData(response, agentCommands(query.get('agent') || undefined));
+  return true;
+}
+
+/** The commands of an agent's menu that work without a terminal. `ok` says whether it happened. */
+export async function runCommand(
+  request: IncomingMessage,
+  response: ServerResponse,
+  conversationId: string,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const body = await readFields(request);
+  const command = textOf(body.command) ?? '';
+  switch (command) {
+    case 'new_session': {
+      const agent = textOf(body.agent);
+      const ok = await conversationCapture.changeMetadata(conversationId, (stored) =>
+        withoutSession(stored, agent),
+      );
+      sendData(response, { ok, command });
+      break;
+    }
+    case 'switch_model': {
+      const model = textOf(body.model) ?? null;
+      const ok = await conversationCapture.changeMetadata(conversationId, () => ({ model }));
+      sendData(response, { ok, command, model });
+      break;
+    }
+    case 'continue_last': // A turn goes on in its session by itself.
+      sendData(response, { ok: true, command });
+      break;
+    default:
+      sendData(response, { ok: false, command, interactiveOnly: true });
+  }
+  return true;
+}
+
+/** Forgets one agent's session; every other agent keeps its own. */
+function withoutSession({ agent_type, metadata }: StoredConversation, named: string | undefined) {
+  const agent = named ?? (agent_type || DEFAULT_AGENT);
+  const { [agent]: _, ...agentSessions } = agentSessionsOf(metadata);
+  return {
+    agentSessions,
+    ...(metadata?.agentSession?.agent === agent && { agentSession: null }),
+    ...(agent === DEFAULT_AGENT && metadata?.claudeSessionId && { claudeSessionId: null }),
+  };
+}
+
+/** An empty text is a choice too: the tool's own default. */
+const given = (value: unknown) => (typeof value === 'string' ? value : undefined);

@@ -1,0 +1,159 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isRecord } from '@/common/daemon/json.pure';
+import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
+import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
+import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { ttlCache } from '@/system/ttl-cache';
+import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
+import { ownProject, passScope } from './record-scope';
+import { teamOf } from './turn-team';
+
+type Answer = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  conversationId: string,
+) => true | Promise<true>;
+
+/** The cloud answers it, with these parameters of the query. */
+const relayed =
+  (...names: string[]): Answer =>
+  (request, response, context) =>
+    relay(request, response, context, { query: names.length > 0 ? pickQuery(context.query, ...names) : {} });
+
+/** What lies below one conversation, by method and path; "*" stands for an id. */
+const ROUTES: Readonly<Record<string, Answer>> = {
+  GET: relayed(),
+  PATCH: relayed(),
+  DELETE: relayed(),
+  'GET messages': relayed('limit', 'before', 'after'),
+  'POST messages': relayed(),
+  'GET steps': answerSteps,
+  'POST steps': relayed(),
+  'GET steps/*': relayed(),
+  'PATCH steps/*': relayed(),
+  'GET interactions': relayed('status'),
+  'POST interactions': relayed(),
+  'PATCH interactions/*': relayed(),
+  'GET artifacts': relayed('kind'),
+  'POST artifacts': relayed(),
+  'POST activate': activate,
+  'GET agent-commands': (_, response, context) => listCommands(response, context),
+  'POST agent-commands/run': (request, response, _, id) => runCommand(request, response, id),
+  'GET turn': (_, response, __, id) => turnStatus(response, id),
+  'POST turn': startTurn,
+  'POST turn/stop': (_, response, __, id) => stopTurn(response, id),
+};
+
+/** Conversations are kept by the cloud; what an agent does in them happens here. */
+export const handleConversations: RouteHandler = async (request, response, context) => {
+  const { method, segments, upstream } = context;
+  const [family, id, area, ...rest] = segments;
+  if (family !== 'conversations') return false;
+  if (!id) {
+    if (method === 'GET') return listConversations(request, response, context);
+    return method === 'POST' && openConversation(request, response, context);
+  }
+  const route =
+    ROUTES[[method, [area, ...rest].filter(Boolean).join('/')].filter(Boolean).join(' ')] ??
+    (rest.length === 1 ? ROUTES[`${method} ${area}/*`] : undefined);
+  if (!route) return false;
+  const conversation = () => upstream.call({ path: upstreamPath('conversations', id) });
+  if (!(await passScope(response, context, conversation))) return true;
+  return route(request, response, context, id);
+};
+
+function listConversations(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+): Promise<true> {
+  const query = pickQuery(context.query, 'project', 'scope', 'webAppId', 'status', 'limit', 'offset');
+  return relay(request, response, context, { query: { project: ownProject(context), ...query } });
+}
+
+/** A new conversation belongs to the manager's agent of the project's team, whatever the caller thought. */
+async function openConversation(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const body: Record<string, unknown> = { projectId: ownProject(context), ...(await readFields(request)) };
+  const projectId = typeof body.projectId === 'string' ? body.projectId : undefined;
+  const team = await teamOf(context.upstream, projectId);
+  const agentType = (team && resolvePmRunOn(team).agent) ?? body.agentType;
+  return relay(request, response, context, { body: { ...body, agentType } });
+}
+
+/** From now on, work that names no conversation shows up in this one. */
+async function activate(
+  request: IncomingMessage,
+  response: ServerResponse,
+  _: RouteContext,
+  conversationId: string,
+): Promise<true> {
+  const { projectId } = await readFields(request);
+  conversationCapture.setActive(conversationId, typeof projectId === 'string' ? projectId : undefined);
+  sendData(response, { activated: true, conversationId });
+  return true;
+}
+
+async function answerSteps(
+  _: IncomingMessage,
+  response: ServerResponse,
+  { upstream, query }: RouteContext,
+  conversationId: string,
+): Promise<true> {
+  const path = upstreamPath('conversations', conversationId, 'steps');
+  const answer = await upstream.call({ path, query: pickQuery(query, 'limit', 'before', 'after') });
+  const rows = isRecord(answer.data) ? answer.data.data : undefined;
+  if (Array.isArray(rows)) await settleOrphanSteps(upstream, conversationId, rows.filter(isRecord));
+  relayUpstream(response, answer);
+  return true;
+}
+
+/**
+ * A daemon that died in the middle of a run leaves steps that look alive for ever. The first reader afterwards closes
+ * them, in the cloud and in `rows`. "Completed", because what got lost is the record of their result, not their work.
+ */
+export async function settleOrphanSteps(
+  upstream: UpstreamLike,
+  conversationId: string,
+  rows: readonly Record<string, unknown>[],
+): Promise<void> {
+  const open = rows.filter(({ id, status }) => typeof id === 'string' && isOpenStatus(String(status)));
+  if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
+  const elsewhere = await workElsewhere.get(upstream).catch(() => undefined);
+  if (!elsewhere || elsewhere.has(conversationId)) return;
+  for (const row of open) {
+    const path = upstreamPath('conversations', conversationId, 'steps', row.id as string);
+    const settled = await upstream.call({ path, method: 'PATCH', body: { status: 'completed' } });
+    if (settled.ok) row.status = 'completed';
+  }
+}
+
+interface JobRow {
+  id: string;
+  conversation_id?: string | null;
+  status: string;
+}
+
+/** The conversations in which another of the user's computers is at work. Asked again at most every few seconds. */
+const workElsewhere = ttlCache(15_000, async (upstream: UpstreamLike) => {
+  const [all, own] = await Promise.all([runningJobs(upstream), runningJobs(upstream, { own: 1 })]);
+  const ownIds = new Set(own.map(({ id }) => id));
+  return new Set(all.flatMap(({ id, conversation_id }) => (ownIds.has(id) ? [] : (conversation_id ?? []))));
+});
+
+async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRow[]> {
+  const answer = await upstream.call<JobRow[]>({ path: '/job-runs', query: { limit: 200, ...query } });
+  if (!answer.ok || !Array.isArray(answer.data)) throw new Error(answer.errorMessage);
+  return answer.data.filter(({ status }) => status === 'running');
+}

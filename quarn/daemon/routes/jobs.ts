@@ -1,0 +1,82 @@
+import type { ServerResponse } from 'node:http';
+import { getJobRun, type JobRunRow, listJobRuns } from '@/quarn/daemon/runs/job-runs';
+import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { ownRows, passScope } from './record-scope';
+import { existingFolder, holdKey } from './turn-start';
+import { teamForTurn, teamOf } from './turn-team';
+
+/** What ran on the user's computers, also before a restart, and another try at it. */
+export const handleJobs: RouteHandler = async (_, response, context) => {
+  const { method, segments } = context;
+  const [family, id, action, ...rest] = segments;
+  if (family !== 'jobs' || rest.length > 0) return false;
+  const isRead = method === 'GET' && !action;
+  if (!isRead && !(method === 'POST' && id && action === 'retry')) return false;
+  if (!id) {
+    sendData(response, { jobs: ownRows(context, await listJobRuns()) });
+    return true;
+  }
+
+  const job = await getJobRun(id);
+  if (!job) {
+    sendError(response, 'bad_request', `No job run with id "${id}".`, 404);
+    return true;
+  }
+  if (!(await passScope(response, context, job.projectId))) return true;
+  if (isRead) sendData(response, job);
+  else await retry(response, context, job);
+  return true;
+};
+
+async function retry(response: ServerResponse, { upstream }: RouteContext, job: JobRunRow): Promise<void> {
+  const { id, runKey, status, optsSnapshot } = job;
+  const letGo = status === 'running' || status === 'queued' ? undefined : holdKey(runKey);
+  if (!letGo) {
+    const now = status === 'queued' ? status : 'running';
+    return sendError(response, 'bad_request', `Job ${id} is already ${now} — nothing to retry.`, 409);
+  }
+  try {
+    const opts = readOptions(response, id, optsSnapshot);
+    // The folder of a job from another computer isn't here.
+    if (!opts || (opts.cwd && !existingFolder(response, opts.cwd))) return;
+    // The team holds keys of the owner's, so it was never stored; and it may have changed.
+    const { agentType, role: agentRole, model, effort, projectId, backupAgentType } = opts;
+    const runsOn = teamForTurn(await teamOf(upstream, projectId), { agentType, agentRole, model, effort });
+    runStructuredTurn({ ...opts, ...runsOn, backupAgentType }).catch((error) => {
+      console.error(`[Brimlet Code] Retried job ${id} threw:`, error);
+    });
+    sendData(response, { retried: true, jobId: id, runKey }, 202);
+  } finally {
+    letGo();
+  }
+}
+
+/** What the turn was started with; nothing when that can't be run again, which has then been answered. */
+function readOptions(response: ServerResponse, id: string, stored: string | null): TurnSnapshot | undefined {
+  const opts = stored ? parse(stored) : undefined;
+  if (opts?.conversationId) return opts;
+  if (!stored) sendError(response, 'bad_request', `Job ${id} has no stored options to retry from.`);
+  else if (!opts) sendError(response, 'internal', `Job ${id}'s stored options are corrupt.`, 500);
+  else if (opts.taskId) {
+    const message =
+      "Retry isn't wired up yet for task-backed runs (Computer-mode local-agent tasks). Conversation-backed runs can " +
+      "be retried; this job's stored options have no conversationId to resume into.";
+    sendError(response, 'not_implemented', message, 501);
+  } else {
+    const message = `Job ${id}'s stored options have neither a conversationId nor a taskId to run against.`;
+    sendError(response, 'bad_request', message);
+  }
+  return undefined;
+}
+
+function parse(snapshot: string): TurnSnapshot | undefined {
+  try {
+    const value: unknown = JSON.parse(snapshot);
+    return typeof value === 'object' && value !== null ? (value as TurnSnapshot) : undefined;
+  } catch {
+    return undefined;
+  }
+}

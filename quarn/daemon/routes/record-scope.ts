@@ -1,0 +1,52 @@
+import type { ServerResponse } from 'node:http';
+import { isRecord } from '@/common/daemon/json.pure';
+import { scopeDenial } from '@/quarn/daemon/server/project-scope.pure';
+import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
+
+/**
+ * The request pipeline refuses projects that a request names. A route that is given a record's id finds out here whose
+ * project that is; otherwise an id would lead anywhere.
+ */
+
+type Caller = Pick<RouteContext, 'run' | 'scope' | 'orgOf'>;
+
+/** The project a shell or a run works in; nothing for the app's own pages, which see everything. */
+export const ownProject = ({ run, scope }: Pick<RouteContext, 'run' | 'scope'>): string | undefined =>
+  run?.projectId || scope.projectId;
+
+/**
+ * Lets a caller through to a record. `record` is its project, or a function that reads the record, which is only called
+ * for callers that aren't free to go anywhere. When it gives false, the request has been answered.
+ */
+export async function passScope(
+  response: ServerResponse,
+  { run, scope, orgOf }: Caller,
+  record: string | null | undefined | (() => Promise<UpstreamResult>),
+): Promise<boolean> {
+  if (!ownProject({ run, scope })) return true;
+  let projectId = record;
+  if (typeof projectId === 'function') {
+    const found = await projectId();
+    if (!found.ok) {
+      relayUpstream(response, found);
+      return false;
+    }
+    projectId = isRecord(found.data) ? (found.data.project_id as string | null) : undefined;
+  }
+  const requested = projectId ? [projectId] : [];
+  const denial = await scopeDenial({ scope, targets: requested, runProjectId: run?.projectId, orgOf });
+  if (!denial) return true;
+  sendError(response, 'out_of_scope', denial, 403, { scopeProjectId: scope.projectId ?? null, requested });
+  return false;
+}
+
+/** The rows of the caller's own project; pages see all of them. */
+export function ownRows<T extends { projectId?: string | null }>(
+  caller: Pick<RouteContext, 'run' | 'scope'>,
+  rows: readonly T[],
+): T[] {
+  const own = ownProject(caller);
+  return rows.filter(({ projectId }) => !own || projectId === own);
+}

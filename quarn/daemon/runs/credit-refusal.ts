@@ -1,0 +1,33 @@
+import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
+import type { RelayableResult } from '@/quarn/daemon/server/respond';
+import { conversationCapture } from './conversation-capture';
+
+/**
+ * A hosted agent that was refused for want of money leaves word in the conversation, with the one thing that only the
+ * owner can do about it. Any other refusal is none of this.
+ */
+export function recordCreditRefusal(projectId: string, { ok, status, ...refusal }: RelayableResult): void {
+  if (ok || status !== 402) return;
+  const [trouble, remedy, sentence] =
+    refusal.errorCode === 'insufficient_credits'
+      ? [
+          `${AGENT_CLOUD_NAME} needs more credits`,
+          `Add credits to continue ${AGENT_CLOUD_NAME}`,
+          `${AGENT_CLOUD_NAME} needs more credits. Top up and it can run straight away.`,
+        ]
+      : [
+          `${AGENT_CLOUD_NAME} reached its spending limit`,
+          `Review the ${AGENT_CLOUD_NAME} spending limit`,
+          `${AGENT_CLOUD_NAME} has reached this organisation's spending limit. Review the limit to continue.`,
+        ];
+  const reason = refusal.errorMessage || sentence;
+  const about = { refType: 'billing', refId: projectId };
+  conversationCapture.recordProjectStep(projectId, {
+    ...{ type: 'app_action', title: trouble, status: 'failed', error: reason },
+    ...about,
+  });
+  conversationCapture.recordProjectArtifact(projectId, {
+    ...{ kind: 'app_action', location: 'cloud', title: remedy, data: { reason } },
+    ...about,
+  });
+}
