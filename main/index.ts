@@ -51,7 +51,8 @@ function start(): void {
   if (development) {
     pages.ready.catch((error) => {
       console.error(error.message);
-      app.exit(1);
+      process.exitCode = 1;
+      app.quit();
     });
   }
   servePagesFrom(pages);

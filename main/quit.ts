@@ -2,12 +2,18 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { stopAllChildren } from '@/system/child-registry';
 import { app } from './desktop';
 
-/** Longer than any step should need; the app must not hang on a server that doesn't answer. */
-const QUIT_LIMIT_MS = 8_000;
+/** Longer than a step should need; the app must not hang on a server that doesn't answer. */
+const STEP_LIMIT_MS = 3_000;
 
 export interface QuitStep {
   name: string;
   run(): unknown;
+}
+
+let state: 'running' | 'quitting' | 'done' = 'running';
+
+export function isQuitting(): boolean {
+  return state !== 'running';
 }
 
 /**
@@ -15,13 +21,12 @@ export interface QuitStep {
  * then ends every process that the app started. Only then the quit goes on.
  */
 export function quitInOrder(steps: () => readonly QuitStep[]): void {
-  let state: 'running' | 'quitting' | 'done' = 'running';
   app.on('before-quit', (event) => {
     if (state === 'done') return;
     event.preventDefault();
     if (state === 'quitting') return;
     state = 'quitting';
-    void Promise.race([runAll(steps()), sleep(QUIT_LIMIT_MS)]).then(() => {
+    void runAll(steps()).then(() => {
       state = 'done';
       app.quit();
     });
@@ -43,7 +48,7 @@ export function quitOnSignals(): void {
 async function runAll(steps: readonly QuitStep[]): Promise<void> {
   for (const { name, run } of steps) {
     try {
-      await run();
+      await Promise.race([run(), sleep(STEP_LIMIT_MS, undefined, { ref: false })]);
     } catch (error) {
       console.error(`[Brimlet] ${name} did not end cleanly:`, error);
     }

@@ -18,7 +18,7 @@ import { registerDesktopAuthChannels } from './desktop-auth';
 import { createMainWindow, onMainWindowOpened, registerMainWindowChannels } from './main-window';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
-import type { QuitStep } from './quit';
+import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
 import { registerVoiceHudChannels } from './voice-hud';
 
@@ -35,6 +35,8 @@ export function registerOwnChannels(localhostUrl: string): void {
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
 }
+
+let daemonStart: Promise<void> | undefined;
 
 /**
  * Brings the services up once the application is ready. Each step stands alone: one that fails is
@@ -56,9 +58,11 @@ export async function startServices(localhostUrl: string): Promise<void> {
     createTray(localhostUrl);
     window.once('closed', destroyTray);
   });
+  if (isQuitting()) return;
+  daemonStart = step('Daemon', startQuarn);
   await Promise.all([
+    daemonStart,
     step('Main window', () => createMainWindow(localhostUrl)),
-    step('Daemon', startQuarn),
     step('Updater', () => initAutoUpdater()),
     step('Shortcuts', () => {
       shortcut(DECK_SHORTCUT, () => void toggleCommandDeck(localhostUrl));
@@ -75,6 +79,8 @@ export function quitSteps(): QuitStep[] {
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
+    // One that is still starting would come up behind our back.
+    { name: 'Start of the daemon', run: () => daemonStart },
     { name: 'Daemon', run: stopQuarn },
     { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
     { name: 'Updater', run: cleanupAutoUpdater },
