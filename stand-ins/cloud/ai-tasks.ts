@@ -4,7 +4,37 @@ import { FINAL } from './trace';
 
 export const TASK_OVER = ['completed', 'failed', 'cancelled'];
 
-const NO_MODEL = 'No cloud model is set up on this machine. Choose an agent on this computer instead.';
+/** A new task. One that follows another takes over where and how that one worked. */
+export function insertAiTask(
+  { store }: Cloud,
+  place: { project_id: string; user_id: string },
+  fields: Partial<AiTask> & { task: string },
+  followed: AiTask | null = null,
+): AiTask {
+  return store.insert('ai_task', place.project_id, {
+    name: null,
+    provider: null,
+    model: null,
+    device_id: null,
+    employee_ai_agent_id: null,
+    trigger_id: null,
+    workflow_execution_id: null,
+    files: [],
+    metadata: {},
+    ...fields,
+    ...place,
+    task_input: fields.task,
+    status: 'pending',
+    category: fields.category ?? followed?.category ?? 'auto',
+    is_collab: fields.is_collab ?? followed?.is_collab ?? false,
+    directory: fields.directory ?? followed?.directory ?? null,
+    is_primary: followed ? false : (fields.is_primary ?? true),
+    primary_task_id: followed ? (followed.primary_task_id ?? followed.id) : null,
+    current_step: null,
+    error_message: null,
+    ended_at: null,
+  });
+}
 
 /** Changes a task; a final status also closes what still waits below it. */
 export function changeAiTask(cloud: Cloud, task: AiTask, changes: Partial<AiTask>): AiTask {
@@ -17,11 +47,6 @@ export function changeAiTask(cloud: Cloud, task: AiTask, changes: Partial<AiTask
   for (const step of store.list('ai_task_step', { under: task.id }))
     if (!FINAL.includes(step.status)) store.change('ai_task_step', step.id, { status: 'cancelled' });
   return changed;
-}
-
-/** Hands a task to a cloud agent. Its model lives outside this computer, so without a key it can't start. */
-export function startCloudAgent(cloud: Cloud, task: AiTask): AiTask {
-  return changeAiTask(cloud, task, { status: 'failed', error_message: NO_MODEL });
 }
 
 /** The address at which an agent waits until its card is answered, and the token that opens it. */

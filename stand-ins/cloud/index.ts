@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { BridgeHub } from './bridge-hub';
 import type { Cloud } from './cloud';
+import { closeInterruptedWork } from './cloud-agent';
 import { Databases } from './databases';
 import { Deployer } from './deployer';
 import { Faults } from './faults';
@@ -77,6 +78,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
     url: '',
     testing: options.testing ?? env.BRIMLET_CLOUD_TEST === '1',
   };
+  closeInterruptedWork(cloud);
   const find = router(families(cloud));
   const servers: Server[] = [];
   const close = async () => {

@@ -56,7 +56,7 @@ function idFor(name: string, path: string): string {
 
 /** Catalogues that are the same for everybody, and what the sender's own account answers for. */
 const COMMON =
-  /^\/(auth|desktop-auth|manifests|waitpoints|uploads|connect|local-agents|v1\/skills-registry|v1\/ai-agent-tasks\/workflow-execution)\//;
+  /^\/(auth|desktop-auth|manifests|waitpoints|uploads|connect|share|hooks|webhooks|local-agents|v1\/skills-registry|v1\/ai-agent-tasks\/workflow-execution)\//;
 
 test('no route gives another account what an id stands for', async () => {
   const keys = families({ testing: false } as Cloud).flatMap(Object.keys);

@@ -1,6 +1,7 @@
-import { changeAiTask, startCloudAgent, TASK_OVER, waitpoint } from '@/stand-ins/cloud/ai-tasks';
+import { changeAiTask, insertAiTask, TASK_OVER, waitpoint } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { bearer } from '@/stand-ins/cloud/caller';
+import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { collection } from '@/stand-ins/cloud/collection';
 import { conflict, unauthorized } from '@/stand-ins/cloud/failure';
 import {
@@ -43,22 +44,9 @@ const TASK: Fields = {
 
 /** Creates a task. Unless the desktop does the work and reports it, a cloud agent takes it. */
 export function createAiTask(call: Call, project: string, more: Partial<AiTask> = {}): AiTask {
-  const fields = { ...readNew(TASK, { ...call.body, ...more }), ...more } as Partial<AiTask>;
-  const primary = fields.primary_task_id ? call.need('ai_task', fields.primary_task_id) : null;
-  const task = call.store.insert('ai_task', project, {
-    ...fields,
-    project_id: project,
-    user_id: call.user.id,
-    task_input: fields.task,
-    status: 'pending',
-    category: fields.category ?? primary?.category ?? 'auto',
-    is_collab: fields.is_collab ?? primary?.is_collab ?? false,
-    directory: fields.directory ?? primary?.directory ?? null,
-    is_primary: primary ? false : fields.is_primary,
-    current_step: null,
-    error_message: null,
-    ended_at: null,
-  });
+  const fields = readNew(TASK, { ...call.body, ...more }) as Partial<AiTask> & { task: string };
+  const followed = fields.primary_task_id ? call.need('ai_task', fields.primary_task_id) : null;
+  const task = insertAiTask(call.cloud, { project_id: project, user_id: call.user.id }, fields, followed);
   const { skip_agent_call } = readNew({ skip_agent_call: flag() }, call.body);
   return skip_agent_call || task.provider === 'local' ? task : startCloudAgent(call.cloud, task);
 }

@@ -1,5 +1,6 @@
 import type { Call } from '@/stand-ins/cloud/call';
 import { MANAGED_MODELS } from '@/stand-ins/cloud/catalog/models';
+import { NO_MODEL } from '@/stand-ins/cloud/cloud-model';
 import { balanceOf, creditsOf, settleCharge } from '@/stand-ins/cloud/credits';
 import { badRequest } from '@/stand-ins/cloud/failure';
 import { type Fields, number, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
@@ -17,7 +18,7 @@ function credential(call: Call) {
     return {
       ok: false,
       code: 'not_configured',
-      message: 'No cloud model is set up on this machine. Choose an agent on this computer instead.',
+      message: NO_MODEL,
     };
   const offered = MANAGED_MODELS.find(({ value }) => value === model);
   if (!offered) return { ok: false, code: 'not_configured', message: `The model "${model}" is not offered.` };

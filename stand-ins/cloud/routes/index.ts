@@ -1,12 +1,14 @@
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import type { Routes } from '@/stand-ins/cloud/router';
 import { accountRoutes } from './account';
+import { agentCloudRoutes } from './agent-cloud';
 import { agentRoutes } from './agents';
 import { aiRequestRoutes } from './ai-requests';
 import { aiTaskRoutes } from './ai-tasks';
 import { appRoutes } from './apps';
 import { attemptRoutes } from './attempts';
 import { authRoutes } from './auth';
+import { automationRoutes } from './automations';
 import { bridgeRoutes } from './bridge';
 import { buildRoutes } from './builds';
 import { businessRoutes } from './business';
@@ -15,6 +17,7 @@ import { chatProviderRoutes } from './chat-providers';
 import { conversationRoutes } from './conversations';
 import { databaseRoutes } from './database';
 import { deploymentRoutes } from './deployments';
+import { designRoutes } from './design';
 import { desktopAuthRoutes } from './desktop-auth';
 import { developmentRoutes } from './development';
 import { endUserRoutes } from './end-users';
@@ -33,6 +36,8 @@ import { sourceRoutes } from './source';
 import { storageRoutes } from './storage';
 import { usageRoutes } from './usage';
 import { variableRoutes } from './variables';
+import { voiceRoutes } from './voice';
+import { workflowRoutes } from './workflows';
 
 /** Everything this server answers, one table per family. */
 export const families = (cloud: Cloud): Routes[] => [
@@ -46,6 +51,7 @@ export const families = (cloud: Cloud): Routes[] => [
   aiTaskRoutes,
   aiRequestRoutes,
   agentRoutes,
+  agentCloudRoutes,
   gatewayRoutes,
   projectTaskRoutes,
   attemptRoutes,
@@ -53,6 +59,10 @@ export const families = (cloud: Cloud): Routes[] => [
   channelRoutes,
   appRoutes,
   sourceRoutes,
+  workflowRoutes,
+  designRoutes,
+  voiceRoutes,
+  automationRoutes,
   knowledgeRoutes,
   memoryRoutes,
   variableRoutes,

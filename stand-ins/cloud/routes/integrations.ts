@@ -7,7 +7,8 @@ import {
   TOOLKITS,
   type Toolkit,
 } from '@/stand-ins/cloud/catalog/toolkits';
-import { badRequest, conflict, Failure, notFound } from '@/stand-ins/cloud/failure';
+import { executeAction } from '@/stand-ins/cloud/executed-actions';
+import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
 import { flag, pick, readNew, text } from '@/stand-ins/cloud/fields';
 import { consentPage } from '@/stand-ins/cloud/pages/consent';
 import { page } from '@/stand-ins/cloud/reply';
@@ -107,18 +108,8 @@ function removeConnection(call: Call) {
   return { deleted: true, id };
 }
 
-/** Notes the call and answers as if the app had done it, saying so. */
-function execute(call: Call, project: string) {
-  const slug = call.param('action');
-  const known = findAction(slug);
-  if (!known) throw notFound('action');
-  const where = { toolkit: known.owner.slug, status: 'ACTIVE' };
-  if (call.store.count('connection', { under: project, where }) === 0)
-    throw new Failure(403, 'not_linked', `${known.owner.name} is not connected. Connect it first.`);
-  const sent = pick(call.body, 'arguments') ?? {};
-  call.store.insert('executed_action', project, { slug: known.found.slug, arguments: sent });
-  return { successful: true, data: { action: known.found.slug, arguments: sent }, simulated: true };
-}
+const execute = (call: Call, project: string) =>
+  executeAction(call.store, project, call.param('action'), pick(call.body, 'arguments') ?? {});
 
 function search(call: Call) {
   const words = (call.asked('q') ?? '').toLowerCase().split(/\s+/).filter(Boolean);

@@ -117,6 +117,8 @@ export interface AiTask extends Stamped {
   current_step: string | null;
   error_message: string | null;
   ended_at: string | null;
+  /** Whether an agent of this server took it, not the desktop. */
+  by_cloud_agent?: boolean;
 }
 
 export interface AiTaskStep extends Stamped {

@@ -1,0 +1,269 @@
+import { createHmac } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { type RunningCloud, startCloud } from './index';
+import { signUp, type TestAccount } from './test-account';
+
+/** Cloud agents with a model that says what each test wants. */
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'cloud-agents-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let model: Server;
+let answers: object[] = [];
+const asked: { messages: { role: string; content: string }[]; tools?: { function: { name: string } }[] }[] =
+  [];
+
+beforeAll(async () => {
+  model = createServer(async (request, response) => {
+    const pieces: Buffer[] = [];
+    for await (const piece of request) pieces.push(piece);
+    asked.push(JSON.parse(Buffer.concat(pieces).toString()));
+    const message = answers.shift() ?? { content: 'Done.' };
+    response.end(
+      JSON.stringify({
+        choices: [{ message }],
+        usage: { cost: 0.02, prompt_tokens: 10, completion_tokens: 5 },
+      }),
+    );
+  }).listen(0);
+  const { port } = model.address() as AddressInfo;
+  const env = { OPENROUTER_API_KEY: 'key', OPENROUTER_BASE_URL: `http://127.0.0.1:${port}` };
+  cloud = await startCloud({ port: 0, dataFolder, testing: true, env });
+  account = await signUp(cloud.url, 'agents@example.com');
+});
+beforeEach(() => {
+  answers = [];
+  asked.length = 0;
+});
+afterAll(async () => {
+  await cloud.close();
+  model.close();
+  rmSync(dataFolder, { recursive: true });
+});
+
+const call = (name: string, sent: object) => ({
+  content: null,
+  tool_calls: [{ id: name, type: 'function', function: { name, arguments: JSON.stringify(sent) } }],
+});
+
+test('a cloud agent works on the connected computer, asks, and is paid for', async () => {
+  const { page, organization, login, bridgeToken } = account;
+  const socket = new WebSocket(`${login.wsUrl}/ws/bridge`, {
+    headers: { authorization: `Bearer ${bridgeToken}` },
+  });
+  const done: string[] = [];
+  socket.on('message', (text) => {
+    const { id, action, params } = JSON.parse(String(text));
+    const tools = ['readFile', 'runCommand'].map((name) => ({
+      name,
+      description: name,
+      category: 'filesystem',
+      parameters: [],
+    }));
+    if (action !== 'list') done.push(`${action} ${params.path}`);
+    socket.send(
+      JSON.stringify({ id, type: 'response', status: 'success', data: action === 'list' ? tools : 'hello' }),
+    );
+  });
+  await new Promise((open) => socket.once('open', open));
+  await page(`PUT /bridge/devices/${login.device.id}/tools/filesystem/runCommand`, { enabled: false });
+
+  answers = [
+    call('readFile', { path: '/a.txt' }),
+    call('ask_user', { question: 'Which one?' }),
+    { content: 'It says hello.' },
+  ];
+  const task = await page('POST /v1/ai-agent-tasks', { task: 'Read the file' });
+  const [question] = await vi.waitFor(async () => {
+    const open = await page(`GET /v1/ai-requests/task/${task.id}?status=pending`);
+    expect(open).toHaveLength(1);
+    return open;
+  }, 5000);
+  expect(await page(`GET /v1/ai-agent-tasks/${task.id}`)).toMatchObject({ status: 'waiting_human' });
+  await page(`PUT /v1/ai-requests/${question.id}/respond`, { response: { value: 'the first' } });
+  await expect(page(`PUT /v1/ai-requests/${question.id}/respond`, { response: {} })).rejects.toThrow(
+    'already_answered',
+  );
+  await vi.waitFor(async () => {
+    expect(await page(`GET /v1/ai-agent-tasks/${task.id}`)).toMatchObject({ status: 'completed' });
+  }, 5000);
+  expect(done).toEqual(['readFile /a.txt']);
+  expect(asked[0]!.tools?.map((tool) => tool.function.name)).toEqual(['ask_user', 'readFile']);
+  expect(asked[2]!.messages.at(-1)!.content).toContain('the first');
+  const steps = await page(`GET /v1/ai-agent-tasks/${task.id}/steps`);
+  expect(steps).toMatchObject([{ type: 'tool_call', status: 'completed' }, { type: 'ai-message' }]);
+  expect(await page(`GET /credit/${organization}`)).toEqual({ available_credit: 994 });
+  socket.close();
+});
+
+test('a hosted agent answers in the conversation and its run can be followed from any point', async () => {
+  const { computer, page, project, accessToken } = account;
+  const agent = await computer('POST /quarn/agent-cloud', { project_id: project, name: 'Help Desk' });
+  const conversation = await computer('POST /quarn/conversations', {});
+  answers = [{ content: 'Open at nine.' }];
+  const run = await computer(`POST /quarn/agent-cloud/${agent.id}/runs`, {
+    project_id: project,
+    input: { message: 'When do you open?', conversation_id: conversation.id, mentions: [] },
+  });
+  const follow = async (after: number) => {
+    const headers = { authorization: `Bearer ${accessToken}` };
+    return (await fetch(`${cloud.url}/v1/runs/${run.id}/events?after_seq=${after}`, { headers })).text();
+  };
+  const events = await follow(0);
+  expect(events.match(/^event: .+$/gm)).toEqual([
+    'event: run.started',
+    'event: message.delta',
+    'event: run.completed',
+  ]);
+  expect(await follow(2)).toBe('id: 3\nevent: run.completed\ndata: {"output":"Open at nine."}\n\n');
+  expect(await page(`GET /quarn/conversations/${conversation.id}/messages`)).toMatchObject([
+    { role: 'assistant', sender: 'help-desk', content: 'Open at nine.' },
+  ]);
+  await computer(`POST /quarn/agent-cloud/${agent.id}/secrets`, {
+    project_id: project,
+    name: 'KEY',
+    value: 'hidden',
+  });
+  expect(
+    JSON.stringify(await computer(`GET /quarn/agent-cloud/${agent.id}/secrets?project_id=${project}`)),
+  ).not.toContain('hidden');
+});
+
+test('a managed turn is lent a key, stopped without credit, and charged once', async () => {
+  const other = await signUp(cloud.url, 'managed@example.com');
+  const { computer } = other;
+  const model = 'openrouter/deepseek/deepseek-v4-pro';
+  const credential = () => computer('POST /quarn/agent-gateway/credential', { model });
+  expect(await credential()).toMatchObject({
+    ok: true,
+    apiKey: 'key',
+    provider: 'openrouter',
+    tier: 'smart',
+  });
+  expect(await computer('POST /quarn/agent-gateway/checkpoint', { model, costUsd: 9 })).toEqual({
+    continue: true,
+  });
+  expect(await computer('POST /quarn/agent-gateway/checkpoint', { model, costUsd: 11 })).toMatchObject({
+    continue: false,
+  });
+  const settle = (turnId: string, costUsd: number) =>
+    computer('POST /quarn/agent-gateway/settle', { model, costUsd, turnId, inputTokens: 100 });
+  expect(await settle('turn-1', 4)).toEqual({ charged: true, creditsSpent: 400 });
+  expect(await settle('turn-1', 4)).toEqual({ charged: true, creditsSpent: 400 });
+  expect(await settle('turn-2', 8)).toEqual({ charged: true, creditsSpent: 600 });
+  expect(await credential()).toMatchObject({ ok: false, code: 'insufficient_credits' });
+  const day = 86_400_000;
+  const span = `from=${new Date(Date.now() - day).toISOString()}&to=${new Date(Date.now() + day).toISOString()}`;
+  const summary = await computer(`GET /credit/${other.organization}/ai-usage/summary?${span}`);
+  expect(summary).toMatchObject({
+    totals: { creditsSpent: 1000, requests: 2, inputTokens: 200 },
+    groups: [{ key: model }],
+  });
+});
+
+test('only a message that its chat app signed becomes a task, and only one that fits', async () => {
+  const { page, project } = account;
+  const automation = await page('POST /v1/ai-automations', {
+    project_id: project,
+    name: 'Support',
+    category: 'computer',
+  });
+  await page(`PATCH /v1/ai-automations/${automation.id}`, {
+    instructions_text: 'Answer questions about orders.',
+  });
+  const trigger = await page('POST /v1/ai-automations/triggers', {
+    ai_automation_id: automation.id,
+    name: 'LINE Webhook',
+    chat_webhook_config: { app_type: 'line', webhook_secret: 'line-secret-1' },
+  });
+  expect(trigger.chat_webhook_config.webhook_secret).not.toContain('secret');
+  await page(`PATCH /v1/ai-automations/triggers/${trigger.id}`, {
+    chat_webhook_config: trigger.chat_webhook_config,
+  });
+  const send = (text: string, secret: string) => {
+    const body = JSON.stringify({ events: [{ message: { text } }] });
+    const signature = createHmac('sha256', secret).update(body).digest('base64');
+    return fetch(trigger.webhook_url, { method: 'POST', headers: { 'x-line-signature': signature }, body });
+  };
+  expect((await send('Where is my order?', 'guess')).status).toBe(401);
+  answers = [{ content: '{"fits": false, "reasoning": "Spam", "confidence": 0.9}' }];
+  expect((await send('Buy now', 'line-secret-1')).status).toBe(200);
+  const events = `GET /v1/ai-automations/triggers/${trigger.id}/events`;
+  await vi.waitFor(async () => expect(await page(events)).toMatchObject([{ status: 'skipped' }]));
+  answers = [{ content: '{"fits": true, "reasoning": "An order", "confidence": 1}' }];
+  await send('Where is my order?', 'line-secret-1');
+  await vi.waitFor(async () => {
+    const tasks = await page(`GET /v1/ai-automations/triggers/${trigger.id}/tasks`);
+    const [event] = await page(events);
+    expect(tasks).toMatchObject([{ metadata: { trigger_event_id: event.id }, status: 'completed' }]);
+  }, 5000);
+});
+
+test('a workflow runs along its connections, and data from outside stays data', async () => {
+  const { page, project } = account;
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Orders' });
+  const node = (temp_id: string, name: string, node_type: string) => ({
+    ...{ type: 'CREATE_NODE', temp_id, name, node_type, position_x: 0, position_y: 0 },
+  });
+  const link = (from: string, to: string, source_output = 'main') => ({
+    ...{
+      type: 'CREATE_CONNECTION',
+      temp_id: `${from}-${to}`,
+      source_node_id: from,
+      target_node_id: to,
+      source_output,
+      target_input: 'main',
+    },
+  });
+  const operations = [
+    node('check', 'Check', 'condition'),
+    node('sum', 'Sum it', 'code_javascript'),
+    node('small', 'Small', 'mapping'),
+    node('answer', 'Answer', 'respond'),
+    link('check', 'sum', 'true'),
+    link('check', 'small', 'false'),
+    link('sum', 'answer'),
+  ];
+  const canvas = (sent: object[]) =>
+    page(`PATCH /workflow/${id}/canvas`, { client_version: 'x', operations: sent });
+  const drawn = await canvas(operations);
+  expect((await canvas(operations)).created_nodes).toEqual(drawn.created_nodes);
+  const set = (name: string, parameters: object) =>
+    page(`PATCH /workflow/nodes/${drawn.created_nodes[name]}`, { parameters });
+  await set('check', { conditions: [{ field: 'body.amount', operator: 'greaterThan', value: '10' }] });
+  await set('sum', { code: 'return { total: input.body.amount * 2, text: input.body.text };' });
+  await set('small', { mappings: [{ source: '{{$input.body.amount}}', target: 'amount' }] });
+  await set('answer', { statusCode: 201, body: "{{$node['Sum it'].output}}" });
+
+  const text = '"); process.exit(1); ("';
+  const large = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21, text });
+  expect(large).toMatchObject({ status: 'success', output: { body: { total: 42, text } } });
+  const small = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 });
+  expect(small).toMatchObject({ status: 'success', output: { amount: 3 } });
+  expect(await page(`GET /workflow/executions/${small.id}?includeNodes=true`)).toMatchObject([
+    { node_name: 'Check', execution_order: 1 },
+    { node_name: 'Small', execution_order: 2 },
+  ]);
+
+  const webhook = { path: '/webhook/orders', method: 'POST', authentication: false };
+  await page(`POST /workflow/${id}/triggers`, {
+    type: 'webhook',
+    configuration: JSON.stringify({ webhook }),
+  });
+  const knock = () => fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body: '{"amount": 50}' });
+  expect((await knock()).status).toBe(404);
+  await page(`POST /workflow/${id}/activate`, {});
+  const answer = await knock();
+  expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
+  await set('sum', { code: 'throw new Error("No stock")' });
+  expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21 })).toMatchObject({
+    status: 'error',
+    error: expect.stringContaining('No stock'),
+  });
+});

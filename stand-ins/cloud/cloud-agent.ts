@@ -1,0 +1,201 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { changeAiTask, TASK_OVER } from './ai-tasks';
+import type { Cloud } from './cloud';
+import {
+  askModel,
+  DEFAULT_MODEL,
+  hasModel,
+  type ModelMessage,
+  type ModelTool,
+  NO_MODEL,
+} from './cloud-model';
+import { balanceOf, settleCharge } from './credits';
+import type { AiTask, DeviceTool } from './rows';
+
+/** A cloud agent at work on a task: it thinks with a cloud model and acts on the user's connected computer. */
+
+const TURNS = 60;
+const RESULT_SHOWN = 20_000;
+
+const ASK: ModelTool = {
+  name: 'ask_user',
+  description: 'Asks the user one question and waits for the answer.',
+  parameters: { type: 'object', properties: { question: { type: 'string' } }, required: ['question'] },
+};
+
+const instructions = (task: AiTask) =>
+  [
+    "You work on a task for a user, on the user's own computer, through the tools you are given.",
+    'Ask only when you cannot go on without an answer. When you are done, say in a few sentences what came of it.',
+    task.directory && `The work is about this folder: ${task.directory}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+
+interface ListedTool extends DeviceTool {
+  parameters?: { name: string; type: string; description: string; required: boolean }[];
+}
+
+const schemaOf = ({ name, description, parameters = [] }: ListedTool): ModelTool => ({
+  name,
+  description,
+  parameters: {
+    type: 'object',
+    properties: Object.fromEntries(
+      parameters.map((each) => [each.name, { type: each.type, description: each.description }]),
+    ),
+    required: parameters.filter(({ required }) => required).map((each) => each.name),
+  },
+});
+
+class CloudAgent {
+  constructor(
+    private readonly cloud: Cloud,
+    private readonly id: string,
+  ) {}
+
+  private get task(): AiTask | undefined {
+    return this.cloud.store.get('ai_task', this.id);
+  }
+
+  /** Whether the task was cancelled or deleted meanwhile. */
+  private get isOver(): boolean {
+    return !this.task || TASK_OVER.includes(this.task.status);
+  }
+
+  private get device(): string | null {
+    const { store, bridge } = this.cloud;
+    const { device_id, user_id } = this.task!;
+    const own = store.list('device', { under: user_id, order: 'last_seen desc' });
+    const found = own.find(({ id, device_id: named }) =>
+      device_id ? [id, named].includes(device_id) : bridge.isConnected(id),
+    );
+    return found && bridge.isConnected(found.id) ? found.id : null;
+  }
+
+  private async tools(device: string | null): Promise<ModelTool[]> {
+    if (!device) return [ASK];
+    const answer = await this.cloud.bridge.command(device, { capability: 'tool', action: 'list' });
+    const off = this.cloud.store.get('device', device)?.disabled_tools ?? [];
+    const listed = Array.isArray(answer.data) ? (answer.data as ListedTool[]) : [];
+    return [ASK, ...listed.filter(({ name }) => !off.includes(name)).map(schemaOf)];
+  }
+
+  private step(type: string, name: string, status: string, more: object = {}): string {
+    const { store } = this.cloud;
+    return store.insert('ai_task_step', this.id, {
+      ai_agent_task_id: this.id,
+      ...{ name, type, status, description: null, category: null, agent_id: null },
+      ...{ results: null, errors: null, error_message: null, metadata: {}, duration_ms: null },
+      step_order: store.next(`ai-step:${this.id}`),
+      ...more,
+    }).id;
+  }
+
+  private async ask(question: string): Promise<string> {
+    const { store } = this.cloud;
+    const { project_id } = this.task!;
+    const { id } = store.insert('ai_request', this.id, {
+      ...{ task_id: this.id, project_id, type: 'input', title: 'A question for you', message: question },
+      ...{
+        options: null,
+        priority: 'normal',
+        metadata: null,
+        timeout_seconds: null,
+        status: 'pending',
+        response: null,
+      },
+    });
+    changeAiTask(this.cloud, this.task!, { status: 'waiting_human' });
+    for (;;) {
+      await sleep(500);
+      const request = this.isOver ? undefined : store.get('ai_request', id);
+      if (request?.status !== 'pending')
+        return JSON.stringify(request?.response ?? 'The user gave no answer.');
+    }
+  }
+
+  private async act(device: string | null, name: string, input: string): Promise<string> {
+    const params = JSON.parse(input || '{}') as Record<string, unknown>;
+    if (name === ASK.name) return this.ask(String(params.question));
+    const step = this.step('tool_call', name, 'in_progress', { metadata: { input: params } });
+    const result = device
+      ? await this.cloud.bridge.command(device, { capability: 'tool', action: name, params })
+      : { status: 'error', error: 'The computer is not connected.' };
+    const failed = result.status !== 'success';
+    this.cloud.store.change('ai_task_step', step, {
+      status: failed ? 'failed' : 'completed',
+      results: result,
+      error_message: failed ? (result.error ?? 'It failed.') : null,
+    });
+    return JSON.stringify(result).slice(0, RESULT_SHOWN);
+  }
+
+  private pay(model: string, turn: number, answer: Awaited<ReturnType<typeof askModel>>): void {
+    const { store } = this.cloud;
+    const { project_id } = this.task!;
+    const { organization_id } = store.get('project', project_id)!;
+    settleCharge(store, organization_id, {
+      ...{ turn_id: `${this.id}:${turn}`, surface: 'computer', model, costUsd: answer.costUsd },
+      ...{ task_id: this.id, project_id, remark: `Cloud agent on ${model}` },
+      measured: { inputTokens: answer.inputTokens, outputTokens: answer.outputTokens, modelCalls: 1 },
+    });
+    if (balanceOf(store, organization_id) <= 0) throw new Error('Your organization has no credit left.');
+  }
+
+  async work(): Promise<void> {
+    const task = this.task!;
+    changeAiTask(this.cloud, task, { status: 'in_progress', by_cloud_agent: true });
+    const model = task.model ?? DEFAULT_MODEL;
+    const device = this.device;
+    const tools = await this.tools(device);
+    const messages: ModelMessage[] = [
+      { role: 'system', content: instructions(task) },
+      { role: 'user', content: task.task },
+    ];
+    for (let turn = 0; turn < TURNS; turn++) {
+      const answer = await askModel(this.cloud, model, messages, tools);
+      if (this.isOver) return;
+      const { content, tool_calls = [] } = answer.message;
+      messages.push(answer.message);
+      if (content)
+        this.step('ai-message', 'Message', 'completed', { description: content, results: content });
+      this.pay(model, turn, answer);
+      if (tool_calls.length === 0) {
+        changeAiTask(this.cloud, this.task!, { status: 'completed' });
+        return;
+      }
+      for (const { id, function: call } of tool_calls) {
+        const result = await this.act(device, call.name, call.arguments);
+        if (this.isOver) return;
+        messages.push({ role: 'tool', tool_call_id: id, content: result });
+      }
+    }
+    throw new Error(`The task was not done after ${TURNS} steps of thinking.`);
+  }
+
+  fail(error: Error): void {
+    if (!this.isOver)
+      changeAiTask(this.cloud, this.task!, { status: 'failed', error_message: error.message });
+  }
+}
+
+/** Hands a task to a cloud agent, which reports as it works. */
+export function startCloudAgent(cloud: Cloud, task: AiTask): AiTask {
+  if (!hasModel(cloud)) return changeAiTask(cloud, task, { status: 'failed', error_message: NO_MODEL });
+  const agent = new CloudAgent(cloud, task.id);
+  setImmediate(() => agent.work().catch((error: Error) => agent.fail(error)));
+  return task;
+}
+
+/** After a restart no cloud agent works any more on what it had taken. */
+export function closeInterruptedWork(cloud: Cloud): void {
+  const { store } = cloud;
+  const error = 'The local cloud was stopped while this was under way. Start it again.';
+  for (const run of store.list('agent_run', { where: { ended_at: null } }))
+    store.change('agent_run', run.id, { status: 'failed', error, ended_at: store.now() });
+  for (const run of store.list('execution', { where: { ended_at: null } }))
+    store.change('execution', run.id, { status: 'error', error, ended_at: store.now() });
+  for (const task of store.list('ai_task', { where: { ended_at: null, by_cloud_agent: true } }))
+    changeAiTask(cloud, task, { status: 'failed', error_message: error });
+}

@@ -1,0 +1,14 @@
+import { findAction } from './catalog/toolkits';
+import { Failure, notFound } from './failure';
+import type { Store } from './store';
+
+/** Notes an action of a connected app and answers as if the app had done it, saying that it did not. */
+export function executeAction(store: Store, project: string, slug: string, sent: unknown) {
+  const known = findAction(slug);
+  if (!known) throw notFound('action');
+  const where = { toolkit: known.owner.slug, status: 'ACTIVE' };
+  if (store.count('connection', { under: project, where }) === 0)
+    throw new Failure(403, 'not_linked', `${known.owner.name} is not connected. Connect it first.`);
+  store.insert('executed_action', project, { slug: known.found.slug, arguments: sent });
+  return { successful: true, data: { action: known.found.slug, arguments: sent }, simulated: true };
+}

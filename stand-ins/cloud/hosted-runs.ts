@@ -1,0 +1,113 @@
+import { EventEmitter, once } from 'node:events';
+import type { ServerResponse } from 'node:http';
+import type { Cloud } from './cloud';
+import { askModel, hasModel, NO_MODEL } from './cloud-model';
+import { balanceOf, settleCharge } from './credits';
+import { Failure } from './failure';
+import type { AgentRun, HostedAgent } from './rows';
+
+/** Runs of hosted agents, with the stream of events that tells of them. */
+
+const PING_MS = 15_000;
+const LAST = ['run.completed', 'run.failed'];
+
+const news = new EventEmitter().setMaxListeners(0);
+
+function tell({ store }: Cloud, run: string, type: string, data: Record<string, unknown> = {}): void {
+  store.insert('run_event', run, { seq: store.next(`event:${run}`), type, data });
+  news.emit(run);
+}
+
+async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<void> {
+  const { store } = cloud;
+  store.change('agent_run', run.id, { status: 'running', started_at: store.now() });
+  tell(cloud, run.id, 'run.started');
+  try {
+    if (!hasModel(cloud)) throw new Error(NO_MODEL);
+    const role = agent.instructions || `You are ${agent.name}. Your role: ${agent.role}.`;
+    const answer = await askModel(cloud, agent.model, [
+      { role: 'system', content: role },
+      { role: 'user', content: run.input.message },
+    ]);
+    const output = answer.message.content ?? '';
+    const { organization_id } = store.get('project', run.project_id)!;
+    settleCharge(store, organization_id, {
+      ...{ turn_id: run.id, surface: 'agent_cloud', model: agent.model, costUsd: answer.costUsd },
+      ...{ task_id: null, project_id: run.project_id, remark: `Run of ${agent.name}` },
+      measured: {
+        inputTokens: answer.inputTokens,
+        outputTokens: answer.outputTokens,
+        modelCalls: 1,
+        agent: agent.id,
+      },
+    });
+    tell(cloud, run.id, 'message.delta', { text: output });
+    reply(cloud, agent, run, output);
+    store.change('agent_run', run.id, { status: 'completed', output, ended_at: store.now() });
+    tell(cloud, run.id, 'run.completed', { output });
+  } catch (error) {
+    const { message } = error as Error;
+    if (!store.get('agent_run', run.id)) return;
+    store.change('agent_run', run.id, { status: 'failed', error: message, ended_at: store.now() });
+    tell(cloud, run.id, 'run.failed', { error: message });
+  }
+}
+
+/** The agent's answer stands in the conversation that it was asked from. */
+function reply({ store }: Cloud, agent: HostedAgent, { input }: AgentRun, content: string): void {
+  const conversation = input.conversation_id && store.get('conversation', input.conversation_id);
+  if (!conversation) return;
+  const message = store.insert('message', conversation.id, {
+    conversation_id: conversation.id,
+    seq: store.next(`message:${conversation.id}`),
+    ...{ role: 'assistant', sender: agent.handle, content, message_type: 'text', agent_role: agent.role },
+    ...{ agent_type: null, agent_model: agent.model, context: null, mentions: [], user_id: null },
+    ...{ author: null, subtask_id: null },
+  });
+  store.change('conversation', conversation.id, { last_message_at: message.created_at });
+}
+
+export function startRun(
+  cloud: Cloud,
+  agent: HostedAgent,
+  input: AgentRun['input'],
+  is_test = false,
+): AgentRun {
+  const { store } = cloud;
+  const { organization_id } = store.get('project', agent.project_id)!;
+  const available = balanceOf(store, organization_id);
+  if (available <= 0)
+    throw new Failure(402, 'insufficient_credits', 'Your organization has no credit left.', {
+      ...{ type: 'credit_error', required: 1, available },
+    });
+  const run = store.insert('agent_run', agent.id, {
+    ...{ agent_id: agent.id, project_id: agent.project_id, status: 'queued', input, is_test },
+    ...{ output: null, error: null, started_at: null, ended_at: null },
+  });
+  setImmediate(() => void work(cloud, agent, run));
+  return run;
+}
+
+/** Sends the run's events from a number on, then as they come, until its last one or until the reader leaves. */
+export async function streamRun({ store }: Cloud, run: string, after: number, response: ServerResponse) {
+  const gone = new AbortController();
+  response.on('close', () => gone.abort());
+  const ping = setInterval(() => response.write(': still here\n\n'), PING_MS);
+  let seen = after;
+  try {
+    while (!gone.signal.aborted) {
+      const next = once(news, run, { signal: gone.signal }).catch(() => {});
+      for (const event of store.list('run_event', { under: run, where: { seq: { above: seen } } })) {
+        seen = event.seq;
+        response.write(`id: ${event.seq}\nevent: ${event.type}\ndata: ${JSON.stringify(event.data)}\n\n`);
+        if (LAST.includes(event.type)) return;
+      }
+      if (store.get('agent_run', run)?.ended_at) return;
+      await next;
+    }
+  } finally {
+    clearInterval(ping);
+    gone.abort();
+    response.end();
+  }
+}

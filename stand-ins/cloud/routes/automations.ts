@@ -1,0 +1,190 @@
+import { insertAiTask } from '@/stand-ins/cloud/ai-tasks';
+import type { Call } from '@/stand-ins/cloud/call';
+import { type ChatConfig, greetingOf, isGenuine, textOf } from '@/stand-ins/cloud/chat-messages';
+import type { Cloud } from '@/stand-ins/cloud/cloud';
+import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
+import { askModel, DEFAULT_MODEL, hasModel } from '@/stand-ins/cloud/cloud-model';
+import { collection } from '@/stand-ins/cloud/collection';
+import { badRequest, notFound, unauthorized } from '@/stand-ins/cloud/failure';
+import { type Fields, oneOf, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { sendLetter } from '@/stand-ins/cloud/letters';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Route, Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+import { mask } from '@/stand-ins/cloud/variables';
+
+/** Automations that take messages from chat apps, and the people who write to sales. */
+
+const AUTOMATION: Fields = {
+  name: text({ required: true }),
+  description: text(),
+  category: text({ initial: 'computer' }),
+  status: oneOf(['active', 'paused'], { initial: 'active' }),
+  image_url: text(),
+  instructions_text: text({ max: 5000 }),
+};
+
+/** Credentials read as masked; the names of what they belong to stay. */
+function masked(config: ChatConfig): ChatConfig {
+  const hide = (values: Record<string, string>) =>
+    Object.fromEntries(Object.entries(values).map(([key, value]) => [key, value && mask(value)]));
+  const { app_type, app_config, ...secrets } = config;
+  return {
+    ...(app_type && { app_type }),
+    ...hide(secrets as Record<string, string>),
+    ...(app_config && { app_config: hide(app_config) }),
+  };
+}
+
+/** What was sent, with the stored credential wherever only its masked form came back. */
+function unmasked(sent: ChatConfig, stored: ChatConfig): ChatConfig {
+  const keep = (values: Record<string, unknown>, known: Record<string, unknown>): Record<string, unknown> =>
+    Object.fromEntries(
+      Object.entries(values).map(([key, value]) => {
+        const old = known[key];
+        return [key, typeof old === 'string' && value === mask(old) ? old : value];
+      }),
+    );
+  const app_config = sent.app_config && keep(sent.app_config, stored.app_config ?? {});
+  return { ...keep({ ...sent }, { ...stored }), ...(app_config && { app_config }) } as ChatConfig;
+}
+
+const configOf = (trigger: Row) => (trigger.chat_webhook_config ?? {}) as ChatConfig;
+
+const triggerView = (call: Call, trigger: Row) => ({
+  ...trigger,
+  chat_webhook_config: masked(configOf(trigger)),
+  webhook_url: `${call.cloud.url}/webhooks/chat/${trigger.id}`,
+});
+
+function addTrigger(call: Call) {
+  const fields = readNew(
+    {
+      ai_automation_id: text({ required: true }),
+      name: text({ required: true }),
+      trigger_type: text({ initial: 'chat_webhook' }),
+      chat_webhook_config: record({ initial: {} }),
+    },
+    call.body,
+  );
+  const { id } = call.need('ai_automation', fields.ai_automation_id as string);
+  return created(
+    triggerView(
+      call,
+      call.store.insert('chat_trigger', id, { ...fields, app_event_config: null, user_id: call.user.id }),
+    ),
+  );
+}
+
+const trigger = (call: Call): Row => call.need('chat_trigger', call.param('trigger'));
+
+function changeTrigger(call: Call) {
+  const old = trigger(call);
+  const { chat_webhook_config } = readChanges({ chat_webhook_config: record() }, call.body);
+  if (!chat_webhook_config) throw badRequest('Send the settings of the chat app.');
+  const config = unmasked(chat_webhook_config as ChatConfig, configOf(old));
+  return triggerView(call, call.store.change('chat_trigger', old.id, { chat_webhook_config: config }));
+}
+
+interface Verdict {
+  fits: boolean;
+  reasoning: string;
+  confidence: number;
+}
+
+/** Whether the message is one that the automation is for. */
+async function judge(cloud: Cloud, automation: Row, message: string): Promise<Verdict> {
+  const instructions = automation.instructions_text;
+  if (!instructions || !hasModel(cloud))
+    return { fits: true, reasoning: 'Every message is taken.', confidence: 1 };
+  const question = `An automation has these instructions:\n${instructions}\n\nA message came in:\n${message}\n
+Should the automation handle it? Answer with JSON alone: {"fits": boolean, "reasoning": text, "confidence": 0 to 1}`;
+  const answer = await askModel(cloud, DEFAULT_MODEL, [{ role: 'user', content: question }]);
+  const json = /\{.*\}/s.exec(answer.message.content ?? '')?.[0];
+  if (!json) throw new Error('The model gave no verdict on this message.');
+  return JSON.parse(json) as Verdict;
+}
+
+async function handle(cloud: Cloud, found: Row, automation: Row, message: string): Promise<void> {
+  const { store } = cloud;
+  const note = (fields: object) =>
+    store.insert('chat_event', found.id, { status: 'matched', error_message: null, ...fields });
+  if (automation.status !== 'active') {
+    note({ status: 'skipped', evaluation_result: { reasoning: 'The automation is paused.', confidence: 1 } });
+    return;
+  }
+  try {
+    const { fits, reasoning, confidence } = await judge(cloud, automation, message);
+    const event = note({
+      status: fits ? 'matched' : 'skipped',
+      evaluation_result: { reasoning, confidence },
+    });
+    if (!fits) return;
+    const place = { project_id: String(automation.project_id), user_id: String(found.user_id) };
+    const task = [automation.instructions_text, message].filter(Boolean).join('\n\n');
+    const metadata = { trigger_event_id: event.id };
+    const category = String(automation.category);
+    startCloudAgent(
+      cloud,
+      insertAiTask(cloud, place, {
+        task,
+        name: message.slice(0, 80),
+        category,
+        trigger_id: found.id,
+        metadata,
+      }),
+    );
+  } catch (error) {
+    note({ status: 'failed', error_message: (error as Error).message });
+  }
+}
+
+/** A chat app delivers a message. It gets its answer at once, whatever becomes of the message. */
+function receive(call: Call) {
+  const found = call.store.get('chat_trigger', call.param('trigger'));
+  const automation = found && call.store.get('ai_automation', String(found.ai_automation_id));
+  if (!automation) throw notFound('webhook');
+  if (!isGenuine(configOf(found), call.headers, call.bytes))
+    throw unauthorized('This message is not signed with the secret of its chat app.');
+  const body = JSON.parse(call.bytes.toString() || '{}');
+  const greeting = greetingOf(body);
+  if (greeting) return greeting;
+  const message = textOf(body);
+  if (message) void handle(call.cloud, found, automation, message);
+  return { ok: true };
+}
+
+function writeToSales(call: Call) {
+  const { email, message } = readNew(
+    { email: text({ required: true }), message: text({ required: true }) },
+    call.body,
+  ) as Record<string, string>;
+  sendLetter(call.cloud, 'sales', `Message from ${email}`, message!);
+  return { ok: true };
+}
+
+const AUTOMATIONS = '/v1/ai-automations';
+const WEBHOOK: Route = { open: true, takes: 'bytes', answer: receive };
+
+export const automationRoutes: Routes = {
+  ...collection({
+    kind: 'ai_automation',
+    path: AUTOMATIONS,
+    fields: AUTOMATION,
+    verbs: ['list', 'create', 'change', 'remove'],
+  }),
+  [`GET ${AUTOMATIONS}/:automation/triggers`]: (call) =>
+    call.store
+      .list('chat_trigger', { under: call.need('ai_automation', call.param('automation')).id })
+      .map((row) => triggerView(call, row)),
+  [`POST ${AUTOMATIONS}/triggers`]: addTrigger,
+  [`PATCH ${AUTOMATIONS}/triggers/:trigger`]: changeTrigger,
+  [`GET ${AUTOMATIONS}/triggers/:trigger/tasks`]: (call) => {
+    const { id } = trigger(call);
+    return call.store.list('ai_task', { where: { trigger_id: id }, order: 'newest' });
+  },
+  [`GET ${AUTOMATIONS}/triggers/:trigger/events`]: (call) =>
+    call.store.list('chat_event', { under: trigger(call).id, order: 'newest' }),
+  'POST /webhooks/chat/:trigger': WEBHOOK,
+  'POST /contact/sales': writeToSales,
+};

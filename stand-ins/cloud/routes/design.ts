@@ -1,0 +1,219 @@
+import { createHash } from 'node:crypto';
+import type { Call } from '@/stand-ins/cloud/call';
+import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { type Body, list, number, oneOf, readNew, record, text, texts } from '@/stand-ins/cloud/fields';
+import { type MediaKind, type Understanding, understand } from '@/stand-ins/cloud/media';
+import { canvasPage } from '@/stand-ins/cloud/pages/canvas';
+import { drawPicture, quota } from '@/stand-ins/cloud/pictures';
+import { created, page } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+import { decodeFile, fileUrl } from './storage';
+
+/** Published design canvases, design tokens, pictures and creative workspaces. */
+
+const DIGEST = /^[0-9a-f]{64}$/;
+
+const pictureOf = (call: Call, project: string, sha256: string) =>
+  call.cloud.files.find(`projects/${project}/canvas/${sha256}`);
+
+function missing(call: Call) {
+  const { sha256 } = readNew({ sha256: texts({ required: true, max: 120 }) }, call.body) as {
+    sha256: string[];
+  };
+  return { missing: sha256.filter((digest) => !pictureOf(call, call.project, digest)) };
+}
+
+async function storePicture(call: Call) {
+  const fields = readNew(
+    {
+      sha256: text({ required: true }),
+      content_type: oneOf(['image/png', 'image/jpeg', 'image/webp'], { required: true }),
+      data_base64: text({ required: true }),
+    },
+    call.body,
+  ) as Record<string, string>;
+  const bytes = decodeFile(fields.data_base64!);
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  if (sha256 !== fields.sha256) throw badRequest('The picture is not the one that its digest names.');
+  const path = `projects/${call.project}/canvas/${sha256}`;
+  await call.cloud.files.save({ owner: call.project, path, contentType: fields.content_type }, bytes);
+  return { stored: true, sha256 };
+}
+
+const BOARD = {
+  id: text({ required: true }),
+  title: text({ initial: '' }),
+  file: text({ initial: '' }),
+  kind: oneOf(['page', 'picture'], { initial: 'page' }),
+  x: number({ required: true }),
+  y: number({ required: true }),
+  width: number({ required: true }),
+  height: number({ required: true }),
+};
+
+interface Ink {
+  points: unknown[];
+}
+
+/** The manifest within its limits, naming only pictures that are here. */
+function checkManifest(call: Call, manifest: Body): void {
+  const { pages, annotations } = readNew(
+    { pages: list({ required: true, max: 120 }), annotations: record({ initial: {} }) },
+    manifest,
+  ) as { pages: Body[]; annotations: Body };
+  const { ink } = readNew(
+    {
+      links: list({ initial: [], max: 400 }),
+      notes: list({ initial: [], max: 200 }),
+      ink: list({ initial: [], max: 300 }),
+    },
+    annotations,
+  ) as { ink: Ink[] };
+  for (const { points } of ink)
+    if (!Array.isArray(points) || points.length < 4 || points.length > 4000)
+      throw badRequest('A line of ink holds between 4 and 4000 numbers.');
+  for (const board of pages) {
+    readNew(BOARD, board);
+    const { shot } = board;
+    if (shot !== undefined && !(DIGEST.test(String(shot)) && pictureOf(call, call.project, String(shot))))
+      throw badRequest(`The picture of "${board.title}" was not sent.`);
+  }
+}
+
+const canvas = (call: Call) => call.store.first('design_canvas', { under: call.project });
+
+function publish(call: Call) {
+  const fields = readNew(
+    { manifest: record({ required: true }), device_label: text({ initial: '' }) },
+    call.body,
+  ) as {
+    manifest: Body;
+    device_label: string;
+  };
+  checkManifest(call, fields.manifest);
+  const known = canvas(call);
+  const row = known
+    ? call.store.change('design_canvas', known.id, fields)
+    : call.store.insert('design_canvas', call.project, fields);
+  return { shareId: row.id, url: `${call.cloud.url}/share/${row.id}` };
+}
+
+function published(call: Call) {
+  const row = canvas(call);
+  if (!row) return { publishedAt: null, pages: [] };
+  return { shareId: row.id, deviceLabel: row.device_label, ...(row.manifest as object) };
+}
+
+function share(call: Call) {
+  const row = call.store.get('design_canvas', call.param('share'));
+  if (!row) throw notFound('canvas');
+  const project = call.store.get('project', call.store.place(row.id)!.parent)!;
+  const { pages, annotations } = row.manifest as { pages: Body[]; annotations?: { notes?: Body[] } };
+  const size = (entry: Body) => ({
+    ...{ x: Number(entry.x), y: Number(entry.y), width: Number(entry.width), height: Number(entry.height) },
+  });
+  const boards = pages.map((board) => {
+    const picture = board.shot ? pictureOf(call, project.id, String(board.shot)) : undefined;
+    return {
+      ...size(board),
+      title: String(board.title ?? ''),
+      picture: picture ? fileUrl(call, picture) : null,
+    };
+  });
+  const notes = (annotations?.notes ?? []).map((note) => ({ ...size(note), text: String(note.text ?? '') }));
+  return page(canvasPage(project.name, boards, notes));
+}
+
+/** The brand as design tokens, made from the business settings. */
+function designFiles(call: Call) {
+  const settings = call.store.first('business_settings', { under: call.project });
+  if (!settings) return { files: [], reason: 'no-settings' };
+  const colors = Object.entries((settings.brand_colors ?? {}) as Record<string, string>).filter(([, value]) =>
+    /^#[0-9a-f]{6}$/i.test(value),
+  );
+  const font = { body: { $value: 'system-ui, sans-serif', $type: 'fontFamily' } };
+  const { business_name: name, brand_description: style, brand_voice: voice } = settings as Row;
+  const tokens = {
+    color: Object.fromEntries(colors.map(([role, $value]) => [role, { $value, $type: 'color' }])),
+    font,
+    brand: { ...(name ? { name } : {}), ...(style ? { style } : {}), ...(voice ? { voice } : {}) },
+  };
+  const css = [
+    ...colors.map(([role, value]) => `  --bm-color-${role.replace(/[^\w-]/g, '-')}: ${value};`),
+    `  --bm-font-body: ${font.body.$value};`,
+  ];
+  return {
+    files: [
+      { path: 'design/tokens.json', contents: `${JSON.stringify(tokens, null, 2)}\n` },
+      { path: 'design/tokens.css', contents: `:root {\n${css.join('\n')}\n}\n` },
+    ],
+  };
+}
+
+async function generate(call: Call) {
+  const { prompt } = readNew({ prompt: text({ required: true }) }, call.body);
+  return { images: [await drawPicture(call.cloud, call.project, prompt as string)], texts: [] };
+}
+
+const look = (kind: MediaKind) => (call: Call) => {
+  const asked = readNew({ source: record({ required: true }), query: text({ required: true }) }, call.body);
+  return understand(call.cloud, call.project, kind, asked as unknown as Understanding);
+};
+
+const WORKSPACE = {
+  kind: oneOf(['video-editings'], { required: true }),
+  local_path: text({ required: true }),
+  name: text(),
+};
+
+function openWorkspace(call: Call) {
+  const project_id = call.project;
+  const { id: device_id } = call.device;
+  const fields = readNew(WORKSPACE, call.body) as { kind: string; local_path: string; name: string | null };
+  const { kind, local_path } = fields;
+  const known = call.store.first('creative_workspace', { under: project_id, where: { kind, device_id } });
+  if (known) return call.store.change('creative_workspace', known.id, { local_path });
+  const ordinal = call.store.next(`workspace:${project_id}:${kind}`);
+  const name = fields.name ?? `Video editing ${ordinal}`;
+  return created(
+    call.store.insert('creative_workspace', project_id, {
+      project_id,
+      kind,
+      local_path,
+      name,
+      ordinal,
+      device_id,
+    }),
+  );
+}
+
+const PROJECT = '/projects/:project';
+const CANVAS = `/v1${PROJECT}/design-canvas`;
+
+export const designRoutes: Routes = {
+  [`POST ${CANVAS}/diff`]: missing,
+  [`POST ${CANVAS}/files`]: { limit: 16 * 1024 * 1024, answer: storePicture },
+  [`PUT ${CANVAS}`]: publish,
+  [`GET ${CANVAS}`]: published,
+  [`DELETE ${CANVAS}`]: (call) => {
+    const known = canvas(call);
+    if (known) call.store.remove(known.id);
+    return { removed: Boolean(known) };
+  },
+  'GET /share/:share': { open: true, answer: share },
+  [`GET ${PROJECT}/design/files`]: designFiles,
+  [`POST ${PROJECT}/images/generate`]: generate,
+  [`GET ${PROJECT}/images/usage`]: (call) => quota(call.cloud, call.project, 'picture'),
+  [`POST ${PROJECT}/images/understand`]: { limit: 100 * 1024 * 1024, answer: look('images') },
+  [`POST ${PROJECT}/video/understand`]: { limit: 100 * 1024 * 1024, answer: look('video') },
+  [`POST ${PROJECT}/audio/understand`]: { limit: 100 * 1024 * 1024, answer: look('audio') },
+  [`GET ${PROJECT}/media-understanding/usage`]: (call) => quota(call.cloud, call.project, 'understanding'),
+  'GET /creative/workspaces': (call) => ({
+    workspaces: call.store.list('creative_workspace', {
+      under: call.project,
+      where: { kind: call.asked('kind') },
+    }),
+  }),
+  'POST /creative/workspaces': openWorkspace,
+};

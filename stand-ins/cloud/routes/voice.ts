@@ -1,0 +1,79 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { type Fields, flag, oneOf, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { created } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Row } from '@/stand-ins/cloud/rows';
+
+/** Talks with the voice assistant: what was said, and the tasks that came of it. */
+
+const HOUR_MS = 60 * 60 * 1000;
+
+const TALK: Fields = {
+  sub_agent_id: text(),
+  voice_agent_id: text({ required: true }),
+  metadata: record({ initial: {} }),
+  is_collab: flag({ initial: false }),
+  directory: text(),
+};
+
+const messages = (call: Call, under: string) =>
+  call.store.list('voice_message', { under }).map(({ role, content, metadata, created_at: timestamp }) => ({
+    ...{ role, content, metadata, timestamp },
+  }));
+
+/** A talk is over one hour after its last word. */
+function view(call: Call, talk: Row) {
+  const said = messages(call, talk.id);
+  const last = Date.parse(said.at(-1)?.timestamp ?? talk.created_at);
+  const tasks = (talk.task_ids as string[]).flatMap((id) => call.store.get('ai_task', id) ?? []);
+  const { task_ids: _, ...shown } = talk;
+  return { ...shown, status: Date.now() - last < HOUR_MS ? 'active' : 'ended', messages: said, tasks };
+}
+
+const current = (call: Call): Row => call.need('voice_conversation', call.param('talk'));
+
+function begin(call: Call) {
+  const project_id = call.project;
+  const fields = { project_id, ...readNew(TALK, call.body), task_ids: [] };
+  return created(view(call, call.store.insert('voice_conversation', project_id, fields)));
+}
+
+function all(call: Call) {
+  const collab = call.asked('is_collab');
+  const where = { directory: call.asked('directory'), is_collab: collab && ['true', '1'].includes(collab) };
+  const query = { under: call.project, where: { ...where, is_collab: collab ? where.is_collab : undefined } };
+  return call.store
+    .list('voice_conversation', { ...query, order: 'newest', ...call.window(50) })
+    .map((talk) => view(call, talk));
+}
+
+function say(call: Call) {
+  const fields = readNew(
+    {
+      role: oneOf(['user', 'agent', 'system'], { required: true }),
+      content: text({ required: true }),
+      metadata: record({ initial: {} }),
+    },
+    call.body,
+  );
+  const { created_at: timestamp } = call.store.insert('voice_message', current(call).id, fields);
+  return created({ ...fields, timestamp });
+}
+
+function addTask(call: Call) {
+  const talk = current(call);
+  const { task_id } = readNew({ task_id: text({ required: true }) }, call.body);
+  const { id } = call.need('ai_task', task_id as string);
+  const task_ids = [...new Set([...(talk.task_ids as string[]), id])];
+  return view(call, call.store.change('voice_conversation', talk.id, { task_ids }));
+}
+
+const TALKS = '/v1/voice-conversations';
+
+export const voiceRoutes: Routes = {
+  [`POST ${TALKS}`]: begin,
+  [`GET ${TALKS}`]: all,
+  [`GET ${TALKS}/:talk`]: (call) => view(call, current(call)),
+  [`POST ${TALKS}/:talk/messages`]: say,
+  [`POST ${TALKS}/:talk/tasks`]: addTask,
+};

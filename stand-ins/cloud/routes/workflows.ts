@@ -1,0 +1,321 @@
+import type { Call } from '@/stand-ins/cloud/call';
+import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
+import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
+import {
+  anything,
+  type Body,
+  type Fields,
+  flag,
+  list,
+  number,
+  readChanges,
+  readNew,
+  record,
+  text,
+} from '@/stand-ins/cloud/fields';
+import { created, Reply } from '@/stand-ins/cloud/reply';
+import type { Routes } from '@/stand-ins/cloud/router';
+import type { Workflow, WorkflowLink, WorkflowNode, WorkflowTrigger } from '@/stand-ins/cloud/rows';
+import { startWorkflow } from '@/stand-ins/cloud/workflow-runs';
+
+/** The workflow service: graphs of nodes, what starts them, and their runs. */
+
+const WORKFLOW: Fields = {
+  name: text({ required: true }),
+  description: text(),
+  workflow_type: text({ initial: 'standard' }),
+};
+const NODE: Fields = {
+  name: text({ required: true }),
+  node_type: text({ required: true }),
+  position_x: number({ initial: 0 }),
+  position_y: number({ initial: 0 }),
+  parameters: record({ initial: {} }),
+};
+const LINK: Fields = {
+  source_node_id: text({ required: true }),
+  target_node_id: text({ required: true }),
+  source_output: text({ initial: 'main' }),
+  target_input: text({ initial: 'main' }),
+};
+const TRIGGER: Fields = {
+  type: text({ required: true }),
+  name: text(),
+  enabled: flag({ initial: true }),
+  configuration: anything({ initial: {} }),
+};
+
+const current = (call: Call) => call.need('workflow', call.param('workflow'));
+
+const plain = <T extends { temp_id: string | null }>({ temp_id: _, ...row }: T) => row;
+
+const nodesOf = (call: Call, under: string) => call.store.list('workflow_node', { under }).map(plain);
+const linksOf = (call: Call, under: string) => call.store.list('workflow_link', { under }).map(plain);
+const triggersOf = (call: Call, under: string) => call.store.list('workflow_trigger', { under });
+
+/** Changes with the workflow and everything drawn in it. */
+const versionOf = (call: Call, id: string) =>
+  call.store.stamp(id, ['workflow', 'workflow_node', 'workflow_link', 'workflow_trigger']);
+
+function view(call: Call, workflow: Workflow) {
+  const { id } = workflow;
+  const shown = { ...workflow, version: versionOf(call, id) };
+  if (!['true', '1'].includes(call.asked('includeDetails') ?? '')) return shown;
+  return {
+    ...shown,
+    nodes: nodesOf(call, id),
+    connections: linksOf(call, id),
+    triggers: triggersOf(call, id),
+  };
+}
+
+const ofProject = (call: Call, project: string) =>
+  call.store.list('workflow', { under: project, order: 'updated_at desc' }).map((row) => view(call, row));
+
+function ofOrganization(call: Call) {
+  const { id } = call.need('organization', call.param('organization'));
+  return call.store.list('project', { under: id }).flatMap((project) => ofProject(call, project.id));
+}
+
+function create(call: Call) {
+  const project = call.need('project', call.project);
+  const fields = readNew(WORKFLOW, call.body) as Partial<Workflow>;
+  const place = { project_id: project.id, organization_id: project.organization_id };
+  return created(
+    view(call, call.store.insert('workflow', project.id, { ...place, ...fields, status: 'DRAFT' })),
+  );
+}
+
+const setStatus = (status: Workflow['status']) => (call: Call) =>
+  view(call, call.store.change('workflow', current(call).id, { status }));
+
+function removeNode(call: Call, id: string): void {
+  const under = call.store.place(id)?.parent;
+  for (const field of ['source_node_id', 'target_node_id'])
+    for (const link of call.store.list('workflow_link', { under, where: { [field]: id } }))
+      call.store.remove(link.id);
+  call.store.remove(id);
+}
+
+type Drawn = 'workflow_node' | 'workflow_link';
+
+/** A batch of the editor's changes. It may arrive again, and names what it made by temporary ids. */
+function draw(call: Call) {
+  const { id: under } = current(call);
+  const { store } = call;
+  const { operations } = readNew({ operations: list({ initial: [] }) }, call.body) as { operations: Body[] };
+  const created_nodes: Record<string, string> = {};
+  const created_connections: Record<string, string> = {};
+
+  const find = (kind: Drawn, name: unknown) => {
+    const direct = store.get(kind, String(name));
+    if (direct) return store.place(direct.id)?.parent === under ? direct : undefined;
+    return store.first(kind, { under, where: { temp_id: String(name) } });
+  };
+  /** An end of a connection: a node, or a trigger, which starts the graph. */
+  const end = (name: unknown) => {
+    const trigger = store.get('workflow_trigger', String(name));
+    const found =
+      find('workflow_node', name) ?? (trigger && store.place(trigger.id)?.parent === under ? trigger : null);
+    if (!found) throw notFound('node');
+    return found.id;
+  };
+
+  for (const operation of operations) {
+    const temp_id = typeof operation.temp_id === 'string' ? operation.temp_id : null;
+    switch (operation.type) {
+      case 'CREATE_NODE': {
+        const known = temp_id ? find('workflow_node', temp_id) : undefined;
+        const fields = readNew(NODE, operation) as Partial<WorkflowNode>;
+        const node =
+          known ?? store.insert('workflow_node', under, { workflow_id: under, ...fields, temp_id });
+        if (temp_id) created_nodes[temp_id] = node.id;
+        break;
+      }
+      case 'UPDATE_NODE': {
+        const node = find('workflow_node', operation.node_id);
+        if (!node) throw notFound('node');
+        store.change('workflow_node', node.id, readChanges(NODE, operation));
+        break;
+      }
+      case 'DELETE_NODE': {
+        const node = find('workflow_node', operation.node_id);
+        if (node) removeNode(call, node.id);
+        break;
+      }
+      case 'CREATE_CONNECTION': {
+        const known = temp_id ? find('workflow_link', temp_id) : undefined;
+        const fields = readNew(LINK, operation) as Partial<WorkflowLink>;
+        const ends = known ?? {
+          source_node_id: end(fields.source_node_id),
+          target_node_id: end(fields.target_node_id),
+        };
+        const link =
+          known ?? store.insert('workflow_link', under, { workflow_id: under, ...fields, ...ends, temp_id });
+        if (temp_id) created_connections[temp_id] = link.id;
+        break;
+      }
+      case 'DELETE_CONNECTION': {
+        const link = find('workflow_link', operation.connection_id);
+        if (link) store.remove(link.id);
+        break;
+      }
+      default:
+        throw badRequest(`"${operation.type}" is no change of a canvas.`);
+    }
+  }
+  return { version: versionOf(call, under), created_nodes, created_connections };
+}
+
+function addNode(call: Call) {
+  const { id } = current(call);
+  const fields = readNew(NODE, call.body) as Partial<WorkflowNode>;
+  return created(
+    plain(call.store.insert('workflow_node', id, { workflow_id: id, ...fields, temp_id: null })),
+  );
+}
+
+function addLink(call: Call) {
+  const { id } = current(call);
+  const fields = readNew(LINK, call.body) as Partial<WorkflowLink>;
+  for (const end of [fields.source_node_id, fields.target_node_id])
+    if (call.store.place(end!)?.parent !== id) throw notFound('node');
+  return created(
+    plain(call.store.insert('workflow_link', id, { workflow_id: id, ...fields, temp_id: null })),
+  );
+}
+
+const node = (call: Call) => call.need('workflow_node', call.param('node'));
+const trigger = (call: Call) => call.need('workflow_trigger', call.param('trigger'));
+
+function addTrigger(call: Call) {
+  const { id } = current(call);
+  const fields = readNew(TRIGGER, call.body) as Partial<WorkflowTrigger>;
+  return created(call.store.insert('workflow_trigger', id, { workflow_id: id, ...fields }));
+}
+
+function nodeTypes(call: Call) {
+  const [category, provider] = [call.asked('category'), call.asked('provider')];
+  const words = call.asked('search')?.toLowerCase() ?? '';
+  return NODE_TYPES.filter(
+    (type) =>
+      (!category || type.category === category) &&
+      (!provider || type.provider === provider) &&
+      `${type.name} ${type.display_name} ${type.description}`.toLowerCase().includes(words),
+  );
+}
+
+function nodeType(call: Call) {
+  const found = findNodeType(call.param('name'));
+  if (!found) throw notFound('kind of node');
+  return found;
+}
+
+const executions = (place: (call: Call) => { project?: string; under?: string }) => (call: Call) =>
+  call.store.list('execution', { ...place(call), order: 'newest', limit: call.window(50).limit });
+
+function execution(call: Call) {
+  const found = call.need('execution', call.param('execution'));
+  if (call.asked('includeNodes') !== 'true') return found;
+  return call.store.list('node_run', { under: found.id });
+}
+
+function execute(call: Call) {
+  const run = startWorkflow(call.cloud, current(call), call.body);
+  return call.asked('wait') === 'true' ? run.finished : run.execution;
+}
+
+const configurationOf = ({ configuration }: WorkflowTrigger): Body => {
+  if (typeof configuration !== 'string') return (configuration ?? {}) as Body;
+  try {
+    return JSON.parse(configuration) as Body;
+  } catch {
+    return {};
+  }
+};
+
+/** A call from outside starts the workflow whose webhook stands at this address. */
+async function hook(call: Call) {
+  const path = `/${call.param('rest')}`;
+  const { method } = call.request;
+  const found = call.store
+    .list('workflow_trigger', { where: { type: 'webhook', enabled: true } })
+    .find((candidate) => {
+      const webhook = (configurationOf(candidate).webhook ?? {}) as Body;
+      const own = `/${String(webhook.path ?? '').replace(/^\/+/, '')}`;
+      return own === path && String(webhook.method ?? 'POST').toUpperCase() === method;
+    });
+  const workflow = found && call.store.get('workflow', found.workflow_id);
+  if (workflow?.status !== 'ACTIVE') throw notFound('webhook');
+  const webhook = configurationOf(found!).webhook as Body;
+  if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
+    throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
+  const input = { body: call.body, query: Object.fromEntries(call.query), headers: call.headers };
+  const run = startWorkflow(call.cloud, workflow, input, found);
+  const answers =
+    call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;
+  const response = answers ? await run.responded : null;
+  if (!response) return { execution_id: run.execution.id };
+  const body = typeof response.body === 'string' ? response.body : JSON.stringify(response.body);
+  return new Reply(response.status, body, { ...response.headers, 'content-type': response.contentType });
+}
+
+function appEvent(call: Call) {
+  const found = trigger(call);
+  const workflow = call.store.get('workflow', found.workflow_id);
+  if (workflow?.status !== 'ACTIVE' || !found.enabled) throw notFound('trigger');
+  return { execution_id: startWorkflow(call.cloud, workflow, call.body, found).execution.id };
+}
+
+const removed = (find: (call: Call) => { id: string }) => (call: Call) => {
+  const { id } = find(call);
+  call.store.remove(id);
+  return { deleted: true, id };
+};
+
+const HOOK = { open: true, answer: hook };
+
+export const workflowRoutes: Routes = {
+  'GET /workflow/project/:project': (call) => ofProject(call, call.project),
+  'GET /workflow/organization/:organization': ofOrganization,
+  'POST /workflow': create,
+  'GET /workflow/:workflow': (call) => view(call, current(call)),
+  'PUT /workflow/:workflow': (call) =>
+    view(call, call.store.change('workflow', current(call).id, readChanges(WORKFLOW, call.body))),
+  'DELETE /workflow/:workflow': removed(current),
+  'GET /workflow/:workflow/visualization': (call) => {
+    const { id } = current(call);
+    return { nodes: nodesOf(call, id), edges: linksOf(call, id) };
+  },
+  'POST /workflow/:workflow/activate': setStatus('ACTIVE'),
+  'POST /workflow/:workflow/deactivate': setStatus('INACTIVE'),
+  'PATCH /workflow/:workflow/canvas': draw,
+  'GET /workflow/:workflow/nodes': (call) => nodesOf(call, current(call).id),
+  'POST /workflow/:workflow/nodes': addNode,
+  'GET /workflow/nodes/:node': (call) => plain(node(call)),
+  'PATCH /workflow/nodes/:node': (call) =>
+    plain(call.store.change('workflow_node', node(call).id, readChanges(NODE, call.body))),
+  'DELETE /workflow/nodes/:node': (call) => {
+    const { id } = node(call);
+    removeNode(call, id);
+    return { deleted: true, id };
+  },
+  'GET /workflow/:workflow/connections': (call) => linksOf(call, current(call).id),
+  'POST /workflow/:workflow/connections': addLink,
+  'DELETE /workflow/connections/:link': removed((call) => call.need('workflow_link', call.param('link'))),
+  'GET /workflow/node-types/all': nodeTypes,
+  'GET /workflow/node-types/:name': nodeType,
+  'GET /workflow/:workflow/triggers': (call) => triggersOf(call, current(call).id),
+  'POST /workflow/:workflow/triggers': addTrigger,
+  'PUT /workflow/triggers/:trigger': (call) =>
+    call.store.change('workflow_trigger', trigger(call).id, readChanges(TRIGGER, call.body)),
+  'DELETE /workflow/triggers/:trigger': removed(trigger),
+  'GET /workflow/project/:project/executions': executions((call) => ({ project: call.project })),
+  'GET /workflow/:workflow/executions': executions((call) => ({ under: current(call).id })),
+  'GET /workflow/executions/:execution': execution,
+  'POST /workflow/:workflow/execute': execute,
+  'POST /events/:trigger': appEvent,
+  ...Object.fromEntries(
+    ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'].map((method) => [`${method} /hooks/*`, HOOK]),
+  ),
+};

@@ -1,0 +1,156 @@
+import type { Cloud } from './cloud';
+import type { Execution, NodeRun, Workflow, WorkflowLink, WorkflowNode, WorkflowTrigger } from './rows';
+import { environmentOf } from './variables';
+import { type NodeResult, runNode } from './workflow-nodes';
+import type { WorkflowData } from './workflow-values';
+
+/** Runs a workflow: from its starting nodes along the connections, one record for each node that ran. */
+
+/** Nodes in an order in which each comes after all that lead to it; a circle has no such order. */
+function inOrder(nodes: WorkflowNode[], links: WorkflowLink[]): WorkflowNode[] {
+  const done = new Set<string>();
+  const order: WorkflowNode[] = [];
+  const own = new Set(nodes.map(({ id }) => id));
+  while (order.length < nodes.length) {
+    const next = nodes.filter(
+      ({ id }) =>
+        !done.has(id) &&
+        links.every(
+          (link) =>
+            link.target_node_id !== id || !own.has(link.source_node_id) || done.has(link.source_node_id),
+        ),
+    );
+    if (next.length === 0) throw new Error('The connections of this workflow run in a circle.');
+    for (const node of next) done.add(node.id) && order.push(node);
+  }
+  return order;
+}
+
+/** What a caller sends is the body, unless it already says what is body and what is query. */
+function inputOf(sent: unknown): unknown {
+  const parts = typeof sent === 'object' && sent !== null && !Array.isArray(sent) ? Object.keys(sent) : [];
+  return parts.includes('body') || parts.includes('query') ? sent : { body: sent, query: {} };
+}
+
+function environment({ store }: Cloud, project: string): Record<string, string> {
+  const primary = store.first('app', { under: project, where: { is_primary: true } });
+  return primary ? environmentOf(store, primary.id, 'production') : {};
+}
+
+class WorkflowRun {
+  private readonly data: WorkflowData;
+  /** The ways that were taken: links whose source ran and led that way. */
+  private readonly taken = new Map<string, unknown>();
+  private count = 0;
+  response: NodeResult['response'];
+
+  constructor(
+    private readonly cloud: Cloud,
+    private readonly workflow: Workflow,
+    private readonly execution: Execution,
+    private readonly onResponse: (response: NonNullable<NodeResult['response']>) => void,
+  ) {
+    this.data = {
+      input: inputOf(execution.input),
+      env: environment(cloud, workflow.project_id),
+      outputs: {},
+    };
+  }
+
+  private async one(node: WorkflowNode, incoming: unknown): Promise<NodeResult> {
+    const { store } = this.cloud;
+    this.count += 1;
+    const started_at = store.now();
+    const started = performance.now();
+    const run: NodeRun = store.insert('node_run', this.execution.id, {
+      ...{ execution_id: this.execution.id, execution_order: this.count },
+      ...{ node_id: node.id, node_name: node.name, node_type: node.node_type },
+      ...{
+        status: 'running',
+        input: incoming ?? null,
+        output: null,
+        error: null,
+        started_at,
+        duration_ms: null,
+      },
+    });
+    const end = (changes: Partial<NodeRun>) =>
+      store.change('node_run', run.id, { ...changes, duration_ms: Math.round(performance.now() - started) });
+    try {
+      const { cloud, workflow, data } = this;
+      const result = await runNode({ cloud, workflow, node, incoming, data });
+      end({ status: 'success', output: result.output ?? null });
+      return result;
+    } catch (error) {
+      const { message } = error as Error;
+      end({ status: 'error', error: message });
+      throw new Error(`${node.name}: ${message}`);
+    }
+  }
+
+  async work(): Promise<unknown> {
+    const { store } = this.cloud;
+    const under = this.workflow.id;
+    const nodes = store.list('workflow_node', { under });
+    const links = store.list('workflow_link', { under });
+    const own = new Set(nodes.map(({ id }) => id));
+    let output: unknown = null;
+    for (const node of inOrder(nodes, links)) {
+      const incoming = links.filter(
+        (link) => link.target_node_id === node.id && own.has(link.source_node_id),
+      );
+      const reached = incoming.find((link) => this.taken.has(link.id));
+      if (incoming.length > 0 && !reached) continue;
+      const result = await this.one(node, reached ? this.taken.get(reached.id) : this.data.input);
+      output = result.output ?? null;
+      this.data.outputs[node.name] = output;
+      if (result.response) this.onResponse(result.response);
+      for (const link of links)
+        if (
+          link.source_node_id === node.id &&
+          (result.way === undefined || link.source_output === result.way)
+        )
+          this.taken.set(link.id, output);
+    }
+    return output;
+  }
+}
+
+export interface StartedRun {
+  execution: Execution;
+  /** The execution when it is over. */
+  finished: Promise<Execution>;
+  /** What a respond node answers, or null when the run ends without one. */
+  responded: Promise<NodeResult['response'] | null>;
+}
+
+export function startWorkflow(
+  cloud: Cloud,
+  workflow: Workflow,
+  input: unknown,
+  trigger: WorkflowTrigger | null = null,
+): StartedRun {
+  const { store } = cloud;
+  const started = performance.now();
+  const execution = store.insert('execution', workflow.id, {
+    ...{ workflow_id: workflow.id, workflow_name: workflow.name, status: 'running' },
+    ...{ mode: trigger ? 'trigger' : 'manual', trigger_type: trigger?.type ?? null, input: input ?? null },
+    ...{ output: null, error: null, started_at: store.now(), ended_at: null, duration_ms: null },
+  });
+  let answer: (response: NodeResult['response'] | null) => void = () => {};
+  const responded = new Promise<NodeResult['response'] | null>((done) => {
+    answer = done;
+  });
+  const end = (changes: Partial<Execution>): Execution => {
+    const duration_ms = Math.round(performance.now() - started);
+    return store.change('execution', execution.id, { ...changes, ended_at: store.now(), duration_ms });
+  };
+  const finished = new WorkflowRun(cloud, workflow, execution, answer)
+    .work()
+    .then(
+      (output) => end({ status: 'success', output }),
+      (error: Error) => end({ status: 'error', error: error.message }),
+    )
+    .finally(() => answer(null));
+  return { execution, finished, responded };
+}
