@@ -5,6 +5,7 @@ import { handleAgentsConfig } from './agents-config';
 import { handleAsks } from './asks';
 import { handleConversations } from './conversations';
 import { handleJobs } from './jobs';
+import { handleLocalAgents } from './local-agents';
 import { handleMeta } from './meta';
 import { handleProjects } from './projects';
 import { handleRuns } from './runs';
@@ -25,6 +26,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleAsks,
   handleConversations,
   handleJobs,
+  handleLocalAgents,
   handleRuns,
   handleTasks,
   handleUnfurl,

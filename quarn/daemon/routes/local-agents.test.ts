@@ -7,10 +7,8 @@ import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
-import { handleLocalAgents } from './local-agents';
 
 const folder = mkdtempSync(join(tmpdir(), 'local-agents-'));
-const hooks = { routeHandlers: [handleLocalAgents] };
 let cloud: RunningCloud;
 let daemon: TestDaemon;
 let signedOut: TestDaemon;
@@ -22,8 +20,8 @@ beforeAll(async () => {
   invalidateAgentDetectionCache();
   cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), env: {} });
   const account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, hooks });
-  signedOut = await startTestDaemon({ hooks });
+  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken } });
+  signedOut = await startTestDaemon();
 });
 afterAll(async () => {
   daemon.stop();
