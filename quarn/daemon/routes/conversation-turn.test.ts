@@ -1,0 +1,252 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { publishHandshake } from '@/quarn/host/handshake';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
+
+/** A computer with a project's folder, Claude Code and the `brimlet` tool, signed in to a cloud. */
+const home = mkdtempSync(join(tmpdir(), 'turn-'));
+const folder = join(home, 'brimlet/work/shop');
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let agents: FakeAgents;
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  agents = fakeAgents();
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
+  account = await signUp(cloud.url, 'jane@example.com');
+  daemon = await startTestDaemon({
+    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
+    projectId: account.project,
+  });
+  initUpstream(daemon.daemon.host);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
+
+  const tool = join(home, 'brimlet.cjs');
+  await build({
+    entryPoints: ['cli/index.ts'],
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    outfile: tool,
+  });
+  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
+  chmodSync(join(agents.bin, 'brimlet'), 0o755);
+  await publishHandshake(daemon.daemon.getSession());
+}, 60_000);
+afterAll(async () => {
+  daemon.stop();
+  await cloud.close();
+  agents.remove();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('an agent answers a message, is seen at work, and goes on with the answer of the owner', async () => {
+  agents.turn('claude', [
+    say('On it.'),
+    run('echo "# Plan" > plan.md; brimlet artifact add plan.md --kind report --title "The plan"'),
+    run('brimlet ask "Which colour?" --type choice --option blue --option red'),
+    say('Done.'),
+  ]);
+  const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
+  const message = { prompt: 'Make a page', projectId: account.project, cwd: folder, autonomy: 'auto' };
+  const [first, second] = await Promise.all([
+    daemon.post(`/v1/conversations/${id}/turn`, message),
+    daemon.post(`/v1/conversations/${id}/turn`, message),
+  ]);
+  expect([first.body.data, second.body.data]).toEqual([
+    { started: true, supported: true },
+    { started: false, reason: 'agent_busy' },
+  ]);
+
+  // Seen from anywhere, while it waits.
+  const steps = async () => (await account.page(`GET /conversations/${id}/steps`)).data;
+  await vi.waitFor(
+    async () =>
+      expect((await steps()).at(-1)).toMatchObject({ title: 'Which colour?', status: 'in_progress' }),
+    10_000,
+  );
+  expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data).toEqual({
+    active: true,
+    activeSubtaskIds: [],
+  });
+  const { asks } = (await daemon.get(`/v1/asks?conversationId=${id}`)).body.data;
+  expect(asks).toMatchObject([{ type: 'choice', options: ['blue', 'red'], status: 'pending' }]);
+  expect((await daemon.post(`/v1/asks/${asks[0].id}/respond`, '{"response": "bl')).status).toBe(400);
+  expect((await daemon.post(`/v1/asks/${asks[0].id}/respond`, { response: 'blue' })).body.data).toEqual({
+    answered: true,
+  });
+  await vi.waitFor(
+    async () => expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data.active).toBe(false),
+    20_000,
+  );
+
+  const messages = await account.page(`GET /conversations/${id}/messages`);
+  expect(messages.map((one: Record<string, string>) => [one.role, one.content])).toEqual([
+    ['user', 'Make a page'],
+    ['assistant', 'On it.'],
+    ['assistant', 'Done.'],
+  ]);
+  const kept = await steps();
+  expect(kept.filter((step: { status: string }) => step.status !== 'completed')).toEqual([]);
+  const told = kept.find((step: { input?: { command?: string } }) => step.input?.command?.includes('ask'));
+  const { output } = await account.page(`GET /conversations/${id}/steps/${told.id}`);
+  expect(output.output.trim()).toBe('blue');
+  const artifacts = await account.page(`GET /conversations/${id}/artifacts`);
+  expect(artifacts.map((one: Record<string, string>) => [one.kind, one.ref_type])).toEqual([
+    ['report', 'agent_declared'],
+    ['document', 'change_summary'],
+  ]);
+});
+
+const untilIdle = (path: string) =>
+  vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false), 20_000);
+/** The turns of Claude Code so far, each with its session. */
+const turns = () =>
+  agents
+    .calls('claude')
+    .filter(({ input }) => input !== '')
+    .map(({ args, prompt }) => {
+      const flag = args.findIndex((arg) => arg === '--resume' || arg === '--session-id');
+      return { how: args[flag], session: args[flag + 1], prompt };
+    });
+
+test('a conversation goes on in its session until the owner wants a new one; a stopped turn can be run again', async () => {
+  const { id } = (await daemon.post('/v1/conversations', {})).body.data;
+  const path = `/v1/conversations/${id}`;
+  const ask = (prompt: string) => daemon.post(`${path}/turn`, { prompt, cwd: folder });
+  const before = turns().length;
+  agents.turn('claude', [say('Hello.')], { when: 'Say hello' });
+  agents.turn('claude', [say('Working.'), hang()], { when: 'Take long' });
+  agents.turn('claude', [say('There.')], { when: 'Take long' });
+
+  await ask('Say hello');
+  await untilIdle(`${path}/turn`);
+  await ask('Take long');
+  await vi.waitFor(async () => {
+    expect((await account.page(`GET /conversations/${id}/messages`)).at(-1).content).toBe('Working.');
+  }, 10_000);
+  expect((await daemon.post(`${path}/turn/stop`)).body.data).toEqual({ stopped: true });
+  await untilIdle(`${path}/turn`);
+  const { jobs } = (await daemon.get('/v1/jobs')).body.data;
+  expect(jobs[0]).toMatchObject({ runKey: id, status: 'interrupted' });
+
+  const again = await daemon.post(`/v1/jobs/${jobs[0].id}/retry`);
+  expect([again.status, again.body.data]).toEqual([202, { retried: true, jobId: jobs[0].id, runKey: id }]);
+  expect((await daemon.post(`/v1/jobs/${jobs[0].id}/retry`)).body.error.message).toContain('already running');
+  await untilIdle(`${path}/turn`);
+
+  const commands = `${path}/agent-commands/run`;
+  expect((await daemon.post(commands, { command: 'new_session' })).body.data.ok).toBe(true);
+  expect((await daemon.post(commands, { command: 'compact' })).body.data).toMatchObject({
+    ok: false,
+    interactiveOnly: true,
+  });
+  await ask('Say hello');
+  await untilIdle(`${path}/turn`);
+
+  const [first, ...later] = turns().slice(before);
+  expect(later.map(({ how, session }) => [how, session === first?.session])).toEqual([
+    ['--resume', true],
+    ['--resume', true],
+    ['--session-id', false],
+  ]);
+  const texts = (await account.page(`GET /conversations/${id}/messages`)).map(
+    (one: { role: string; content: string }) => one.role === 'assistant' && one.content,
+  );
+  expect(texts.filter(Boolean)).toEqual(['Hello.', 'Working.', 'There.', 'Hello.']);
+});
+
+test('a task of the account is done here, and what follows goes on in the same session', async () => {
+  const task = (text: string, more = {}) =>
+    account.page('POST /v1/ai-agent-tasks', {
+      ...{ project_id: account.project, task: text, provider: 'local', skip_agent_call: true },
+      ...more,
+    });
+  agents.turn('claude', [run('echo hi'), say('Sorted.')], { when: 'Sort my files' });
+  agents.turn('claude', [say('Those too.')], { when: 'And my pictures' });
+  const before = turns().length;
+  const first = await task('Sort my files');
+  const body = { projectId: account.project, cwd: folder, autonomy: 'auto' };
+  expect((await daemon.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: ' ' })).body.data).toEqual({
+    started: false,
+    reason: 'empty_prompt',
+  });
+  expect(
+    (await daemon.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: 'x', agentType: 'gemini' })).body.data,
+  ).toEqual({ started: false, supported: false });
+  expect(
+    (await daemon.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: 'Sort my files' })).body.data,
+  ).toEqual({
+    started: true,
+    supported: true,
+  });
+  await untilIdle(`/v1/tasks/${first.id}/run`);
+  expect(await account.page(`GET /v1/ai-agent-tasks/${first.id}`)).toMatchObject({
+    status: 'completed',
+    metadata: { local_agent_session: { agent: 'claude_code' } },
+  });
+  const kept = await account.page(`GET /v1/ai-agent-tasks/${first.id}/steps`);
+  expect(kept.slice(0, 2)).toMatchObject([
+    { type: 'command', status: 'completed' },
+    { type: 'ai-message', description: 'Sorted.' },
+  ]);
+
+  const next = await task('And my pictures', { is_primary: false, primary_task_id: first.id });
+  await daemon.post(`/v1/tasks/${next.id}/run`, {
+    ...body,
+    prompt: 'And my pictures',
+    sessionTaskId: first.id,
+  });
+  await untilIdle(`/v1/tasks/${next.id}/run`);
+  const [one, two] = turns().slice(before);
+  expect([two?.how, two?.session]).toEqual(['--resume', one?.session]);
+  expect(two?.prompt).not.toContain('Earlier in this task');
+});
+
+test('an agent sends a teammate and another tool, and its conversation shows both', async () => {
+  const reviewer = { id: 'r1', role: 'reviewer', agent: 'codex', enabled: true, instructions: 'You review.' };
+  await daemon.put(`/v1/agent-config?projectId=${account.project}`, {
+    ...{ mainAgent: 'claude_code', backupAgent: null, roles: [reviewer] },
+  });
+  expect((await daemon.get(`/v1/agents?projectId=${account.project}`)).body.data).toMatchObject({
+    effectiveMainAgent: 'claude_code',
+    statuses: { codex: { installed: true } },
+    roles: [{ role: 'reviewer' }],
+  });
+  agents.turn('claude', [
+    run('brimlet agent run reviewer "Read the plan"'),
+    run('brimlet agent run reviewer "Read it" --model claude-fable-5'),
+    run('brimlet agent spawn opencode "Is it there?" --read-only'),
+  ]);
+  agents.turn('codex', [say('Looks good.')]);
+  const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
+  await daemon.post(`/v1/conversations/${id}/turn`, {
+    prompt: 'Check it',
+    projectId: account.project,
+    cwd: folder,
+  });
+  await untilIdle(`/v1/conversations/${id}/turn`);
+  const steps = (await account.page(`GET /conversations/${id}/steps`)).data;
+  expect(
+    steps
+      .filter((step: { ref_type: string }) => step.ref_type === 'agent_delegation')
+      .map((step: { title: string; status: string }) => [step.title, step.status]),
+  ).toEqual([
+    ['reviewer: Read the plan', 'completed'],
+    ['opencode: Is it there?', 'completed'],
+  ]);
+  const refused = steps.find((step: { status: string }) => step.status === 'failed');
+  const { output } = await account.page(`GET /conversations/${id}/steps/${refused.id}`);
+  expect(output.output).toContain('Pick another model');
+});
