@@ -101,8 +101,9 @@ async function fetchCard(address: string, network: Network): Promise<UnfurlCard 
         },
         signal: AbortSignal.timeout(TIMEOUT_MS),
       });
+      // One that isn't read to its end is given up together with the connection, which it calls an error.
+      body.on('error', () => {});
       if (statusCode >= 300 && statusCode < 400) {
-        body.destroy();
         const next = String(headers.location ?? '');
         if (!next || !URL.canParse(next, url)) return null;
         url = new URL(next, url).href;

@@ -1,0 +1,249 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { activeTraces } from './active-runs';
+import { setArtifactReadGrant, usableArtifactPath } from './artifact-location';
+import { makeAiAgentTaskSink } from './computer-task-sink';
+import { ConversationCapture, conversationCapture } from './conversation-capture';
+import { makeConversationSink } from './conversation-sink';
+import {
+  bindTerminal,
+  clean,
+  onTerminalData,
+  onTerminalExit,
+  recordBridgeActivity,
+  unbindTerminal,
+} from './terminal-capture';
+
+/** A cloud that takes everything down, and refuses the paths in `refused`. */
+// biome-ignore lint/suspicious/noExplicitAny: what is sent has every shape.
+type Sent = UpstreamRequest & { body?: any };
+let sent: Sent[];
+let refused: (request: UpstreamRequest) => boolean;
+let answers: Record<string, unknown>;
+const cloud = {
+  async call(request: UpstreamRequest) {
+    if (refused(request)) return { ok: false, status: 500, errorCode: 'upstream_error', errorMessage: 'no' };
+    sent.push(request);
+    return { ok: true, status: 201, data: answers[request.path] ?? { id: `row${sent.length}` } };
+  },
+  callAbsolute: (path: string, request: object) => cloud.call({ path, ...request }),
+} as never;
+const bodies = (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body);
+
+beforeEach(() => {
+  sent = [];
+  answers = {};
+  refused = () => false;
+  initUpstream(cloud);
+  clearKnownSecrets();
+  registerSecret('hunter2-secret');
+  activeTraces.clear();
+});
+
+describe('a conversation', () => {
+  it('keeps who said what, without secrets', async () => {
+    const speaker = { role: 'designer', agent: 'claude_code', model: 'opus', effort: 'high' };
+    const sink = makeConversationSink('c/1', speaker);
+    await sink.createMessage({ role: 'assistant', sender: 'claude_code', content: 'It is hunter2-secret.' });
+    speaker.agent = 'codex';
+    const question = 'Well?\n```brimlet-ask\n{"kind":"choice","title":"Which?"}\n```';
+    await sink.createMessage({
+      role: 'assistant',
+      sender: 'codex',
+      content: question,
+      context: { model: 'm' },
+    });
+    refused = () => true;
+    await sink.createMessage({ role: 'system', sender: 'brimlet', content: 'lost' });
+    expect(sink.lastMessageId?.()).toBe('row2');
+    expect(sent[0]?.path).toBe('/conversations/c%2F1/messages');
+    expect(bodies('/messages')).toMatchObject([
+      { content: 'It is [redacted].', agentRole: 'designer', agentType: 'claude_code', messageType: 'text' },
+      { agentType: 'codex', messageType: 'request', context: { effort: 'high', model: 'm' } },
+    ]);
+  });
+
+  it('names files where they will be found again, and lets pages read exactly those', async () => {
+    const grant = vi.fn();
+    setArtifactReadGrant(grant);
+    const sink = makeConversationSink('c1', {});
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const file = { kind: 'image', location: 'local', title: 'Shot' } as const;
+    await sink.createArtifact({ ...file, localPath: '/home/jane/hunter2-secret/a.png' });
+    await sink.createArtifact({ ...file, localPath: '/tmp/a.png' });
+    expect(bodies('/artifacts').map(({ localPath }) => localPath)).toEqual([
+      '/home/jane/hunter2-secret/a.png',
+      undefined,
+    ]);
+    expect(grant.mock.calls.flat()).not.toContain('/tmp/a.png');
+    expect(grant).toHaveBeenCalledWith('/home/jane/hunter2-secret/a.png');
+    expect(warn.mock.calls.join()).toContain(
+      '"Shot" was written to a temporary path and cannot be kept: /tmp/a.png',
+    );
+    setArtifactReadGrant(undefined);
+  });
+
+  it.each([
+    ['/private/var/folders/x/T/a.png', false],
+    ['C:\\Users\\jane\\AppData\\Local\\Temp\\a.png', false],
+    ['/tmp/../home/jane/a.png', true],
+    ['/tmpfoo/a.png', true],
+    [42, false],
+  ])('records the path %s: %s', (path, lasts) => {
+    expect(usableArtifactPath(path)).toBe(lasts ? path : null);
+  });
+
+  it('keeps the session of every agent, also of two that end together', async () => {
+    const stored: Record<string, unknown> = { agentSessions: { opencode: { sessionId: 'o' } } };
+    const slow = {
+      async call({ method, body }: UpstreamRequest) {
+        const before = structuredClone(stored);
+        await new Promise((done) => setTimeout(done, 5));
+        if (method === 'PATCH') Object.assign(stored, (body as { metadata: object }).metadata);
+        return { ok: true, status: 200, data: { metadata: before } };
+      },
+    };
+    const capture = new ConversationCapture(() => slow as never);
+    await Promise.all([
+      capture.setConversationSession('c1', 'codex', 'hunter2-secret'),
+      capture.setConversationSession('c1', 'role:qa:codex', 'q'),
+    ]);
+    expect(stored.agentSessions).toMatchObject({
+      opencode: { sessionId: 'o' },
+      codex: { sessionId: 'hunter2-secret' },
+      'role:qa:codex': { sessionId: 'q' },
+    });
+    refused = ({ method }) => method === 'GET';
+    await conversationCapture.setConversationSession('c1', 'codex', 's');
+    expect(sent).toEqual([]);
+  });
+});
+
+describe('a step of a plan', () => {
+  const trace = { step: vi.fn(), settle: vi.fn(), artifact: vi.fn() };
+  const step = { type: 'command', title: 'Build', status: 'in_progress' } as const;
+  beforeEach(() => {
+    vi.resetAllMocks();
+    trace.settle.mockResolvedValue(true);
+    activeTraces.set('s1', trace as never);
+  });
+
+  it('keeps its work in its own record, and what that refuses in the conversation', async () => {
+    const sink = makeConversationSink('c1', { subtaskId: 's1' });
+    trace.step.mockResolvedValueOnce('t1').mockResolvedValueOnce('t2').mockResolvedValueOnce(null);
+    const ids = [await sink.createStep(step), await sink.createStep(step), await sink.createStep(step)];
+    expect(ids).toEqual(['t1', 't2', 'row1']);
+    trace.settle.mockResolvedValueOnce(false);
+    await sink.patchStep('t1', { status: 'completed', output: { token: 'x' } });
+    await sink.onRunEnd?.('completed');
+    expect(trace.settle.mock.calls).toEqual([
+      ['t1', { status: 'completed', output: { token: '[redacted]' }, error: null }],
+      ['t2', { status: 'cancelled' }],
+    ]);
+    expect(sent.map(({ method, path }) => `${method} ${path}`)).toEqual([
+      'POST /conversations/c1/steps',
+      'PATCH /conversations/c1/steps/t1',
+    ]);
+  });
+
+  it('hands over what it made for the owner', async () => {
+    const sink = makeConversationSink('c1', { subtaskId: 's1' });
+    trace.artifact.mockResolvedValue('a1');
+    for (const refType of ['agent_declared', 'page_check'])
+      await sink.createArtifact({ kind: 'image', location: 'local', title: 'x', refType });
+    expect(trace.artifact.mock.calls.map(([{ promote }]) => promote)).toEqual([{}, undefined]);
+    expect(sent).toEqual([]);
+  });
+});
+
+it('tells a task of the account of its steps before its end', async () => {
+  const sink = makeAiAgentTaskSink({ taskId: 't2', upstream: cloud, sessionTaskId: 't1' });
+  await sink.onRunStart?.();
+  await sink.createMessage({ role: 'assistant', sender: 'codex', content: 'hunter2-secret' });
+  const open = await sink.createStep({ type: 'tool_call', title: 'Look', status: 'in_progress' });
+  await sink.createArtifact({
+    kind: 'html',
+    location: 'local',
+    title: 'a b.html',
+    localPath: '/tmp/a b.html',
+  });
+  await sink.setSession('codex', 's1');
+  await sink.onRunEnd?.('failed', 'Out of credit');
+  expect(
+    sent.map(({ method, path, body }) => [`${method} ${path.replace('/v1/ai-agent-tasks', '')}`, body]),
+  ).toMatchObject([
+    ['PUT /t2', { status: 'in_progress' }],
+    ['POST /t2/steps', { type: 'ai-message', name: 'codex', description: '[redacted]', status: 'completed' }],
+    ['POST /t2/steps', { type: 'tool-call', name: 'Look', status: 'in_progress' }],
+    [
+      'POST /t2/artifacts',
+      { url: 'file:///a%20b.html', type: 'document', metadata: { kind: 'html', action_type: 'open_file' } },
+    ],
+    ['PUT /t1', { metadata: { local_agent_session: { agent: 'codex', id: 's1' } } }],
+    [`PUT /t2/steps/${open}`, { status: 'failed' }],
+    ['PUT /t2', { status: 'failed', error_message: 'Out of credit' }],
+  ]);
+});
+
+describe('work that names no conversation', () => {
+  it('goes to one of its own project, or to one of none', () => {
+    const capture = new ConversationCapture(() => cloud);
+    expect(capture.getActive('p1')).toBeUndefined();
+    capture.setActive('c1', 'p1');
+    expect([capture.getActive(), capture.getActive('p1'), capture.getActive('p2')]).toEqual([
+      'c1',
+      'c1',
+      undefined,
+    ]);
+    capture.setActive('c0');
+    expect([capture.getActive('p1'), capture.getActive('p2')]).toEqual(['c1', 'c0']);
+    capture.setActive('c1');
+    expect(capture.getActive('p2')).toBeUndefined();
+  });
+
+  it('is told of the cloud agents at this computer', async () => {
+    conversationCapture.setActive('c1');
+    const entry = {
+      timestamp: 0,
+      capability: 'clipboard',
+      method: 'readText',
+      params: {},
+      executionTimeMs: 5,
+    };
+    recordBridgeActivity({ ...entry, result: 'success' });
+    recordBridgeActivity({ ...entry, result: 'denied', error: 'User denied the request' });
+    await vi.waitFor(() => expect(sent).toHaveLength(2));
+    expect(bodies('/steps').map(({ status, error }) => [status, error])).toEqual([
+      ['completed', undefined],
+      ['cancelled', 'User denied the request'],
+    ]);
+  });
+
+  it('keeps what an agent in a terminal showed last, once', async () => {
+    onTerminalData('t1', 'before');
+    bindTerminal('t1', 'c1');
+    onTerminalData('t1', `${'x'.repeat(100_000)}\x1b[31mkey hunter2-\x1b[0msecret\r\n\n\n\n  end  \n`);
+    unbindTerminal('t1');
+    onTerminalExit('t1', 0);
+    bindTerminal('t2', 'c1');
+    onTerminalData('t2', '\x1b[2J\r\n');
+    onTerminalExit('t2', 3);
+    await vi.waitFor(() => expect(sent).toHaveLength(3));
+    const [{ data }] = bodies('/artifacts');
+    expect(data.exitCode).toBe(-1);
+    expect(data.output).toHaveLength(8 * 1024);
+    expect(data.output.endsWith('xkey [redacted]\n\n  end')).toBe(true);
+    expect(bodies('/messages').map(({ content }) => content)).toEqual([
+      'Agent session ended (exit code -1).',
+      'Agent session ended (exit code 3).',
+    ]);
+  });
+
+  it('reads what a terminal showed', () => {
+    const link = '\x1b]8;;https://a.example\x07one\x1b]8;;\x1b\\';
+    expect(clean(`${link} and \x1b]0;title\x1b\\two\x1b[>4;1m\x1bM \t\n\x1b]open`)).toBe(
+      'one and two\n]open',
+    );
+  });
+});
