@@ -50,7 +50,9 @@ export const handleAgentCloud: RouteHandler = async (request, response, context)
   const sendsBody = method === 'POST' || method === 'PATCH';
   if (sendsBody && (await refuseUnreadableBody(request, response))) return true;
   const body = sendsBody ? await readFields(request) : undefined;
-  if (call.events) return relayEvents(response, context, parts[1] ?? '');
+  const runId = parts[0] === 'runs' ? parts[1] : undefined;
+  if (runId && !(await passRun(response, context, runId))) return true;
+  if (call.events) return relayEvents(response, context, runId ?? '');
 
   const project_id = pinProject(response, context, query.get('project_id') || body?.project_id);
   if (!project_id) return true;
@@ -118,20 +120,23 @@ function pinProject(response: ServerResponse, context: RouteContext, asked: unkn
   return pinned;
 }
 
-/** Hands a run's events on as they come, no faster than they are read, and for no longer than somebody reads them. */
-async function relayEvents(response: ServerResponse, context: RouteContext, runId: string): Promise<true> {
-  const { upstream, query } = context;
+/** Whoever works on one project reaches that project's runs only, whichever id they name. */
+async function passRun(response: ServerResponse, context: RouteContext, runId: string): Promise<boolean> {
   const project_id = ownProject(context);
-  if (project_id) {
-    const run = await upstream.call({
-      path: upstreamPath('agent-cloud', 'runs', runId),
-      query: { project_id },
-    });
-    if (!run.ok) {
-      relayUpstream(response, run);
-      return true;
-    }
-  }
+  if (!project_id) return true;
+  const path = upstreamPath('agent-cloud', 'runs', runId);
+  const run = await context.upstream.call<{ project_id?: string }>({ path, query: { project_id } });
+  if (run.ok) return pinProject(response, context, run.data?.project_id) !== undefined;
+  relayUpstream(response, run);
+  return false;
+}
+
+/** Hands a run's events on as they come, no faster than they are read, and for no longer than somebody reads them. */
+async function relayEvents(
+  response: ServerResponse,
+  { upstream, query }: RouteContext,
+  runId: string,
+): Promise<true> {
   const gone = new AbortController();
   response.on('close', () => gone.abort());
   const events = await upstream.stream(`/v1${upstreamPath('runs', runId, 'events')}`, {

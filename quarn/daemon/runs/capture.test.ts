@@ -20,20 +20,17 @@ import {
 type Sent = UpstreamRequest & { body?: any };
 let sent: Sent[];
 let refused: (request: UpstreamRequest) => boolean;
-let answers: Record<string, unknown>;
-const cloud = {
-  async call(request: UpstreamRequest) {
-    if (refused(request)) return { ok: false, status: 500, errorCode: 'upstream_error', errorMessage: 'no' };
-    sent.push(request);
-    return { ok: true, status: 201, data: answers[request.path] ?? { id: `row${sent.length}` } };
-  },
-  callAbsolute: (path: string, request: object) => cloud.call({ path, ...request }),
-} as never;
+async function call(request: UpstreamRequest) {
+  if (refused(request)) return { ok: false, status: 500, errorCode: 'upstream_error', errorMessage: 'no' };
+  sent.push(request);
+  return { ok: true, status: 201, data: { id: `row${sent.length}` } };
+}
+const callAbsolute = (path: string, request: object) => call({ path, ...request });
+const cloud = { call, callAbsolute } as never;
 const bodies = (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body);
 
 beforeEach(() => {
   sent = [];
-  answers = {};
   refused = () => false;
   initUpstream(cloud);
   clearKnownSecrets();
