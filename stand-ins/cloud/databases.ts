@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
@@ -49,6 +50,8 @@ parentPort.on('message', async ({ id, sql, params }) => {
   }
 });`;
 
+const IDLE_MS = 5 * 60_000;
+
 export interface QueryResult {
   rows: Record<string, unknown>[];
   affected: number;
@@ -63,6 +66,9 @@ class Database {
   private readonly waiting = new Map<number, Waiting>();
   private count = 0;
   private readonly worker: Worker;
+  /** Apps that are connected right now. */
+  clients = 0;
+  private readonly idle = setTimeout(() => this.rest(), IDLE_MS);
   /** Where the thread itself listens. */
   readonly port: Promise<number>;
 
@@ -93,7 +99,14 @@ class Database {
     this.port.catch(() => {});
   }
 
+  /** An open database takes hundreds of megabytes, so one that nobody uses is closed again. */
+  private rest(): void {
+    if (this.clients === 0 && this.waiting.size === 0) void this.close();
+    else this.idle.refresh();
+  }
+
   query(sql: string, params?: unknown[]): Promise<QueryResult> {
+    this.idle.refresh();
     this.count += 1;
     const id = this.count;
     return new Promise((done, fail) => {
@@ -103,6 +116,7 @@ class Database {
   }
 
   async close(): Promise<void> {
+    clearTimeout(this.idle);
     const ended = new Promise((done) => this.worker.once('exit', done));
     this.worker.postMessage({ id: 0 });
     await ended;
@@ -132,6 +146,15 @@ export class Databases {
     });
     this.open.set(project, made);
     return made;
+  }
+
+  /** The bytes that a database takes on disk. */
+  async size(project: string): Promise<number> {
+    const files = await readdir(join(this.folder, project), { recursive: true, withFileTypes: true }).catch(
+      () => [],
+    );
+    const sizes = files.map((file) => (file.isFile() ? stat(join(file.parentPath, file.name)) : { size: 0 }));
+    return (await Promise.all(sizes)).reduce((sum, { size }) => sum + size, 0);
   }
 
   /** Several statements at once without values, or one with them. */
@@ -173,7 +196,12 @@ export class Databases {
     try {
       const start = await greet(client, (password) => password === this.find(project)?.password);
       if (!start) return;
-      const server = connect(await this.database(project).port, '127.0.0.1');
+      const database = this.database(project);
+      database.clients += 1;
+      client.once('close', () => {
+        database.clients -= 1;
+      });
+      const server = connect(await database.port, '127.0.0.1');
       server.on('error', () => client.destroy()).on('close', () => client.destroy());
       client.on('close', () => server.destroy());
       server.write(start);

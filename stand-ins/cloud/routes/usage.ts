@@ -192,6 +192,21 @@ function projectUsage(call: Call) {
   };
 }
 
+/** What the project's own surroundings take up now. Traffic is not measured here, so it is not listed. */
+async function infrastructure(call: Call) {
+  const { store, project } = call;
+  const at = new Date().toISOString();
+  const item = (key: string, value: number, unit: string) => ({ key, value, unit, at, live: true });
+  const stored = store.list('file', { project }).reduce((sum, { size }) => sum + size, 0);
+  return {
+    items: [
+      item('storage', stored, 'bytes'),
+      item('database', await call.cloud.databases.size(project), 'bytes'),
+      item('deploys', store.count('deployment', { project }), 'deployments'),
+    ],
+  };
+}
+
 const CREDIT = '/credit/:organization';
 
 export const usageRoutes: Routes = {
@@ -205,4 +220,5 @@ export const usageRoutes: Routes = {
   [`GET ${CREDIT}/ai-usage/explore`]: explore,
   [`GET ${CREDIT}/ai-usage/logs`]: logs,
   'GET /projects/:project/usage': projectUsage,
+  'GET /projects/:project/infra-usage': infrastructure,
 };

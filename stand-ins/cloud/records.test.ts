@@ -1,0 +1,246 @@
+import { createHash } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type RunningCloud, startCloud } from './index';
+import { signUp, type TestAccount } from './test-account';
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'cloud-records-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+
+beforeAll(async () => {
+  cloud = await startCloud({ port: 0, dataFolder, testing: true, env: {} });
+  account = await signUp(cloud.url, 'records@example.com');
+});
+afterAll(async () => {
+  await cloud.close();
+  rmSync(dataFolder, { recursive: true });
+});
+
+test.each([
+  [
+    '/documents',
+    { title: 'Plan', contentJson: [], kind: 'plan', labels: ['a'] },
+    { doc_kind: 'plan', labels: ['a'] },
+  ],
+  ['/requirements', { title: 'R', body: 'Must' }, { status: 'draft' }],
+  ['/architecture-decisions', { title: 'D', context: 'C', decision: 'Yes' }, { status: 'accepted' }],
+  ['/work-items', { title: 'Card', labels: ['a'] }, { status: 'backlog', priority: 'normal' }],
+  ['/v1/sub-agents', { name: 'Helper', image_url: 'x' }, { imageUrl: 'x' }],
+  ['/conversations', { title: 'Talk', scopeType: 'project' }, { scope_type: 'project', status: 'open' }],
+])(
+  '%s keeps what it is given, changes only what is named, and forgets what is deleted',
+  async (path, sent, kept) => {
+    const { computer, project } = account;
+    const made = await computer(`POST ${path}`, sent);
+    expect(made).toMatchObject({ ...kept, project_id: project });
+    const name = 'name' in sent ? 'name' : 'title';
+    if (path !== '/architecture-decisions') {
+      const changed = await computer(`PATCH ${path}/${made.id}`, { [name]: 'New', unknown: 1 });
+      expect(changed).toMatchObject({ ...kept, [name]: 'New' });
+      expect(changed.updated_at > made.updated_at).toBe(true);
+      expect(changed).not.toHaveProperty('unknown');
+      await expect(computer(`PATCH ${path}/${made.id}`, { [name]: 7 })).rejects.toThrow('400');
+    }
+    if (path === '/requirements') return;
+    await computer(`DELETE ${path}/${made.id}`);
+    await expect(computer(`PATCH ${path}/${made.id}`, {})).rejects.toThrow('404');
+  },
+);
+
+test('a list narrows, pages and counts', async () => {
+  const { computer } = account;
+  for (const title of ['one', 'two', 'three'])
+    await computer('POST /quarn/documents', { title, contentJson: [], labels: [title.slice(0, 1)] });
+  const titles = async (query: string) =>
+    (await computer(`GET /quarn/documents?${query}`)).map(({ title }: { title: string }) => title);
+  expect(await titles('limit=2')).toEqual(['three', 'two']);
+  expect(await titles('label=t')).toEqual(['three', 'two']);
+  expect(await titles('q=%25')).toEqual([]);
+  expect(await computer('GET /quarn/documents?withTotal=1&limit=1&offset=1')).toMatchObject({
+    items: [{ title: 'two' }],
+    total: 3,
+  });
+  await expect(computer('GET /quarn/documents?limit=x')).rejects.toThrow('400');
+  expect(await computer('GET /quarn/search?q=THREE')).toMatchObject({
+    total: 1,
+    results: [{ kind: 'document' }],
+  });
+});
+
+test('the metadata of a conversation merges at its top level, and its messages page by number', async () => {
+  const { computer } = account;
+  const { id } = await computer('POST /quarn/conversations', {
+    metadata: { model: 'a', agentSessions: { x: 1 } },
+  });
+  const changed = await computer(`PATCH /quarn/conversations/${id}`, {
+    metadata: { agentSessions: { y: 2 }, model: null },
+  });
+  expect(changed.metadata).toEqual({ agentSessions: { y: 2 } });
+  for (const content of ['1', '2', '3', '4'])
+    await computer(`POST /quarn/conversations/${id}/messages`, {
+      role: 'assistant',
+      sender: 'codex',
+      content,
+    });
+  const contents = async (query: string) =>
+    (await computer(`GET /quarn/conversations/${id}/messages?${query}`)).map(
+      ({ content }: { content: string }) => content,
+    );
+  expect(await contents('limit=2')).toEqual(['3', '4']);
+  expect(await contents('limit=2&before=3')).toEqual(['1', '2']);
+  expect(await contents('after=3')).toEqual(['4']);
+});
+
+test('a team is answered as it was written, and a project without one has its owner’s', async () => {
+  const { computer, project } = account;
+  const own = { mainAgent: 'codex', backupAgent: null, roles: [], mainAgentConfig: { model: '' } };
+  expect(await computer(`GET /quarn/agent-config?projectId=${project}`)).toEqual({
+    mainAgent: null,
+    backupAgent: null,
+    roles: [],
+  });
+  await computer('PUT /quarn/agent-config', own);
+  expect(await computer(`GET /quarn/agent-config?projectId=${project}`)).toEqual(own);
+  await computer(`PUT /quarn/agent-config?projectId=${project}`, { ...own, mainAgent: 'opencode' });
+  expect(await computer('GET /quarn/agent-config')).toEqual(own);
+});
+
+test('an agent connected on one computer is connected for the account', async () => {
+  const { computer } = account;
+  await computer('POST /quarn/local-agents/claude_code/connect', {});
+  const agents = [{ agentId: 'codex', installed: true, authed: 'true', version: '1.0' }];
+  const report = (sent: object[]) =>
+    computer('POST /quarn/local-agents/report', { agents: sent, devicePlatform: 'linux' });
+  expect(await report(agents)).toMatchObject({
+    agents: [
+      { agentId: 'codex', status: 'detected' },
+      { agentId: 'claude_code', status: 'connected', installed: false },
+    ],
+    hasConnectedAgent: true,
+    defaultAgent: 'claude_code',
+  });
+  await expect(report([...agents, { agentId: 'claude', installed: true, authed: 'true' }])).rejects.toThrow(
+    '400',
+  );
+});
+
+test('variables of one environment leave the others alone', async () => {
+  const { computer, project } = account;
+  await computer('POST /quarn/apps', { projectId: project, type: 'worker', name: 'Vars' });
+  const env = `/quarn/projects/${project}/env`;
+  await computer(`POST ${env}`, { key: 'API', value: 'live-value' });
+  await computer(`POST ${env}`, { envs: [{ key: 'API', value: 'try', target: ['preview'] }] });
+  expect(await computer(`GET ${env}/API`)).toMatchObject({
+    value: 'live-value',
+    previewValue: 'try',
+    hasPreviewOverride: true,
+  });
+  await computer(`DELETE ${env}/API?environment=preview`);
+  expect(await computer(`GET ${env}/API`)).toMatchObject({ value: 'live-value', hasPreviewOverride: false });
+  expect(await computer(`GET ${env}/NONE`)).toMatchObject({ value: null });
+  await expect(computer(`POST ${env}`, { key: 'A B', value: '' })).rejects.toThrow('400');
+});
+
+test('a stored file is read in parts, and a large one goes up without a sign-in', async () => {
+  const { page } = account;
+  const sent = await page('POST /storage/upload-file', {
+    file: Buffer.from('hello world').toString('base64'),
+    file_name: '../../etc/note.txt',
+    prefix: 'ai-requests',
+  });
+  expect(sent).toMatchObject({ filename: 'note.txt', size: 11 });
+  const part = await fetch(sent.url, { headers: { range: 'bytes=6-' } });
+  expect([part.status, await part.text(), part.headers.get('content-range')]).toEqual([
+    206,
+    'world',
+    'bytes 6-10/11',
+  ]);
+  const form = new FormData();
+  form.append('image', new File(['<svg/>'], 'a.svg', { type: 'image/svg+xml' }));
+  const image = await fetch(`${cloud.url}/storage/upload-image`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${account.accessToken}` },
+    body: form,
+  });
+  expect((await fetch((await image.json()).url)).headers.get('content-security-policy')).toContain('sandbox');
+
+  const { uploadUrl, publicUrl } = await page('POST /storage/presigned-upload', {
+    filename: 'app.zip',
+    prefix: 'builds/1',
+  });
+  expect((await fetch(uploadUrl, { method: 'PUT', body: 'zip' })).status).toBe(200);
+  expect(publicUrl).toMatch(/\/builds\/1\/app\.zip$/);
+  expect(await (await fetch(publicUrl)).text()).toBe('zip');
+  await expect(page('POST /storage/presigned-upload', { filename: 'a', prefix: '../x' })).rejects.toThrow(
+    '400',
+  );
+});
+
+test('an order is numbered and adds itself up', async () => {
+  const { computer, project } = account;
+  const line_items = [{ name: 'Cup', unit_price: '450', quantity: 2 }];
+  const orders = `/quarn/projects/${project}/orders`;
+  const order = await computer(`POST ${orders}`, { line_items, tax_amount: 90, payment_status: 'paid' });
+  expect(order).toMatchObject({ order_number: '1001', subtotal: 900, total_amount: 990 });
+  expect(await computer(`PATCH ${orders}/${order.id}`, { discount_amount: 100 })).toMatchObject({
+    total_amount: 890,
+  });
+  expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
+    totals: { revenue: 890, paid_orders: 1 },
+    top_products: [{ name: 'Cup', units: 2 }],
+  });
+  expect(await computer(`GET /quarn/projects/${project}/business-config`)).toBeNull();
+});
+
+test('an app is connected on its consent page before its actions run', async () => {
+  const { computer, page, project } = account;
+  const { value: authConfigId } = await page('GET /brimlet-config/COMPOSIO_GMAIL_AUTH_CONFIG_ID');
+  await expect(page('GET /brimlet-config/OTHER')).rejects.toThrow('404');
+  const { authScheme } = await page(`GET /proxy/composio/auth-configs/${authConfigId}`);
+  const sent = { userId: project, authConfigId, authScheme, callbackUrl: 'http://localhost:3333/back' };
+  const { id, redirectUrl } = await page('POST /proxy/composio/connected-accounts/initiate', sent);
+  const act = `POST /quarn/projects/${project}/integrations/GMAIL_SEND_EMAIL/execute`;
+  await expect(computer(act, { arguments: {} })).rejects.toThrow('not_linked');
+  expect(await (await fetch(redirectUrl)).text()).toContain('Connect Gmail?');
+  await page(`POST /connect/${id}`, { allow: true });
+  expect(await page(`GET /proxy/composio/connected-accounts/${id}`)).toMatchObject({ status: 'ACTIVE' });
+  expect(await computer(act, { arguments: { to: 'x' } })).toMatchObject({
+    successful: true,
+    simulated: true,
+  });
+});
+
+test('a published canvas names only pictures that were sent', async () => {
+  const { computer, project } = account;
+  const bytes = Buffer.from('picture');
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const at = `/v1/projects/${project}/design-canvas`;
+  const board = {
+    id: 'a',
+    title: '<b>Home',
+    file: 'a.html',
+    kind: 'page',
+    x: 0,
+    y: 0,
+    width: 10,
+    height: 10,
+    shot: sha256,
+  };
+  const manifest = {
+    version: 1,
+    publishedAt: 'now',
+    pages: [board],
+    annotations: { links: [], notes: [], ink: [] },
+  };
+  const publish = () => computer(`PUT ${at}`, { manifest, deviceLabel: 'Mac' });
+  await expect(publish()).rejects.toThrow('400');
+  expect(await computer(`POST ${at}/diff`, { sha256: [sha256] })).toEqual({ missing: [sha256] });
+  const picture = { path: 'a.png', contentType: 'image/png', dataBase64: bytes.toString('base64') };
+  await expect(computer(`POST ${at}/files`, { ...picture, sha256: '0'.repeat(64) })).rejects.toThrow('400');
+  await computer(`POST ${at}/files`, { ...picture, sha256 });
+  expect(await (await fetch((await publish()).url)).text()).toContain('&lt;b&gt;Home');
+  expect(await computer(`GET ${at}`)).toMatchObject({ deviceLabel: 'Mac', pages: [{ id: 'a' }] });
+});
