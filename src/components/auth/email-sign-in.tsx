@@ -1,6 +1,5 @@
 'use client';
 
-import { useRouter } from 'next/navigation';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { requestPasswordReset, signIn } from '@/src/actions/auth';
@@ -21,7 +20,6 @@ const RESET_FAILED =
   'We couldn’t send the reset email. Please try again, or write to support if it keeps happening.';
 
 export function EmailSignIn({ email, onEmail }: { email: string; onEmail: (email: string) => void }) {
-  const router = useRouter();
   const [step, setStep] = useState<'email' | 'password'>('email');
   const [password, setPassword] = useState('');
   const [error, setError] = useState<string | null>(null);
@@ -42,7 +40,6 @@ export function EmailSignIn({ email, onEmail }: { email: string; onEmail: (email
       if (!session) throw new Error('Sign in succeeded without an active session');
       await enterApp(session, 'email-login-success');
       toast.success('Welcome back! You have been signed in successfully.');
-      router.replace('/');
     } catch (failure) {
       const message = (failure as Error).message || 'Sign in failed';
       setError(message);

@@ -3,7 +3,10 @@ import { adoptSession } from '@/src/auth/browser-session';
 import { identifyUser, trackUserSignedIn } from '@/src/components/common/analytics';
 import { type BootstrapReason, useBootstrapStore } from '@/src/stores/bootstrap';
 
-/** What every way of signing in ends with: the session is this window's, and the account is loaded. */
+/**
+ * What every way of signing in ends with: the session is this window's, and the account is loaded. The page
+ * around the forms sees that and leads on to the workspace.
+ */
 export async function enterApp(
   tokens: { accessToken: string; refreshToken: string },
   reason: BootstrapReason,

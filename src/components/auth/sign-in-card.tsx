@@ -1,6 +1,5 @@
 'use client';
 
-import { useRouter } from 'next/navigation';
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, Spinner, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
@@ -57,7 +56,6 @@ export function SignInCard() {
 }
 
 function GoogleSignIn() {
-  const router = useRouter();
   const [busy, setBusy] = useState(false);
   const attempt = useRef<AbortController | null>(null);
 
@@ -69,7 +67,6 @@ function GoogleSignIn() {
       const tokens = await signInThroughBrowser(controller.signal);
       await enterApp(tokens, 'google-login-success');
       toast.success('Welcome! You have been signed in with Google.');
-      router.replace('/');
     } catch (failure) {
       const message = (failure as Error).message || 'Google sign-in failed';
       if (message !== CANCELLED) toast.error(message);

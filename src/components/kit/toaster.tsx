@@ -9,6 +9,7 @@ export function Toaster() {
     <Sonner
       position="bottom-right"
       gap={8}
+      style={{ fontFamily: 'inherit' }}
       icons={{
         success: <CircleCheck aria-hidden="true" className="size-4 text-success" />,
         error: <CircleAlert aria-hidden="true" className="size-4 text-danger" />,

@@ -1,0 +1,112 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type App, launchApp } from '@/test/launch-app';
+
+/** The same page as customers have it: two sizes, light and dark. */
+async function photograph(app: App, name: string, page: Page = app.page) {
+  for (const width of [1280, 1600]) {
+    await app.resize(width, 800);
+    for (const theme of ['light', 'dark']) {
+      await page.evaluate((value) => {
+        document.documentElement.dataset.theme = value;
+      }, theme);
+      await app.screenshot(`${name}-${width}-${theme}`, page);
+    }
+  }
+}
+
+test('a new person signs up and in by keyboard alone, and the computer is connected', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.getByRole('tab', { name: 'Sign In' }).focus();
+  await press('ArrowRight');
+  await page.getByLabel('Email').fill('grace@example.com');
+  await press('Enter');
+  await page.getByLabel('Full Name').fill('Grace Miller');
+  await press('Tab');
+  await page.keyboard.type('secret-2');
+  await press('Tab');
+  await page.keyboard.type('secret-2');
+  await press('Enter');
+  await page.getByText('Please verify your email before signing in.').waitFor();
+
+  await press('Enter');
+  await page.getByLabel('Password').fill('wrong-one');
+  await press('Enter');
+  await page.getByRole('alert').getByText('Invalid login credentials').waitFor();
+  await page.getByLabel('Password').fill('secret-2');
+  await press('Enter');
+  await page.getByRole('dialog', { name: 'What do you do?' }).waitFor();
+
+  const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
+  await expect.poll(bridge, { timeout: 10_000 }).toMatchObject({ isLoggedIn: true, state: 'connected' });
+  const scope = await page.evaluate(() => window.quarnApi?.getActiveScope());
+  expect(scope).toMatchObject({ projectName: 'My first project' });
+  await photograph(app, 'first-questions');
+  await press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('heading', { name: 'Welcome, Grace' }).waitFor();
+  await photograph(app, 'home');
+
+  await page.getByRole('button', { name: 'Account' }).click();
+  await page.getByRole('menuitem', { name: 'Log out' }).click();
+  await page.getByRole('heading', { name: 'Welcome to Brimlet' }).waitFor();
+  expect(await bridge()).toMatchObject({ isLoggedIn: false });
+  await photograph(app, 'sign-in');
+  await app.quit();
+});
+
+test('projects, channels and settings are found, made and changed from the frame', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  // The palette finds the first channel as one types.
+  await page.keyboard.press('Control+k');
+  await page.getByRole('option', { name: /general/ }).waitFor();
+  await photograph(app, 'palette');
+  await page.keyboard.type('gener');
+  await page.getByRole('option', { name: /general/, selected: true }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/\/projects\/[^/]+\/channel\//);
+
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar.getByRole('button', { name: 'New channel' }).click();
+  await page.keyboard.type('launch');
+  await page.keyboard.press('Enter');
+  await sidebar.getByRole('link', { name: 'launch' }).waitFor();
+  await sidebar.getByRole('button', { name: 'Options for launch' }).focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('menuitem', { name: 'Rename' }).press('Enter');
+  await page.getByLabel('Channel name').fill('opening day');
+  await page.keyboard.press('Enter');
+  await sidebar.getByRole('link', { name: 'opening day' }).waitFor();
+  await sidebar.getByRole('button', { name: 'Options for opening day' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: 'Delete channel' }).click();
+  await sidebar.getByRole('link', { name: 'opening day' }).waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: 'My first project' }).click();
+  await page.getByRole('menuitem', { name: 'New project' }).click();
+  await page.getByLabel('Project name').fill('Bakery');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Bakery' }).waitFor();
+  const scope = () => page.evaluate(() => window.quarnApi?.getActiveScope());
+  await expect.poll(scope).toMatchObject({ projectName: 'Bakery' });
+  // The desktop's connection to the cloud follows the project.
+  const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
+  await expect.poll(bridge, { timeout: 10_000 }).toMatchObject({ projectName: 'Bakery' });
+
+  await page.keyboard.press('Control+,');
+  await page.getByRole('heading', { name: 'General' }).waitFor();
+  await photograph(app, 'settings');
+  await app.menu('Daemon', 'Open Daemon Monitor');
+  await page.getByRole('heading', { name: 'Daemon Monitor' }).waitFor();
+  await photograph(app, 'daemon-monitor');
+  await app.quit();
+});
