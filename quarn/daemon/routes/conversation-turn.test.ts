@@ -18,6 +18,9 @@ let account: TestAccount;
 let daemon: TestDaemon;
 let agents: FakeAgents;
 
+// Real processes on a computer that may be busy.
+vi.setConfig({ testTimeout: 60_000 });
+
 beforeAll(async () => {
   vi.stubEnv('HOME', home);
   agents = fakeAgents();
@@ -165,6 +168,19 @@ test('a conversation goes on in its session until the owner wants a new one; a s
     (one: { role: string; content: string }) => one.role === 'assistant' && one.content,
   );
   expect(texts.filter(Boolean)).toEqual(['Hello.', 'Working.', 'There.', 'Hello.']);
+});
+
+test('a turn that is stopped while it is got ready never begins', async () => {
+  const { id } = (await daemon.post('/v1/conversations', {})).body.data;
+  const before = turns().length;
+  cloud.faults.add({ path: '*/agent-config', delayMs: 300, times: 1 });
+  const starting = daemon.post(`/v1/conversations/${id}/turn`, { prompt: 'Say hello', cwd: folder });
+  await vi.waitFor(async () =>
+    expect((await daemon.post(`/v1/conversations/${id}/turn/stop`)).body.data.stopped).toBe(true),
+  );
+  expect((await starting).body.data.started).toBe(true);
+  await untilIdle(`/v1/conversations/${id}/turn`);
+  expect(turns()).toHaveLength(before);
 });
 
 test('a task of the account is done here, and what follows goes on in the same session', async () => {

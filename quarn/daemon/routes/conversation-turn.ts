@@ -4,19 +4,28 @@ import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { conversationHasActiveRun, isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import {
   agentSessionsOf,
   conversationCapture,
   type StoredConversation,
 } from '@/quarn/daemon/runs/conversation-capture';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
-import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
-import { existingFolder, folderForTurn, holdKey, refuseTurn, textOf } from './turn-start';
+import {
+  answerStart,
+  existingFolder,
+  folderForTurn,
+  refuseTurn,
+  startOnce,
+  stopTurnUnder,
+  textOf,
+} from './turn-start';
 import { canRunHere, teamForTurn, teamOf } from './turn-team';
 
 /**
@@ -33,13 +42,9 @@ export async function startTurn(
   conversationId: string,
 ): Promise<true> {
   if (await refuseUnreadableBody(request, response)) return true;
-  const letGo = holdKey(conversationId);
-  if (!letGo) return refuseTurn(response, 'agent_busy');
-  try {
-    return await prepare(response, context, conversationId, await readFields(request));
-  } finally {
-    letGo();
-  }
+  const body = await readFields(request);
+  const start = await startOnce(conversationId, () => prepare(response, context, conversationId, body));
+  return answerStart(response, start);
 }
 
 /** What needs the cloud is asked side by side; the agent waits for the slowest answer, not for their sum. */
@@ -48,7 +53,7 @@ async function prepare(
   context: RouteContext,
   conversationId: string,
   body: Record<string, unknown>,
-): Promise<true> {
+): Promise<RunTurnOpts | undefined> {
   const { upstream } = context;
   const prompt = textOf(body.prompt);
   if (!prompt?.trim()) return refuseTurn(response, 'empty_prompt');
@@ -76,15 +81,14 @@ async function prepare(
   if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
   if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
   const cwd = existingFolder(response, folder);
-  if (!cwd) return true;
+  if (!cwd) return undefined;
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
   await conversationCapture.createMessage(conversationId, {
     ...{ role: 'user', sender: 'user', content: prompt, mentions },
   });
-  if (isRunActive(conversationId)) return refuseTurn(response, 'agent_busy');
-  void runStructuredTurn({
+  return {
     ...runsOn,
     agentType,
     conversationId,
@@ -98,9 +102,7 @@ async function prepare(
     resumeSessionId: sessionToResume(conversation, agentType, agentRole, textOf(body.resumeSessionId)),
     businessContext,
     connectedApps,
-  });
-  sendData(response, { started: true, supported: true });
-  return true;
+  };
 }
 
 async function readConversation(
@@ -165,7 +167,7 @@ export function turnStatus(response: ServerResponse, conversationId: string): tr
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
 export function stopTurn(response: ServerResponse, conversationId: string): true {
   const steps = () => runsOf(conversationId).filter(({ key }) => stopStructuredTurn(key));
-  sendData(response, { stopped: stopStructuredTurn(conversationId) || steps().length > 0 });
+  sendData(response, { stopped: stopTurnUnder(conversationId) || steps().length > 0 });
   return true;
 }
 

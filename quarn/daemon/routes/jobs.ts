@@ -1,11 +1,10 @@
 import type { ServerResponse } from 'node:http';
 import { getJobRun, type JobRunRow, listJobRuns } from '@/quarn/daemon/runs/job-runs';
-import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
-import { existingFolder, holdKey } from './turn-start';
+import { existingFolder, startOnce } from './turn-start';
 import { teamForTurn, teamOf } from './turn-team';
 
 /** What ran on the user's computers, also before a restart, and another try at it. */
@@ -33,24 +32,27 @@ export const handleJobs: RouteHandler = async (_, response, context) => {
 
 async function retry(response: ServerResponse, { upstream }: RouteContext, job: JobRunRow): Promise<void> {
   const { id, runKey, status, optsSnapshot } = job;
-  const letGo = status === 'running' || status === 'queued' ? undefined : holdKey(runKey);
-  if (!letGo) {
-    const now = status === 'queued' ? status : 'running';
-    return sendError(response, 'bad_request', `Job ${id} is already ${now} — nothing to retry.`, 409);
-  }
-  try {
-    const opts = readOptions(response, id, optsSnapshot);
-    // The folder of a job from another computer isn't here.
-    if (!opts || (opts.cwd && !existingFolder(response, opts.cwd))) return;
-    // The team holds keys of the owner's, so it was never stored; and it may have changed.
-    const { agentType, role: agentRole, model, effort, projectId, backupAgentType } = opts;
-    const runsOn = teamForTurn(await teamOf(upstream, projectId), { agentType, agentRole, model, effort });
-    runStructuredTurn({ ...opts, ...runsOn, backupAgentType }).catch((error) => {
-      console.error(`[Brimlet Code] Retried job ${id} threw:`, error);
-    });
-    sendData(response, { retried: true, jobId: id, runKey }, 202);
-  } finally {
-    letGo();
+  const isOpen = status === 'running' || status === 'queued';
+  const start = isOpen
+    ? 'busy'
+    : await startOnce(runKey, async () => {
+        const opts = readOptions(response, id, optsSnapshot);
+        // The folder of a job from another computer isn't here.
+        if (!opts || (opts.cwd && !existingFolder(response, opts.cwd))) return undefined;
+        // The team holds keys of the owner's, so it was never stored; and it may have changed.
+        const { agentType, role: agentRole, model, effort, projectId, backupAgentType } = opts;
+        const runsOn = teamForTurn(await teamOf(upstream, projectId), {
+          agentType,
+          agentRole,
+          model,
+          effort,
+        });
+        return { ...opts, ...runsOn, backupAgentType };
+      });
+  if (start === 'started') sendData(response, { retried: true, jobId: id, runKey }, 202);
+  if (start === 'busy') {
+    const message = `Job ${id} is already ${isOpen ? status : 'running'} — nothing to retry.`;
+    sendError(response, 'bad_request', message, 409);
   }
 }
 

@@ -4,13 +4,21 @@ import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/computer-task-sink';
-import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
-import { existingFolder, folderForTurn, holdKey, refuseTurn, textOf } from './turn-start';
+import {
+  answerStart,
+  existingFolder,
+  folderForTurn,
+  refuseTurn,
+  startOnce,
+  stopTurnUnder,
+  textOf,
+} from './turn-start';
 import { teamOf } from './turn-team';
 
 /**
@@ -30,7 +38,7 @@ export const handleTasks: RouteHandler = async (request, response, context) => {
     const supported = supportsStructuredRun(query.get('agent') || undefined);
     sendData(response, { active: isRunActive(taskId), supported });
   } else {
-    sendData(response, { stopped: stopStructuredTurn(taskId) });
+    sendData(response, { stopped: stopTurnUnder(taskId) });
   }
   return true;
 };
@@ -47,13 +55,8 @@ async function startTask(
   taskId: string,
 ): Promise<true> {
   if (await refuseUnreadableBody(request, response)) return true;
-  const letGo = holdKey(taskId);
-  if (!letGo) return refuseTurn(response, 'agent_busy');
-  try {
-    return await prepare(response, context, taskId, await readFields(request));
-  } finally {
-    letGo();
-  }
+  const body = await readFields(request);
+  return answerStart(response, await startOnce(taskId, () => prepare(response, context, taskId, body)));
 }
 
 async function prepare(
@@ -61,7 +64,7 @@ async function prepare(
   context: RouteContext,
   taskId: string,
   body: Record<string, unknown>,
-): Promise<true> {
+): Promise<RunTurnOpts | undefined> {
   const { upstream } = context;
   const prompt = textOf(body.prompt)?.trim();
   if (!prompt) return refuseTurn(response, 'empty_prompt');
@@ -69,7 +72,7 @@ async function prepare(
   if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
   const thread = textOf(body.sessionTaskId) ?? taskId;
   // The thread's first task decides what the agent gets to know.
-  if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return true;
+  if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return undefined;
 
   const projectId = textOf(body.projectId);
   const session = textOf(body.resumeSessionId) ?? fetchResumableSession(upstream, thread, agentType);
@@ -83,10 +86,10 @@ async function prepare(
     folderForTurn(context, { cwd: textOf(body.cwd), projectId }),
   ]);
   const cwd = existingFolder(response, folder);
-  if (!cwd) return true;
+  if (!cwd) return undefined;
 
   const backup = team?.backupAgent;
-  void runStructuredTurn({
+  return {
     taskId,
     sink: makeAiAgentTaskSink({ taskId, upstream, sessionTaskId: thread }),
     prompt,
@@ -103,7 +106,5 @@ async function prepare(
     businessContext,
     connectedApps,
     taskHistory,
-  });
-  sendData(response, { started: true, supported: true });
-  return true;
+  };
 }

@@ -2,31 +2,59 @@ import { statSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 
 /** What the routes that start a turn have in common. */
 
-/** What is being got ready. A run stands in its registry only once it has started. */
-const held = new Set<string>();
+/** Turns that are being got ready. A run stands in its registry only once it has started. */
+const preparing = new Map<string, { stopped: boolean }>();
 
 /**
- * Keeps a run's key for one caller while it gathers what the turn needs, so that a double click starts one agent.
- * Gives the function that lets go of it, or nothing when the key runs or is kept already.
+ * Starts one turn under a key, however often it is asked for at once. `prepare` gathers what the turn needs; when it
+ * gives nothing, it has answered the request with the reason.
  */
-export function holdKey(key: string): (() => void) | undefined {
-  if (held.has(key) || isRunActive(key)) return undefined;
-  held.add(key);
-  return () => held.delete(key);
+export async function startOnce(
+  key: string,
+  prepare: () => Promise<RunTurnOpts | undefined>,
+): Promise<'started' | 'refused' | 'busy'> {
+  if (preparing.has(key) || isRunActive(key)) return 'busy';
+  const own = { stopped: false };
+  preparing.set(key, own);
+  try {
+    const opts = await prepare();
+    if (!opts) return 'refused';
+    void runStructuredTurn(opts);
+    if (own.stopped) stopStructuredTurn(key);
+    return 'started';
+  } finally {
+    preparing.delete(key);
+  }
+}
+
+/** Ends a turn, also one that is about to start: pages offer to stop it as soon as they have asked for it. */
+export function stopTurnUnder(key: string): boolean {
+  const soon = preparing.get(key);
+  if (soon) soon.stopped = true;
+  return stopStructuredTurn(key) || soon !== undefined;
+}
+
+/** The answer to a page that asked for a turn, unless `prepare` has given it already. */
+export function answerStart(response: ServerResponse, start: 'started' | 'refused' | 'busy'): true {
+  if (start === 'busy') refuseTurn(response, 'agent_busy');
+  if (start === 'started') sendData(response, { started: true, supported: true });
+  return true;
 }
 
 /** Pages read a refusal as data and word it themselves. */
 export function refuseTurn(
   response: ServerResponse,
   reason: 'agent_busy' | 'agent_not_available' | 'empty_prompt' | 'unsupported',
-): true {
+): undefined {
   sendData(response, { started: false, ...(reason === 'unsupported' ? { supported: false } : { reason }) });
-  return true;
+  return undefined;
 }
 
 /** Where the agent works: the folder that was named, else the app's, else the project's. */
