@@ -59,7 +59,7 @@ async function readOnce(file: string, tool: string): Promise<number> {
 }
 
 /** The longest stretch of work between two turns of the event loop. */
-async function longestWait(work: () => Promise<void>): Promise<number> {
+export async function longestWait(work: () => Promise<void>): Promise<number> {
   let longest = 0;
   let last = workedMs();
   let running = true;

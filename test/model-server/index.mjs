@@ -118,6 +118,7 @@ export function realToolsEnv(url, home) {
     ANTHROPIC_API_KEY: KEY,
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     DISABLE_AUTOUPDATER: '1',
+    IS_SANDBOX: '1', // Lets claude work without prompts when the tests run as root.
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',
     COPILOT_PROVIDER_BASE_URL: `${url}/v1`,

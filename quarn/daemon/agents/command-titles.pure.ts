@@ -12,6 +12,8 @@ export const COMMAND_WORD = /^[a-z][\w+-]{0,30}$/i;
 export const OUR_APP_FOLDER = /(^|-)[0-9a-f]{8}$/i;
 
 const MAX_SHELL_DEPTH = 3;
+/** A title needs the first words only, and `npx npx npx …` must not lead anywhere deep. */
+const MAX_WORDS = 500;
 
 /**
  * The title of a shell command: what it did, never how. The agent's own description of the call is only
@@ -22,7 +24,7 @@ export function describeCommand(command: unknown, description?: unknown): string
   if (reviewsProjectInstructionsAndRecords(text)) return 'Review project instructions and records';
   const words = argsOf(principalCommand(text));
   const start = words.findIndex((word) => !ENV_ASSIGNMENT.test(word));
-  const own = start < 0 ? [] : words.slice(start);
+  const own = start < 0 ? [] : words.slice(start, start + MAX_WORDS);
   const title = vocabularyTitle(own);
   return title ? redact(title) : fallbackCommandTitle(own[0], description);
 }

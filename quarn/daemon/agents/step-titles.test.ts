@@ -131,6 +131,14 @@ describe('titles of shell commands', () => {
     expect(title).not.toMatch(/[|&;>$]|--|Bearer|sk[-_]|s3cr3t|f{10}/);
   });
 
+  it('survives hostile commands in time', () => {
+    const started = Date.now();
+    for (const text of ['npx ', 'sudo ', 'python -m ', '"$(', "bash -c '", 'sed -i.', 'a;', '/skills/']) {
+      expect(describeCommand(text.repeat(20_000))).not.toBe('');
+    }
+    expect(Date.now() - started).toBeLessThan(3_000);
+  });
+
   it('never calls a subtask a step', () => {
     for (const words of [
       '',
