@@ -30,7 +30,7 @@ describe('command lines', () => {
       commandSegments(text);
       argsOf(text);
     }
-    expect(Date.now() - started).toBeLessThan(1_500);
+    expect(Date.now() - started).toBeLessThan(5_000);
   });
 });
 

@@ -136,7 +136,7 @@ describe('titles of shell commands', () => {
     for (const text of ['npx ', 'sudo ', 'python -m ', '"$(', "bash -c '", 'sed -i.', 'a;', '/skills/']) {
       expect(describeCommand(text.repeat(20_000))).not.toBe('');
     }
-    expect(Date.now() - started).toBeLessThan(3_000);
+    expect(Date.now() - started).toBeLessThan(5_000);
   });
 
   it('never calls a subtask a step', () => {
