@@ -75,6 +75,27 @@ test('a reset letter signs in by its link, once, and only back to this computer'
   expect(await foreign.text()).toContain('Choose a new password');
 });
 
+test('a link that was asked for with a code challenge signs in only the client that asked', async () => {
+  await signUp(cloud.url, 'pkce@example.com');
+  const kept = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+  const auth = { flowType: 'pkce' as const, storage, autoRefreshToken: false };
+  const asking = createClient(cloud.url, 'any-key', { auth });
+  await asking.auth.resetPasswordForEmail('pkce@example.com', { redirectTo: 'http://localhost:3333/reset' });
+  const letters = await sender(cloud.url)('GET /__dev/mail');
+  const link = await fetch(letters.at(-1).links[0], { redirect: 'manual' });
+  const code = new URL(link.headers.get('location')!).searchParams.get('code')!;
+  const { data } = await asking.auth.exchangeCodeForSession(code);
+  expect(data.user?.email).toBe('pkce@example.com');
+  expect((await asking.auth.updateUser({ password: 'changed-1' })).error).toBeNull();
+  const again = { email: 'pkce@example.com', password: 'changed-1' };
+  expect((await client().auth.signInWithPassword(again)).error).toBeNull();
+});
+
 test('a desktop sign-in is approved once, by its own secret, and its tokens work', async () => {
   const post = (path: string, body: object = {}, headers = {}) =>
     fetch(`${cloud.url}/desktop-auth/transactions${path}`, {

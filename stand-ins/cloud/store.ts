@@ -21,7 +21,10 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS records_by_project ON records (project, kind, n);
   CREATE INDEX IF NOT EXISTS records_by_kind ON records (kind, n);
   CREATE INDEX IF NOT EXISTS records_by_email ON records (kind, json_extract(body, '$.email'));
-  CREATE INDEX IF NOT EXISTS records_by_conversation ON records (kind, json_extract(body, '$.conversation_id'));
+  CREATE INDEX IF NOT EXISTS records_by_conversation
+    ON records (kind, json_extract(body, '$.conversation_id'), json_extract(body, '$.created_at'));
+  CREATE INDEX IF NOT EXISTS records_by_seq ON records (parent, kind, json_extract(body, '$.seq'));
+  CREATE INDEX IF NOT EXISTS records_by_end ON records (parent, kind, json_extract(body, '$.ended_at'));
   CREATE INDEX IF NOT EXISTS records_by_path ON records (kind, json_extract(body, '$.path'));
   CREATE TABLE IF NOT EXISTS secrets (
     hash TEXT PRIMARY KEY,
@@ -48,8 +51,8 @@ export type Condition =
   | { below: Value };
 
 export interface Query {
-  /** Direct children of this record. */
-  under?: string;
+  /** Direct children of this record, or of any of these. */
+  under?: string | string[];
   /** Anything below this project, at any depth. */
   project?: string;
   where?: Record<string, Condition | undefined>;
@@ -193,7 +196,8 @@ export class Store {
   private filter(kind: string, { under, project, where = {} }: Query) {
     const values: unknown[] = [kind];
     const parts = ['kind = ?'];
-    if (under !== undefined) parts.push('parent = ?') && values.push(under);
+    if (typeof under === 'string') parts.push('parent = ?') && values.push(under);
+    else if (under) parts.push(`parent IN (${under.map(() => '?').join(', ')})`) && values.push(...under);
     if (project !== undefined) parts.push('project = ?') && values.push(project);
     for (const [field, is] of Object.entries(where))
       if (is !== undefined) parts.push(condition(field, is, values));

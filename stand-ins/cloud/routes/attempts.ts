@@ -124,18 +124,16 @@ function artifactsOfStep(call: Call) {
 function activity(call: Call) {
   const { store } = call;
   const plan = task(call);
-  const runs = stepsOf(store, plan.id).flatMap((step) => attemptsOf(call, step.id).map(({ id }) => id));
+  const under = stepsOf(store, plan.id).flatMap((step) => attemptsOf(call, step.id).map(({ id }) => id));
   const { limit } = call.window(100);
-  const where = { run_id: { in: runs } };
-  const read = (query: object) => store.list('step', { project: plan.project_id, ...query });
+  const read = (query: object) => store.list('step', { under, ...query });
   const after = call.asked('afterSeq') === undefined ? undefined : call.askedNumber('afterSeq', 0);
-  const rows = cursorWindow(read, 'seq', { after, limit }, where);
+  const rows = cursorWindow(read, 'seq', { after, limit });
   const lastSeq = String(rows.at(-1)?.seq ?? after ?? 0);
   if (after === undefined) return { rows: rows.map(stepInList), lastSeq };
-  const seen = read({ where: { seq: after } })[0];
-  const settled = read({
-    where: { ...where, seq: { below: after + 1 }, ended_at: { above: seen?.created_at ?? '' } },
-  });
+  const [seen] = read({ where: { seq: after } });
+  const ended = read({ where: { ended_at: { above: seen?.created_at ?? '' } } });
+  const settled = ended.filter(({ seq }) => seq <= after);
   return { rows: [...settled, ...rows].map(stepInList), lastSeq };
 }
 
