@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
+import { chromium, type Locator, type Page } from 'playwright-core';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { type App, startApp } from '@/test/app-driver';
 import type { Figure } from './daemon';
@@ -13,41 +13,42 @@ const ROUNDS = 7;
 
 /** How fast the app is there, beside a bare browser window, and what it costs while nobody uses it. */
 export async function measureStart(): Promise<Figure[]> {
-  const bare: number[] = [];
-  const signIn: number[] = [];
-  const signedIn: number[] = [];
-
-  const first = await startApp();
-  await first.signUp();
-  await first.page.waitForURL('**/home');
-  const idle = await idleCost(first);
-  await first.quit();
   const fresh = await startApp();
-  await fresh.quit();
+  const known = await startApp();
+  try {
+    await fresh.quit();
+    await known.signUp();
+    await known.page.waitForURL('**/home');
+    const idle = await idleCost(known);
+    await known.quit();
 
-  // In turns, so that other work on this computer slows all of them alike.
-  for (let round = 0; round < ROUNDS; round++) {
-    bare.push(await bareWindow());
-    signIn.push(await launch(fresh.home, '/'));
-    signedIn.push(await launch(first.home, '/home'));
+    const bare: number[] = [];
+    const signIn: number[] = [];
+    const signedIn: number[] = [];
+    // In turns, so that other work on this computer slows all of them alike.
+    for (let round = 0; round < ROUNDS; round++) {
+      bare.push(await bareWindow());
+      signIn.push(await launch(fresh.home, (page) => page.getByRole('heading').first()));
+      signedIn.push(await launch(known.home, (page) => page.getByRole('navigation').first()));
+    }
+    return [
+      {
+        name: `Launch to the painted sign-in page, against a bare window (${Math.round(median(bare))} ms)`,
+        value: median(signIn) / median(bare),
+        limit: 2,
+        unit: 'times',
+      },
+      {
+        name: 'Launch to the signed-in frame, longer than to the sign-in page by',
+        value: median(signedIn) - median(signIn),
+        limit: 500,
+        unit: 'ms',
+      },
+      ...idle,
+    ];
+  } finally {
+    await Promise.all([fresh.stop(), known.stop()]);
   }
-  await Promise.all([first.stop(), fresh.stop()]);
-  return [
-    { name: 'A bare browser window paints a static page', value: median(bare), limit: Infinity, unit: 'ms' },
-    {
-      name: 'Launch to the painted sign-in page, against the bare window',
-      value: median(signIn) / median(bare),
-      limit: 2,
-      unit: 'times',
-    },
-    {
-      name: 'Launch to the signed-in frame: longer than to the sign-in page by',
-      value: median(signedIn) - median(signIn),
-      limit: 500,
-      unit: 'ms',
-    },
-    ...idle,
-  ];
 }
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
@@ -64,13 +65,17 @@ const paintedAt = (page: Page) =>
       }),
   );
 
-async function launch(home: string, path: string): Promise<number> {
+async function launch(home: string, sign: (page: Page) => Locator): Promise<number> {
   const app = await startApp({ home });
-  await app.page.waitForURL(`**${path}`);
-  await app.page.waitForLoadState('networkidle');
-  const time = (await paintedAt(app.page)) - app.startedAt;
-  await app.quit();
-  return time;
+  try {
+    await sign(app.page).waitFor();
+    const time = (await paintedAt(app.page)) - app.startedAt;
+    await app.quit();
+    return time;
+  } catch (error) {
+    await app.stop();
+    throw error;
+  }
 }
 
 async function bareWindow(): Promise<number> {

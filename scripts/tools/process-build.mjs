@@ -4,13 +4,19 @@ import { root } from './run.mjs';
 
 const inRoot = (...path) => join(root, ...path);
 
-/** Packages stay outside: they load files of their own by path. */
+/** Packages that load files of their own by path. All others are bundled, which starts twice as fast. */
+const UNBUNDLED = ['electron', 'next', 'sharp', 'libsql', '@lydell/node-pty', 'playwright-core'];
+/** What older packages expect around them, which this module format lacks. */
+const SURROUNDINGS = `import { createRequire as requireFrom } from 'node:module';
+const require = requireFrom(import.meta.url);
+const { filename: __filename, dirname: __dirname } = import.meta;`;
+
 const common = {
   absWorkingDir: root,
   bundle: true,
   platform: 'node',
   target: 'node20',
-  packages: 'external',
+  external: UNBUNDLED,
   sourcemap: 'linked',
   logLevel: 'error',
   write: false,
@@ -22,7 +28,7 @@ const common = {
  */
 export async function buildProcess() {
   const { build, stop } = await import('esbuild');
-  const esm = { ...common, format: 'esm' };
+  const esm = { ...common, format: 'esm', banner: { js: SURROUNDINGS } };
   const jobs = [
     { ...esm, entryPoints: ['main/index.ts'], outfile: 'dist/main/index.js' },
     {
@@ -36,8 +42,6 @@ export async function buildProcess() {
       format: 'cjs',
       entryPoints: ['main/preload.ts'],
       outfile: 'dist/main/preload.cjs',
-      external: ['electron'],
-      packages: 'bundle',
       sourcemap: false,
     },
     { ...esm, entryPoints: ['stand-ins/cloud/main.ts'], outfile: 'dist/cloud/index.js' },

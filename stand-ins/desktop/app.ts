@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { App } from 'electron';
 import { Browser } from './browser';
+import { knownFolders } from './folders';
 import { InstanceLock } from './instance-lock';
 import { interceptRequests } from './interception';
 import { NativeImage } from './native-image';
@@ -25,17 +25,6 @@ type Members =
   | 'hasSingleInstanceLock'
   | 'releaseSingleInstanceLock'
   | 'isPackaged';
-
-const home = homedir();
-
-function dataFolder(): string {
-  if (process.platform === 'darwin') return join(home, 'Library/Application Support');
-  if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData/Roaming');
-  return process.env.XDG_CONFIG_HOME || join(home, '.config');
-}
-
-const logFolder = (name: string, userData: string) =>
-  process.platform === 'darwin' ? join(home, 'Library/Logs', name) : join(userData, 'logs');
 
 /** Switches for the page engine, given before it starts. */
 class CommandLine {
@@ -77,8 +66,18 @@ class Application extends EventEmitter implements Pick<App, Members> {
       else this.emit('window-all-closed');
     };
     process.once('exit', () => this.#lock?.release());
-    // The program's own first statements come before anything starts.
-    setImmediate(() => this.#start());
+  }
+
+  /**
+   * Begins the application's life. The browser takes its time to start, so it does while the rest of
+   * the program still loads, with the switches of the last run.
+   */
+  launch(): void {
+    const folder = this.getPath('userData');
+    const switches = lastSwitches(folder);
+    if (switches && !this.#obstacle(folder)) this.#browser = this.#startBrowser(folder, switches);
+    // The program's own first statements come before it is told that all is ready.
+    setImmediate(() => this.#begin());
   }
 
   /** What keeps the application from starting, as a sentence that names the next step. */
@@ -99,23 +98,36 @@ class Application extends EventEmitter implements Pick<App, Members> {
     return undefined;
   }
 
-  #start(): void {
+  #begin(): void {
     if (this.#quitting) return;
     const folder = this.getPath('userData');
     const obstacle = this.#obstacle(folder);
-    const program = process.env.DESKTOP_BROWSER;
-    if (obstacle || !program) {
-      this.#giveUp(obstacle ?? '');
+    if (obstacle) {
+      this.#giveUp(obstacle);
       return;
     }
-    const started = new Browser({
+    const switches = this.commandLine.all();
+    let started = this.#browser;
+    if (!started?.startedWith(folder, switches)) {
+      started?.kill();
+      started = this.#startBrowser(folder, switches);
+      this.#browser = started;
+      writeFileSync(join(folder, SWITCHES), JSON.stringify(switches), { mode: 0o600 });
+    }
+    interceptRequests(started);
+    runtime.browserStarted(started);
+    void watchPages();
+    this.#ready = true;
+    this.emit('ready', {}, {});
+  }
+
+  #startBrowser(folder: string, switches: string[]): Browser {
+    const program = process.env.DESKTOP_BROWSER ?? '';
+    return new Browser({
       program,
-      profile: join(folder, 'windows'),
+      folder,
+      switches,
       headless: runtime.headless,
-      switches: [
-        ...this.commandLine.all(),
-        ...(process.env.DESKTOP_DEBUG ? ['--remote-debugging-port=0'] : []),
-      ],
       onLost: (reason) => {
         const last = reason.trim().split('\n').at(-1) ?? '';
         this.#giveUp(
@@ -123,12 +135,6 @@ class Application extends EventEmitter implements Pick<App, Members> {
         );
       },
     });
-    this.#browser = started;
-    interceptRequests(started);
-    runtime.browserStarted(started);
-    void watchPages();
-    this.#ready = true;
-    this.emit('ready', {}, {});
   }
 
   #giveUp(sentence: string): void {
@@ -190,25 +196,7 @@ class Application extends EventEmitter implements Pick<App, Members> {
   releaseSingleInstanceLock = () => this.#lock?.release();
 
   getPath(name: string): string {
-    const userData = this.#paths.get('userData') ?? join(dataFolder(), this.#name);
-    const known: Record<string, string> = {
-      home,
-      appData: dataFolder(),
-      userData,
-      sessionData: userData,
-      temp: tmpdir(),
-      exe: process.execPath,
-      module: process.execPath,
-      desktop: join(home, 'Desktop'),
-      documents: join(home, 'Documents'),
-      downloads: join(home, 'Downloads'),
-      music: join(home, 'Music'),
-      pictures: join(home, 'Pictures'),
-      videos: join(home, process.platform === 'darwin' ? 'Movies' : 'Videos'),
-      logs: logFolder(this.#name, userData),
-      crashDumps: join(userData, 'Crashpad'),
-    };
-    const path = this.#paths.get(name) ?? known[name];
+    const path = this.#paths.get(name) ?? knownFolders(this.#name, this.#paths.get('userData'))[name];
     if (!path) throw new Error(`Failed to get '${name}' path`);
     return path;
   }
@@ -227,6 +215,17 @@ class Application extends EventEmitter implements Pick<App, Members> {
   setAppUserModelId(): void {}
   /** The browser knows no icons of the system's files; an empty one makes pages draw their own. */
   getFileIcon = async () => NativeImage.createEmpty();
+}
+
+/** Which switches the last run gave the browser. */
+const SWITCHES = 'browser-switches.json';
+
+function lastSwitches(folder: string): string[] | undefined {
+  try {
+    return JSON.parse(readFileSync(join(folder, SWITCHES), 'utf8'));
+  } catch {
+    return undefined;
+  }
 }
 
 export const app = new Application();

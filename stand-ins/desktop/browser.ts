@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { CdpConnection, type CdpSession } from './cdp';
@@ -12,7 +13,8 @@ export interface PageTarget {
 
 export interface BrowserOptions {
   program: string;
-  profile: string;
+  /** The application's data folder. */
+  folder: string;
   headless: boolean;
   switches: readonly string[];
   /** Called once when the browser has ended without being asked to. */
@@ -45,9 +47,13 @@ const FLAGS = [
   '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,MediaRouter,OptimizationHints,Translate',
 ];
 
+/** Without a display there is nothing to draw on, so drawing needs no process of its own. */
+const HEADLESS = ['--headless', '--hide-scrollbars', '--mute-audio', '--disable-gpu', '--in-process-gpu', '--force-prefers-reduced-motion'];
+
 /** The Chromium that shows all windows of the app. */
 export class Browser {
   readonly cdp: CdpSession;
+  readonly #options: BrowserOptions;
   readonly #process: ChildProcess;
   readonly #connection: CdpConnection;
   readonly #ended: Promise<void>;
@@ -61,9 +67,12 @@ export class Browser {
   onTargetGone: (targetId: string) => void = () => {};
 
   constructor(options: BrowserOptions) {
-    mkdirSync(options.profile, { recursive: true, mode: 0o700 });
-    const args = [...FLAGS, `--user-data-dir=${options.profile}`, ...options.switches];
-    if (options.headless) args.push('--headless', '--hide-scrollbars', '--mute-audio', '--disable-gpu');
+    this.#options = options;
+    const profile = join(options.folder, 'windows');
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    const args = [...FLAGS, `--user-data-dir=${profile}`, ...options.switches];
+    if (options.headless) args.push(...HEADLESS);
+    if (process.env.DESKTOP_DEBUG) args.push('--remote-debugging-port=0');
     // Chromium's own sandbox refuses to run for root, the usual user of a container.
     if (process.getuid?.() === 0) args.push('--no-sandbox');
 
@@ -103,6 +112,11 @@ export class Browser {
       })
       .catch(() => {});
     this.cdp.send('Target.setDiscoverTargets', { discover: true, filter: pages }).catch(() => {});
+  }
+
+  startedWith(folder: string, switches: readonly string[]): boolean {
+    const { folder: ours, switches: given } = this.#options;
+    return ours === folder && given.join('\n') === switches.join('\n');
   }
 
   async createTarget(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {

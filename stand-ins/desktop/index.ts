@@ -2,10 +2,10 @@
  * The desktop runtime over an installed Chromium, for machines that lack Electron's program. It
  * offers the names that the app takes from `electron`, and a test can press all that a person could.
  */
+import { app } from './app';
 import { listenToStarter } from './control';
 import { Session } from './session';
 
-export { app } from './app';
 export { ipcMain } from './channels';
 export { dialog } from './dialogs';
 export { Menu, MenuItem, Tray } from './menu';
@@ -30,4 +30,7 @@ export const net = {
   isOnline: () => true,
 };
 
+export { app };
+
+app.launch();
 listenToStarter();
