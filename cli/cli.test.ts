@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { startCloud } from '@/stand-ins/cloud';
@@ -120,6 +121,27 @@ test('a manager plans for the owner, a teammate reports, and the plan shows it',
       },
     ],
   });
+});
+
+test('an agent at work hands over a file and waits for the owner', async () => {
+  const sink = { createStep: async () => 's1', patchStep: async () => {}, createArtifact: vi.fn() };
+  const running = { projectId: account.project, conversationId: 'c1', cwd: home, autonomy: 'ask', sink };
+  activeRuns.set('run-1', running as unknown as ActiveRun);
+  const env = { BRIMLET_RUN_ID: 'run-1' };
+  const file = join(home, 'Report für Ada.pdf');
+  writeFileSync(file, '');
+  expect((await brimlet(['artifact', 'add', 'Report für Ada.pdf'], env)).out).toMatch(/^Handed over/);
+  expect(sink.createArtifact).toHaveBeenCalledWith(expect.objectContaining({ kind: 'pdf', localPath: file }));
+
+  const answer = brimlet(['ask', 'Delete the old files?', '--type', 'approval'], env);
+  const question = await vi.waitFor(async () => {
+    const { asks } = (await daemon.get('/v1/asks?conversationId=c1')).body.data;
+    expect(asks).toMatchObject([{ type: 'approval', message: 'Delete the old files?' }]);
+    return asks[0].id;
+  }, 10_000);
+  await daemon.post(`/v1/asks/${question}/respond`, { response: { approved: false } });
+  expect(await answer).toEqual({ code: 1, out: 'Declined\n', err: '' });
+  activeRuns.delete('run-1');
 });
 
 test('says in one sentence what is wrong when the app is closed', async () => {
