@@ -1,0 +1,123 @@
+import type { ReactNode } from 'react';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type {
+  ConversationArtifact,
+  ConversationMessage,
+  ConversationStep,
+} from '@/common/steps/conversation-records';
+
+/** Who looks at the conversation. */
+export interface Viewer {
+  id?: string | null;
+  name?: string | null;
+  avatarUrl?: string | null;
+  initials?: string | null;
+}
+
+/** What works, or worked: a local agent with its model and effort. */
+export interface Runner {
+  agentType?: string | null;
+  model?: string | null;
+  effort?: string | null;
+}
+
+/** A step of the plan, as its task lists it. */
+export interface ThreadSubtask {
+  id: string;
+  title: string;
+  status: string;
+  summary?: string | null;
+  role?: string | null;
+  startedAt?: string | null;
+  resultSummary?: string | null;
+  agentType?: string | null;
+  agentModel?: string | null;
+  agentEffort?: string | null;
+}
+
+/** A local file in a set that a viewer beside the conversation can step through. */
+export interface ArtifactSetEntry {
+  id: string;
+  title: string;
+  path: string;
+}
+
+/**
+ * Where things open that lie outside the conversation. What is left out is not offered: a page without a
+ * side panel shows files in a dialog.
+ */
+export interface Openers {
+  /** Switches the task's side panel to a tab: "target", "docs", "memory", "checks", "files" ... */
+  onOpenTab?: (tab: string) => void;
+  /** Shows a local page in a tab beside the conversation. */
+  onOpenPage?: (address: string, title: string) => void;
+  onOpenArtifactSet?: (setId: string, title: string, entries: ArtifactSetEntry[], activeId?: string) => void;
+  onOpenApp?: (appId: string, name: string, kind?: string, options?: { focus: boolean }) => void;
+  /** A part of the project's view: "design", "cloud", "agent-cloud", "console", "files", "team", "work". */
+  onOpenProjectTab?: (kind: string, label: string, options?: { focus: boolean }) => void;
+  /** A record that a step left behind, such as a decision ("memory") or a document ("docs"). */
+  onOpenEntity?: (type: string, id: string) => void;
+  /** A file, folder or address that a person attached. */
+  onOpenFile?: (mention: MessageMention) => void;
+}
+
+/**
+ * An answer to an agent's question. A secret stays apart from texts on purpose: it goes where it is kept,
+ * and the conversation hears only that it was given.
+ */
+export type AskAnswer = { sourceMessageId: string; ask: AgentAsk } & ({ text: string } | { secret: string });
+
+export interface TaskThreadProps extends Openers {
+  /** All that has been read so far, oldest first; unchanged records stay the same objects. */
+  messages: readonly ConversationMessage[];
+  steps: readonly ConversationStep[];
+  artifacts?: readonly ConversationArtifact[];
+  subtasks?: readonly ThreadSubtask[];
+  /** The first page is on its way. */
+  loading?: boolean;
+  /** Older messages that can still be read. */
+  earlier?: { hasMore: boolean; busy?: boolean; onLoad: () => Promise<unknown> };
+
+  viewer: Viewer;
+  /** Who works for this task unless a message or subtask says otherwise. */
+  runsOn?: Runner;
+  /** The task's folder on this computer. */
+  cwd?: string | null;
+  task?: { status?: string | null; approvalState?: string | null };
+
+  /** A turn answers this conversation now. */
+  running?: boolean;
+  /** Subtasks with a live run; null or absent while the daemon hasn't said. */
+  activeSubtaskIds?: readonly string[] | null;
+  /** Questions that agents wait with outside their text. They stand under the newest turn. */
+  pendingAsks?: readonly AgentAsk[];
+
+  /** Sends a text as the person's next message: a suggestion, a picked option. */
+  onSend?: (text: string) => unknown;
+  onAnswerAsk?: (answer: AskAnswer) => unknown;
+  onStop?: () => unknown;
+  onStopSubtask?: (subtask: ThreadSubtask) => unknown;
+  onRemoveSubtask?: (subtask: ThreadSubtask) => unknown;
+  onShowSubtasks?: () => void;
+  /** A step with its output, which lists leave out. */
+  onLoadStepDetail?: (step: ConversationStep) => Promise<ConversationStep | null | undefined>;
+
+  /** The plan's decision card; it stands under the turn that proposed the plan. */
+  decision?: ReactNode;
+  /** Draws the questions that can be answered now; without it each is a card of its own. */
+  renderAsks?: (asks: readonly AgentAsk[], answer: (answer: AskAnswer) => unknown) => ReactNode;
+  /** What a subtask is about: its files and addresses. */
+  renderSubtaskBrief?: (subtask: ThreadSubtask) => ReactNode;
+  /** Buttons to what a finished subtask built. */
+  renderSeeIt?: (subtask: ThreadSubtask) => ReactNode;
+  /** In place of the list while nothing was said. */
+  empty?: ReactNode;
+}
+
+/** What a page can ask of a thread that it shows. */
+export interface TaskThreadHandle {
+  /** Brings a message into view; false when it hasn't been read yet. */
+  scrollToMessage: (messageId: string) => boolean;
+  scrollToBottom: () => void;
+}
