@@ -60,7 +60,10 @@ describe('runRole', () => {
     expect(await run('codex')).toMatchObject({ output: 'partial\n', stderr: 'quota\n', exitCode: 2 });
     expect(await run('opencode', { timeoutMs: 1_000 })).toMatchObject({ output: 'working\n', exitCode: 124 });
     expect(await run('brimlet_code', { readOnly: true })).toMatchObject({ output: '', exitCode: 1 });
-    expect(agents.calls('opencode')).toHaveLength(1);
+    const stopped = new AbortController();
+    setTimeout(() => stopped.abort(), 500);
+    expect(await run('opencode', { signal: stopped.signal })).toMatchObject({ exitCode: 130 });
+    expect(agents.calls('opencode')).toHaveLength(2);
     agents.remove();
     expect((await run('copilot')).stderr).toMatch(/^Could not start copilot/);
   });

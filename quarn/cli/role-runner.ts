@@ -22,6 +22,8 @@ export interface RoleRunOptions {
   /** Look and report, change nothing. Refused for an agent that can't be held to it. */
   readOnly?: boolean;
   timeoutMs?: number;
+  /** Ends the run with everything it started. */
+  signal?: AbortSignal;
   /** What else the prompt teaches. Skills are named without description unless `skillIndex` has them. */
   prompt?: PromptOptions;
 }
@@ -45,7 +47,7 @@ export async function runRole(
   task: string,
   options: RoleRunOptions,
 ): Promise<RoleRunResult> {
-  const { agent, readOnly, timeoutMs = RUN_TIMEOUT_MS } = options;
+  const { agent, readOnly, signal, timeoutMs = RUN_TIMEOUT_MS } = options;
   const started = Date.now();
   const result = (output: string, stderr: string, exitCode: number): RoleRunResult => ({
     role: role.role,
@@ -80,7 +82,9 @@ export async function runRole(
       env: await environment(wiring),
       input: rolePromptFromStdin(agent) ? prompt : undefined,
       timeoutMs,
+      signal,
     });
+    if (signal?.aborted) return result(stripAnsi(run.stdout), 'Stopped by the owner.', 130);
     if (run.error) return result('', `Could not start ${spawn.command}: ${run.error.message}`, 127);
     const late = run.timedOut ? `\nStopped after ${Math.round(timeoutMs / 1000)} seconds.` : '';
     return result(

@@ -1,12 +1,16 @@
+import { grantFileForRead } from '@/collab/read-grants';
 import { app } from '@/main/desktop';
+import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
   routeHandlers: ROUTE_HANDLERS,
   getActiveRun,
+  flushPendingSettlements,
 };
 
 /** What the daemon may use of the desktop around it. */
@@ -15,3 +19,9 @@ export const desktopPorts = (): DaemonPorts => ({
   resourcesPath: process.resourcesPath,
   userDataPath: app.getPath('userData'),
 });
+
+/** Hands the areas of the daemon what they use of each other and of the desktop. */
+export function connectAreas(): void {
+  // What an agent made can be opened from the page that names it.
+  setArtifactReadGrant(grantFileForRead);
+}

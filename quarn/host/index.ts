@@ -3,7 +3,7 @@ import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { daemonHooks, desktopPorts } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
@@ -17,6 +17,7 @@ let registered = false;
 export async function startQuarn(): Promise<QuarnDaemon | null> {
   const host = buildHostContext();
   setDaemonPorts(desktopPorts());
+  connectAreas();
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
   initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), new UpstreamClient(host)));
   await runStepsBeforeDaemon();

@@ -1,5 +1,9 @@
 import { warmAgentPath } from '@/quarn/cli/agent-path';
+import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
+import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
+import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
+import { buildHostContext } from './host-context';
 
 type Step = [what: string, run: () => unknown];
 
@@ -10,6 +14,8 @@ type Step = [what: string, run: () => unknown];
 const beforeDaemon: Step[] = [
   ['find git', reportGit],
   ['read the login shell', warmAgentPath],
+  ['close interrupted jobs', whenSignedIn(reconcileInterruptedJobs)],
+  ['close interrupted steps', whenSignedIn(() => reconcileOpenRuns(getUpstream()))],
 ];
 
 /** What follows once the daemon listens. */
@@ -30,6 +36,16 @@ export async function guarded<T>(what: string, run: () => T | Promise<T>): Promi
     console.error(`[Brimlet Code] Could not ${what}:`, error);
     return undefined;
   }
+}
+
+/** Without an account there is nothing to close, and nobody to ask. */
+function whenSignedIn(run: () => Promise<number>) {
+  return async () => {
+    if (!buildHostContext().getBridgeJwt()) return;
+    const closed = await run();
+    if (closed > 0)
+      console.log(`[Brimlet Code] Closed ${closed} record(s) of work that an earlier run left open.`);
+  };
 }
 
 function reportGit(): void {

@@ -137,16 +137,12 @@ function finishedItem(item: JsonRecord): ParsedEvent {
 /** Some versions wrap the kind of a change into an object. */
 const kindOf = (kind: unknown): string => textIn(kind) ?? textIn(recordOf(kind).type) ?? 'change';
 
-/** The tool states tokens and no dollars. */
+/** The tool states tokens and no dollars. What it put out contains its reasoning. */
 function codexUsage(value: unknown): ParsedUsage | undefined {
   const tokens = recordOf(value);
   const inputTokens = numberIn(tokens.input_tokens);
-  const output = numberIn(tokens.output_tokens);
   const reasoningTokens = numberIn(tokens.reasoning_output_tokens);
-  const outputTokens =
-    output === undefined && reasoningTokens === undefined
-      ? undefined
-      : (output ?? 0) + (reasoningTokens ?? 0);
+  const outputTokens = numberIn(tokens.output_tokens) ?? reasoningTokens;
   if (inputTokens === undefined && outputTokens === undefined) return undefined;
   return present({
     inputTokens,

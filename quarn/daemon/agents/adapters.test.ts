@@ -65,7 +65,10 @@ describe('what the real tools print', () => {
       { type: 'command', title: 'Read missing.txt', failed: true },
       { type: 'command', title: 'Save notes.md', failed: false },
     ]);
-    expect(last).toMatchObject({ done: true, usage: { inputTokens: 3600, reasoningTokens: 30 } });
+    expect(last).toMatchObject({
+      done: true,
+      usage: { inputTokens: 3600, outputTokens: 120, reasoningTokens: 30 },
+    });
   });
 });
 

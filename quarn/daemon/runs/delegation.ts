@@ -1,18 +1,20 @@
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { type RoleRunOptions, type RoleRunResult, runRole } from '@/quarn/cli/role-runner';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { ActiveRun } from './active-runs';
+import { type ActiveRun, activeRuns, controls } from './active-runs';
 import { parseSubagentActions } from './subagent-trace';
 
 const MAX_TITLE = 70;
 const MAX_RESULT = 4_000;
+/** The exit code of a run that was ended from outside. */
+const STOPPED = 130;
 
 type Teammate = Parameters<typeof runRole>[0];
 
 /**
  * Lets somebody else do a piece of work for a run and keeps on that run's timeline who was asked, what they did and how
- * it ended. Without a run, or when it can't be recorded, the work is done all the same. A teammate without a role is
- * another agent tool that was only sent to look.
+ * it ended. Stopping the run stops them too. Without a run, or when it can't be recorded, the work is done all the same.
+ * A teammate without a role is another agent tool that was only sent to look.
  */
 export async function delegate(
   caller: ActiveRun | undefined,
@@ -33,7 +35,7 @@ export async function delegate(
       input: { task, brimlet_subagent: { ...tag, prompt: task } },
     })
     .catch(() => null);
-  const result = await runRole(teammate, task, options);
+  const result = await runRole(teammate, task, { ...options, signal: stopOf(caller) });
   if (caller && stepId) await caller.sink.patchStep(stepId, ending(result, tag)).catch(() => {});
   const { projectTaskId, parentTaskId, taskId = '', projectId } = caller ?? {};
   emitTaskChanged({ taskId: projectTaskId ?? taskId, parentTaskId, projectId });
@@ -46,10 +48,15 @@ function ending({ output, stderr, exitCode, durationMs }: RoleRunResult, tag: { 
   const brimlet_subagent = { ...tag, actions, actionCount, summary: result || undefined };
   const failed = exitCode !== 0;
   return {
-    status: failed ? 'failed' : 'completed',
+    status: exitCode === STOPPED ? 'cancelled' : failed ? 'failed' : 'completed',
     output: { result, exitCode, durationMs, brimlet_subagent },
     ...(failed && { error: stderr || `exit ${exitCode}` }),
   } as const;
+}
+
+function stopOf(caller: ActiveRun | undefined): AbortSignal | undefined {
+  const found = [...activeRuns].find(([, run]) => run === caller);
+  return found && controls.get(found[0])?.abort.signal;
 }
 
 const cut = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit - 1)}…` : text);

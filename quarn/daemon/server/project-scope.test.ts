@@ -63,9 +63,9 @@ test('finds the projects a request names, wherever it names them', () => {
   const ids = projectIdsInRequest({
     segments: ['projects', 'p1', 'deploy'],
     query,
-    body: { projectId: 'p3', project: 7 },
+    body: { projectId: 'p3', project: 7, project_id: 'p4' },
   });
-  expect(ids).toEqual(['p1', 'p2', 'p3']);
+  expect(ids).toEqual(['p1', 'p2', 'p3', 'p4']);
   expect(
     projectIdsInRequest({ segments: ['apps', 'p1'], query: new URLSearchParams(), body: ['p1'] }),
   ).toEqual([]);
