@@ -209,17 +209,20 @@ test('a workflow runs along its connections, and data from outside stays data', 
   const { page, project } = account;
   const { id } = await page('POST /workflow', { project_id: project, name: 'Orders' });
   const node = (temp_id: string, name: string, node_type: string) => ({
-    ...{ type: 'CREATE_NODE', temp_id, name, node_type, position_x: 0, position_y: 0 },
+    type: 'CREATE_NODE',
+    temp_id,
+    name,
+    node_type,
+    position_x: 0,
+    position_y: 0,
   });
   const link = (from: string, to: string, source_output = 'main') => ({
-    ...{
-      type: 'CREATE_CONNECTION',
-      temp_id: `${from}-${to}`,
-      source_node_id: from,
-      target_node_id: to,
-      source_output,
-      target_input: 'main',
-    },
+    type: 'CREATE_CONNECTION',
+    temp_id: `${from}-${to}`,
+    source_node_id: from,
+    target_node_id: to,
+    source_output,
+    target_input: 'main',
   });
   const operations = [
     node('check', 'Check', 'condition'),

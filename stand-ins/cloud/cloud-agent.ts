@@ -85,8 +85,17 @@ class CloudAgent {
     const { store } = this.cloud;
     return store.insert('ai_task_step', this.id, {
       ai_agent_task_id: this.id,
-      ...{ name, type, status, description: null, category: null, agent_id: null },
-      ...{ results: null, errors: null, error_message: null, metadata: {}, duration_ms: null },
+      name,
+      type,
+      status,
+      description: null,
+      category: null,
+      agent_id: null,
+      results: null,
+      errors: null,
+      error_message: null,
+      metadata: {},
+      duration_ms: null,
       step_order: store.next(`ai-step:${this.id}`),
       ...more,
     }).id;
@@ -96,15 +105,17 @@ class CloudAgent {
     const { store } = this.cloud;
     const { project_id } = this.task!;
     const { id } = store.insert('ai_request', this.id, {
-      ...{ task_id: this.id, project_id, type: 'input', title: 'A question for you', message: question },
-      ...{
-        options: null,
-        priority: 'normal',
-        metadata: null,
-        timeout_seconds: null,
-        status: 'pending',
-        response: null,
-      },
+      task_id: this.id,
+      project_id,
+      type: 'input',
+      title: 'A question for you',
+      message: question,
+      options: null,
+      priority: 'normal',
+      metadata: null,
+      timeout_seconds: null,
+      status: 'pending',
+      response: null,
     });
     changeAiTask(this.cloud, this.task!, { status: 'waiting_human' });
     for (;;) {
@@ -136,8 +147,13 @@ class CloudAgent {
     const { project_id } = this.task!;
     const { organization_id } = store.get('project', project_id)!;
     settleCharge(store, organization_id, {
-      ...{ turn_id: `${this.id}:${turn}`, surface: 'computer', model, costUsd: answer.costUsd },
-      ...{ task_id: this.id, project_id, remark: `Cloud agent on ${model}` },
+      turn_id: `${this.id}:${turn}`,
+      surface: 'computer',
+      model,
+      costUsd: answer.costUsd,
+      task_id: this.id,
+      project_id,
+      remark: `Cloud agent on ${model}`,
       measured: { inputTokens: answer.inputTokens, outputTokens: answer.outputTokens, modelCalls: 1 },
     });
     if (balanceOf(store, organization_id) <= 0) throw new Error('Your organization has no credit left.');

@@ -81,8 +81,11 @@ export class Deployer {
       );
     const commit_sha = await this.repositories.publish(app.id, ready.commit_sha);
     return this.begin(app, {
-      ...{ environment: 'production', version: ready.version, commit_sha },
-      ...{ trigger_type: trigger, triggered_by: by },
+      environment: 'production',
+      version: ready.version,
+      commit_sha,
+      trigger_type: trigger,
+      triggered_by: by,
     });
   }
 
@@ -111,7 +114,14 @@ export class Deployer {
       this.builds.get(older.id)?.abort.abort();
       this.store.change('deployment', older.id, { status: 'cancelled' });
     }
-    const deployment = this.store.insert('deployment', app.id, {
+    const deployment = this.record(app, fields);
+    this.store.prune('log_line', app.id, LOG_LINES);
+    this.start(app, deployment);
+    return deployment;
+  }
+
+  private record(app: App, fields: Partial<Deployment>): Deployment {
+    return this.store.insert('deployment', app.id, {
       project_id: app.project_id,
       web_app_id: app.id,
       ...fields,
@@ -121,9 +131,26 @@ export class Deployer {
       site: null,
       port: null,
     });
-    this.store.prune('log_line', app.id, LOG_LINES);
-    this.start(app, deployment);
-    return deployment;
+  }
+
+  /** A preview that was never built, for looking at the screens: a page that names the app, or a failure. */
+  async example(app: App, result: 'ready' | 'error'): Promise<Deployment> {
+    await this.repositories.prepare(app.id, {});
+    const commit_sha = (await this.repositories.resolve(app.id, `refs/heads/${WORKING_BRANCH}`)) ?? '';
+    const version = this.store.next(`version:${app.id}`);
+    const fields = {
+      environment: 'preview',
+      version,
+      commit_sha,
+      trigger_type: 'manual',
+      triggered_by: 'Example',
+    } as const;
+    const deployment = this.record(app, fields);
+    const page: Site = { kind: 'page', html: notePage(app.name, `Example page of version ${version}.`) };
+    const site: Site = WITHOUT_ADDRESS.includes(app.type) ? { kind: 'none' } : page;
+    const outcome = result === 'ready' ? { site } : { error: 'Example: the build failed.' };
+    this.builds.set(deployment.id, { abort: new AbortController(), outcome, finished: Promise.resolve() });
+    return this.look(deployment);
   }
 
   private start(app: App, deployment: Deployment): Build {

@@ -32,8 +32,13 @@ async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<vo
     const output = answer.message.content ?? '';
     const { organization_id } = store.get('project', run.project_id)!;
     settleCharge(store, organization_id, {
-      ...{ turn_id: run.id, surface: 'agent_cloud', model: agent.model, costUsd: answer.costUsd },
-      ...{ task_id: null, project_id: run.project_id, remark: `Run of ${agent.name}` },
+      turn_id: run.id,
+      surface: 'agent_cloud',
+      model: agent.model,
+      costUsd: answer.costUsd,
+      task_id: null,
+      project_id: run.project_id,
+      remark: `Run of ${agent.name}`,
       measured: {
         inputTokens: answer.inputTokens,
         outputTokens: answer.outputTokens,
@@ -60,9 +65,18 @@ function reply({ store }: Cloud, agent: HostedAgent, { input }: AgentRun, conten
   const message = store.insert('message', conversation.id, {
     conversation_id: conversation.id,
     seq: store.next(`message:${conversation.id}`),
-    ...{ role: 'assistant', sender: agent.handle, content, message_type: 'text', agent_role: agent.role },
-    ...{ agent_type: null, agent_model: agent.model, context: null, mentions: [], user_id: null },
-    ...{ author: null, subtask_id: null },
+    role: 'assistant',
+    sender: agent.handle,
+    content,
+    message_type: 'text',
+    agent_role: agent.role,
+    agent_type: null,
+    agent_model: agent.model,
+    context: null,
+    mentions: [],
+    user_id: null,
+    author: null,
+    subtask_id: null,
   });
   store.change('conversation', conversation.id, { last_message_at: message.created_at });
 }
@@ -78,11 +92,20 @@ export function startRun(
   const available = balanceOf(store, organization_id);
   if (available <= 0)
     throw new Failure(402, 'insufficient_credits', 'Your organization has no credit left.', {
-      ...{ type: 'credit_error', required: 1, available },
+      type: 'credit_error',
+      required: 1,
+      available,
     });
   const run = store.insert('agent_run', agent.id, {
-    ...{ agent_id: agent.id, project_id: agent.project_id, status: 'queued', input, is_test },
-    ...{ output: null, error: null, started_at: null, ended_at: null },
+    agent_id: agent.id,
+    project_id: agent.project_id,
+    status: 'queued',
+    input,
+    is_test,
+    output: null,
+    error: null,
+    started_at: null,
+    ended_at: null,
   });
   setImmediate(() => void work(cloud, agent, run));
   return run;

@@ -132,7 +132,8 @@ export class Hosting {
       env: appEnvironment({
         NODE_ENV: 'production',
         ...this.variables(deployment),
-        ...{ PORT: String(port), UVICORN_PORT: String(port) },
+        PORT: String(port),
+        UVICORN_PORT: String(port),
       }),
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',

@@ -6,8 +6,14 @@ import type { Store } from './store';
 /** The rules of project tasks and their plans. Who may ask for a change is its caller's rule. */
 
 export const STATUSES: TaskStatus[] = [
-  ...(['backlog', 'todo', 'working', 'checking'] as const),
-  ...(['ready', 'accepted', 'archived', 'failed'] as const),
+  'backlog',
+  'todo',
+  'working',
+  'checking',
+  'ready',
+  'accepted',
+  'archived',
+  'failed',
 ];
 
 export const DONE: TaskStatus[] = ['ready', 'accepted', 'archived'];

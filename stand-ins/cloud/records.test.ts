@@ -213,6 +213,16 @@ test('an app is connected on its consent page before its actions run', async () 
   });
 });
 
+test('an account filled with examples is made by requests that all succeed', {
+  timeout: 30_000,
+}, async () => {
+  const { page } = await signUp(cloud.url, 'examples@example.com');
+  const after = cloud.requests.list().at(-1)!.n;
+  const { created } = await page('POST /__dev/seed', { email: 'examples@example.com' });
+  expect(Object.values(created)).not.toContain(0);
+  expect(cloud.requests.list({ after }).filter(({ status }) => status >= 400)).toEqual([]);
+});
+
 test('a published canvas names only pictures that were sent', async () => {
   const { computer, project } = account;
   const bytes = Buffer.from('picture');

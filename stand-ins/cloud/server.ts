@@ -27,8 +27,9 @@ function allowPages(request: IncomingMessage, response: ServerResponse): void {
   response.setHeader('access-control-max-age', '600');
 }
 
-function fromOwnPage({ headers }: IncomingMessage): boolean {
-  return !headers.origin || headers.origin === `http://${headers.host}`;
+/** A page of this server, under a name that always means this computer: another name could be made to. */
+function fromOwnPage({ headers: { origin, host = '' } }: IncomingMessage): boolean {
+  return !origin || (origin === `http://${host}` && /^(localhost|127\.0\.0\.1|\[::1\]):\d+$/.test(host));
 }
 
 async function readBytes(request: IncomingMessage, limit: number): Promise<Buffer> {

@@ -1,8 +1,6 @@
-// biome-ignore lint/suspicious/noExplicitAny: tests read answers of every shape.
-type Answer = any;
+import { type Answer, type Send, sender } from './sender';
 
-/** Sends "METHOD /path" and gives the JSON answer; a refusal throws its status and message. */
-type Send = (request: string, body?: unknown) => Promise<Answer>;
+export { sender };
 
 /** An account for tests. */
 export interface TestAccount {
@@ -18,20 +16,6 @@ export interface TestAccount {
   /** As the account's computer asks, signed in to the bridge. */
   computer: Send;
 }
-
-export const sender =
-  (url: string, token?: string): Send =>
-  async (request, body) => {
-    const [method, path] = request.split(' ');
-    const answer = await fetch(`${url}${path}`, {
-      method,
-      headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
-      body: body === undefined ? undefined : JSON.stringify(body),
-    });
-    const text = await answer.text();
-    if (!answer.ok) throw new Error(`${answer.status}: ${text}`);
-    return JSON.parse(text);
-  };
 
 /** Makes the account, password "secret-1", and signs one computer in to its first project. */
 export async function signUp(url: string, email: string): Promise<TestAccount> {

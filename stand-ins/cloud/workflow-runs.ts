@@ -63,16 +63,17 @@ class WorkflowRun {
     const started_at = store.now();
     const started = performance.now();
     const run: NodeRun = store.insert('node_run', this.execution.id, {
-      ...{ execution_id: this.execution.id, execution_order: this.count },
-      ...{ node_id: node.id, node_name: node.name, node_type: node.node_type },
-      ...{
-        status: 'running',
-        input: incoming ?? null,
-        output: null,
-        error: null,
-        started_at,
-        duration_ms: null,
-      },
+      execution_id: this.execution.id,
+      execution_order: this.count,
+      node_id: node.id,
+      node_name: node.name,
+      node_type: node.node_type,
+      status: 'running',
+      input: incoming ?? null,
+      output: null,
+      error: null,
+      started_at,
+      duration_ms: null,
     });
     const end = (changes: Partial<NodeRun>) =>
       store.change('node_run', run.id, { ...changes, duration_ms: Math.round(performance.now() - started) });
@@ -133,9 +134,17 @@ export function startWorkflow(
   const { store } = cloud;
   const started = performance.now();
   const execution = store.insert('execution', workflow.id, {
-    ...{ workflow_id: workflow.id, workflow_name: workflow.name, status: 'running' },
-    ...{ mode: trigger ? 'trigger' : 'manual', trigger_type: trigger?.type ?? null, input: input ?? null },
-    ...{ output: null, error: null, started_at: store.now(), ended_at: null, duration_ms: null },
+    workflow_id: workflow.id,
+    workflow_name: workflow.name,
+    status: 'running',
+    mode: trigger ? 'trigger' : 'manual',
+    trigger_type: trigger?.type ?? null,
+    input: input ?? null,
+    output: null,
+    error: null,
+    started_at: store.now(),
+    ended_at: null,
+    duration_ms: null,
   });
   let answer: (response: NodeResult['response'] | null) => void = () => {};
   const responded = new Promise<NodeResult['response'] | null>((done) => {

@@ -142,14 +142,25 @@ function duplicate(call: Call) {
   return created(
     call.store.insert('hosted_agent', chosen.project_id, {
       ...settingsOf(chosen),
-      ...{ project_id: chosen.project_id, name, handle: handleOf(name), status: 'draft', version: 0 },
+      project_id: chosen.project_id,
+      name,
+      handle: handleOf(name),
+      status: 'draft',
+      version: 0,
     }),
   );
 }
 
 const COLLECTIONS = [
-  ...['skills', 'tools', 'mcp-servers', 'api-tools', 'resources'],
-  ...['secrets', 'subagents', 'workflows', 'triggers'],
+  'skills',
+  'tools',
+  'mcp-servers',
+  'api-tools',
+  'resources',
+  'secrets',
+  'subagents',
+  'workflows',
+  'triggers',
 ];
 
 /** Values of secrets go in and never come out. */
@@ -198,7 +209,11 @@ export const agentCloudRoutes: Routes = Object.assign(
     'GET /agent-cloud/catalog/:name': catalogue,
     'GET /agent-cloud/channels': () =>
       CHAT_PROVIDERS.map(({ id, label, description, credentials }) => ({
-        ...{ id, label, description, appTypes: ['ai-agent'], requiredSteps: credentials.length + 1 },
+        id,
+        label,
+        description,
+        appTypes: ['ai-agent'],
+        requiredSteps: credentials.length + 1,
       })),
     'GET /agent-cloud/access': access,
     'GET /agent-cloud/usage': usage,

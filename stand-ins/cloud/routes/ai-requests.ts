@@ -9,8 +9,18 @@ import type { AiRequest, AiTaskStatus } from '@/stand-ins/cloud/rows';
 /** Questions of cloud agents to a person. */
 
 const TYPES = [
-  ...['approval', 'input', 'choice', 'file_upload', 'confirmation', 'information'],
-  ...['auth', 'decision', 'verification', 'sensitive', 'error', 'info'],
+  'approval',
+  'input',
+  'choice',
+  'file_upload',
+  'confirmation',
+  'information',
+  'auth',
+  'decision',
+  'verification',
+  'sensitive',
+  'error',
+  'info',
 ];
 
 const REQUEST: Fields = {

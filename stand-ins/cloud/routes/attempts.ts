@@ -21,6 +21,9 @@ const ATTEMPT: Fields = {
 function begin(call: Call) {
   const { store } = call;
   const step = task(call);
+  const fields = readNew(ATTEMPT, call.body) as Partial<Attempt>;
+  // Its steps will show in that conversation, which must be the sender's own.
+  if (fields.conversation_id) call.need('conversation', fields.conversation_id);
   const previous = lastAttempt(store, step.id);
   if (previous?.status === 'running')
     store.change('attempt', previous.id, { status: 'interrupted', ended_at: store.now() });
@@ -30,7 +33,7 @@ function begin(call: Call) {
       subtask_id: step.id,
       attempt: (previous?.attempt ?? 0) + 1,
       status: 'running',
-      ...(readNew(ATTEMPT, call.body) as Partial<Attempt>),
+      ...fields,
       device_id: call.who.device?.id ?? null,
       result_summary: null,
       reason: null,

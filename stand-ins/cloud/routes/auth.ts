@@ -1,5 +1,6 @@
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
+import { welcome } from '@/stand-ins/cloud/demo';
 import { Failure } from '@/stand-ins/cloud/failure';
 import { pick } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
@@ -67,6 +68,7 @@ async function signUp(call: Call) {
     openAccount(call.store, { email, full_name, password: hash, provider: 'email' }),
   );
   writeConfirmation(call, user, challengeOf(call));
+  await welcome(call.cloud, user);
   return authUser(user);
 }
 

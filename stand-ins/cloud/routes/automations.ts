@@ -181,7 +181,8 @@ export const automationRoutes: Routes = {
   [`PATCH ${AUTOMATIONS}/triggers/:trigger`]: changeTrigger,
   [`GET ${AUTOMATIONS}/triggers/:trigger/tasks`]: (call) => {
     const { id } = trigger(call);
-    return call.store.list('ai_task', { where: { trigger_id: id }, order: 'newest' });
+    const tasks = call.store.list('ai_task', { where: { trigger_id: id }, order: 'newest' });
+    return tasks.filter((task) => call.maySee(task.id));
   },
   [`GET ${AUTOMATIONS}/triggers/:trigger/events`]: (call) =>
     call.store.list('chat_event', { under: trigger(call).id, order: 'newest' }),

@@ -225,7 +225,10 @@ function overview(call: Call) {
   for (const line of paid.flatMap((order) => order.line_items as Body[])) {
     const key = String(line.product_id ?? line.name);
     const known = products.get(key) ?? {
-      ...{ product_id: (line.product_id as string) ?? null, name: String(line.name), units: 0, revenue: 0 },
+      product_id: (line.product_id as string) ?? null,
+      name: String(line.name),
+      units: 0,
+      revenue: 0,
     };
     const units = amount(line, 'quantity');
     products.set(key, {
@@ -249,7 +252,12 @@ function overview(call: Call) {
 }
 
 const supportView = ({ id, subject, customer_id, status, assigned_to, updated_at }: Row) => ({
-  ...{ id, subject, customer_id, status, assigned_to, updated_at },
+  id,
+  subject,
+  customer_id,
+  status,
+  assigned_to,
+  updated_at,
 });
 
 const changeSupport = (changes: (call: Call) => Body) => (call: Call) => {

@@ -12,8 +12,17 @@ import { setVariable } from '@/stand-ins/cloud/variables';
 const PROTECTED = ['user', 'account', 'session', 'verification'];
 
 const TYPES = [
-  ...['text', 'varchar', 'integer', 'bigint', 'numeric', 'boolean'],
-  ...['uuid', 'date', 'timestamp', 'timestamptz', 'jsonb'],
+  'text',
+  'varchar',
+  'integer',
+  'bigint',
+  'numeric',
+  'boolean',
+  'uuid',
+  'date',
+  'timestamp',
+  'timestamptz',
+  'jsonb',
 ];
 
 /** A name as SQL takes it. Anything that could be more than a name is refused. */

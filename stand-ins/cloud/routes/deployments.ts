@@ -176,13 +176,11 @@ function addDomain(call: Call) {
   return created(
     domainView(
       call.store.insert('domain', app.id, {
-        ...{
-          domain: name,
-          status: 'misconfigured',
-          is_primary: false,
-          verified: false,
-          last_checked_at: null,
-        },
+        domain: name,
+        status: 'misconfigured',
+        is_primary: false,
+        verified: false,
+        last_checked_at: null,
       }),
     ),
   );

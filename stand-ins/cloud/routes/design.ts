@@ -111,7 +111,10 @@ function share(call: Call) {
   const project = call.store.get('project', call.store.place(row.id)!.parent)!;
   const { pages, annotations } = row.manifest as { pages: Body[]; annotations?: { notes?: Body[] } };
   const size = (entry: Body) => ({
-    ...{ x: Number(entry.x), y: Number(entry.y), width: Number(entry.width), height: Number(entry.height) },
+    x: Number(entry.x),
+    y: Number(entry.y),
+    width: Number(entry.width),
+    height: Number(entry.height),
   });
   const boards = pages.map((board) => {
     const picture = board.shot ? pictureOf(call, project.id, String(board.shot)) : undefined;

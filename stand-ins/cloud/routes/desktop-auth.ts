@@ -1,5 +1,6 @@
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
+import { welcome } from '@/stand-ins/cloud/demo';
 import { conflict, Failure, notFound, unauthorized } from '@/stand-ins/cloud/failure';
 import { pick } from '@/stand-ins/cloud/fields';
 import { signInPage } from '@/stand-ins/cloud/pages/sign-in';
@@ -111,9 +112,11 @@ async function approver(call: Call): Promise<User | (() => User)> {
 async function approve(call: Call) {
   pending(call);
   const found = await approver(call);
+  const isNew = typeof found === 'function';
+  const user = isNew ? call.store.atomically(found) : found;
+  if (isNew) await welcome(call.cloud, user);
   return call.store.atomically(() => {
     const signIn = pending(call);
-    const user = typeof found === 'function' ? found() : found;
     call.store.change('desktop_sign_in', signIn.id, { status: 'approved', user_id: user.id });
     const { return_to, code_challenge, code_challenge_method } = signIn;
     if (!return_to) return { status: 'approved' };

@@ -1,4 +1,7 @@
+import { findUser } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
+import { addExamples } from '@/stand-ins/cloud/demo';
+import { notFound } from '@/stand-ins/cloud/failure';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { anything, flag, number, readNew, text } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
@@ -25,6 +28,13 @@ function addFault(call: Call) {
   return created(call.cloud.faults.add(named as Omit<Fault, 'id'>));
 }
 
+async function seed(call: Call) {
+  const { email } = readNew({ email: text({ required: true }) }, call.body);
+  const user = findUser(call.store, email as string);
+  if (!user) throw notFound('account');
+  return { created: await addExamples(call.cloud, user) };
+}
+
 function reset(call: Call) {
   call.cloud.bridge.closeWith(1012);
   call.store.clear();
@@ -48,5 +58,6 @@ export const developmentRoutes: Routes = {
     const { deviceId, code } = readNew({ deviceId: text(), code: number({ required: true }) }, call.body);
     return { closed: call.cloud.bridge.closeWith(code as number, (deviceId as string) ?? undefined) };
   }),
+  'POST /__dev/seed': control(seed),
   'POST /__dev/reset': control(reset),
 };

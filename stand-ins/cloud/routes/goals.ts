@@ -175,8 +175,14 @@ function activity(call: Call) {
       const step = store.get('project_task', attempt.subtask_id);
       const { agent_type: agentType, agent_model: agentModel, agent_effort: agentEffort } = attempt;
       return {
-        ...{ id: attempt.id, role: step?.role ?? null, agentType, agentModel, agentEffort },
-        ...{ taskId: step?.parent_task_id ?? null, taskRef: step?.key ?? null, title: step?.title ?? null },
+        id: attempt.id,
+        role: step?.role ?? null,
+        agentType,
+        agentModel,
+        agentEffort,
+        taskId: step?.parent_task_id ?? null,
+        taskRef: step?.key ?? null,
+        title: step?.title ?? null,
         source: 'task',
         at: attempt.ended_at!,
       };

@@ -120,7 +120,9 @@ function search(call: Call) {
     actions
       .filter((action) => fits(`${name} ${action.name} ${action.description}`))
       .map((action) => ({
-        ...{ slug: action.slug, name: action.name, description: action.description },
+        slug: action.slug,
+        name: action.name,
+        description: action.description,
         toolkit: slug.toLowerCase(),
       })),
   );
@@ -199,7 +201,9 @@ export const integrationRoutes: Routes = {
   'POST /projects/:project/integrations/connect': connect,
   'GET /projects/:project/integrations/:toolkit/tools': (call) =>
     needToolkit(call.param('toolkit')).actions.map((action) => ({
-      ...{ slug: action.slug, name: action.name, description: action.description },
+      slug: action.slug,
+      name: action.name,
+      description: action.description,
       input_parameters: schemaOf(action),
     })),
   'POST /projects/:project/integrations/:action/execute': (call) => execute(call, call.project),
@@ -224,7 +228,9 @@ export const integrationRoutes: Routes = {
     TOOLKITS.map(({ slug, name }) => ({ slug: slug.toLowerCase(), name, logo: null })),
   [`GET ${PROXY}/triggers`]: (call) =>
     needToolkit(call.asked('toolkit')).events.map(({ slug, display_name }) => ({
-      ...{ slug, name: slug, display_name },
+      slug,
+      name: slug,
+      display_name,
       config: { properties: {} },
     })),
   [`GET ${PROXY}/tools`]: tools,

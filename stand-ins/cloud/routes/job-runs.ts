@@ -33,11 +33,11 @@ function add(call: Call) {
     throw conflict('This run is already recorded for this computer.');
   const started_at = store.now();
   const ended_at = OVER.includes(fields.status!) ? started_at : null;
-  const project_id = (fields as { project_id?: string }).project_id ?? call.who.project;
+  const project_id = fields.project_id ?? call.who.project;
   return created(
     store.insert('job_run', user.id, {
       ...fields,
-      ...{ project_id },
+      project_id,
       device_id: device.id,
       started_at,
       ended_at,

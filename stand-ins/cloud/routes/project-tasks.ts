@@ -15,10 +15,7 @@ import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { ProjectTask, TaskStatus } from '@/stand-ins/cloud/rows';
 
-const CATEGORIES = [
-  ...['data_reports', 'web', 'mobile', 'service'],
-  ...['automation', 'docs', 'design', 'incident'],
-];
+const CATEGORIES = ['data_reports', 'web', 'mobile', 'service', 'automation', 'docs', 'design', 'incident'];
 
 const TASK: Fields = {
   title: text({ required: true }),

@@ -63,7 +63,12 @@ function ledger(call: Call) {
   return call.store
     .list('credit_entry', query)
     .map(({ id, type, credit_amount, balance, remark, created_at }) => ({
-      ...{ id, type, credit_amount, balance, remark, created_at },
+      id,
+      type,
+      credit_amount,
+      balance,
+      remark,
+      created_at,
     }));
 }
 

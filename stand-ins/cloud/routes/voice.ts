@@ -18,7 +18,10 @@ const TALK: Fields = {
 
 const messages = (call: Call, under: string) =>
   call.store.list('voice_message', { under }).map(({ role, content, metadata, created_at: timestamp }) => ({
-    ...{ role, content, metadata, timestamp },
+    role,
+    content,
+    metadata,
+    timestamp,
   }));
 
 /** A talk is over one hour after its last word. */

@@ -86,6 +86,7 @@ export interface Artifact extends Stamped {
 export interface JobRun extends Stamped {
   run_key: string;
   device_id: string;
+  project_id: string | null;
   status: 'queued' | 'running' | 'completed' | 'failed' | 'interrupted';
   error: string | null;
   started_at: string;
