@@ -1,0 +1,36 @@
+/**
+ * Paths as text, for code that can't ask the disk. Agents write them both ways: with slashes and with
+ * backslashes, whole and relative to the folder they work in.
+ */
+const SEPARATORS = /[\\/]+/;
+
+/** From the root of a disk, a drive letter or a network share. */
+export const isAbsolutePath = (path: string) => /^(?:\/|\\\\|[a-z]:[\\/])/i.test(path);
+
+export const toSlashes = (path: string) => path.replaceAll('\\', '/');
+
+/** The last piece of a path, or the path itself where it has none. */
+export const fileNameOf = (path: string) => path.split(SEPARATORS).filter(Boolean).at(-1) ?? path;
+
+/** The folder a path lies in; nothing for a bare name. */
+export function parentPathOf(path: string): string {
+  const folders = path.split(SEPARATORS).filter(Boolean).slice(0, -1);
+  return folders.length === 0 ? '' : (path.startsWith('/') ? '/' : '') + folders.join('/');
+}
+
+/** Puts two pieces together with the separator that the folder uses. */
+export function joinPath(folder: string, name: string): string {
+  const separator = folder.includes('\\') && !folder.includes('/') ? '\\' : '/';
+  return folder.replace(/[\\/]+$/, '') + separator + name;
+}
+
+/** Where something an agent named lies on this computer; null for a relative path without its folder. */
+export function localArtifactPath(
+  address: string | null | undefined,
+  folder: string | null | undefined,
+): string | null {
+  const path = address?.trim();
+  if (!path) return null;
+  if (isAbsolutePath(path)) return path;
+  return folder ? joinPath(folder, path.replace(/^\.?[\\/]+/, '')) : null;
+}

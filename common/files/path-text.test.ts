@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { fileNameOf, localArtifactPath, parentPathOf } from './path-text.pure';
+
+it('finds what an agent named, written either way', () => {
+  const places: [address: string | null, folder: string | null, path: string | null][] = [
+    ['./out/a.png', '/Users/me/app/', '/Users/me/app/out/a.png'],
+    ['out\\a.png', 'C:\\proj', 'C:\\proj\\out\\a.png'],
+    ['../a.png', '/a/b', '/a/b/../a.png'],
+    ['a.png', null, null],
+    ['  /x/a.png ', null, '/x/a.png'],
+    ['\\\\share\\a.png', '/b', '\\\\share\\a.png'],
+    ['.env', '/b', '/b/.env'],
+    ['  ', '/b', null],
+  ];
+  expect(places.map(([address, folder]) => localArtifactPath(address, folder))).toEqual(
+    places.map(([, , path]) => path),
+  );
+});
+
+it('takes a path apart', () => {
+  expect(
+    ['/x/y/a.txt', 'a.txt', 'x\\y\\b', '/x/y/'].map((path) => [fileNameOf(path), parentPathOf(path)]),
+  ).toEqual([
+    ['a.txt', '/x/y'],
+    ['a.txt', ''],
+    ['b', 'x/y'],
+    ['y', '/x'],
+  ]);
+});
