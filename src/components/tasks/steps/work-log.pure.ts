@@ -1,0 +1,180 @@
+import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import { stepResource } from '@/common/steps/step-resource.pure';
+import { readTime } from '@/common/text/relative-time.pure';
+
+/** How the many steps of an agent become a few lines that can be read: which reply they led to, what they add up to. */
+
+/** The steps that no reply tells about yet. */
+export const LIVE = '__live__';
+
+const times = new WeakMap<object, number>();
+/** When a record was made; NaN when it doesn't say. Long conversations ask this again for every new step. */
+export function timeOf(record: { created_at?: string | null }): number {
+  let time = times.get(record);
+  if (time === undefined) {
+    time = readTime(record.created_at);
+    times.set(record, time);
+  }
+  return time;
+}
+
+/** The steps under the reply they led to, each list in the order given. */
+export function groupStepsByReply<S extends Pick<ConversationStep, 'message_id' | 'created_at'>>(
+  steps: readonly S[],
+  messages: readonly Pick<ConversationMessage, 'id' | 'role' | 'created_at'>[],
+): Map<string, S[]> {
+  const replies = messages
+    .filter((message) => message.role !== 'user' && !Number.isNaN(timeOf(message)))
+    .sort((a, b) => timeOf(a) - timeOf(b));
+  const ids = new Set(replies.map(({ id }) => id));
+
+  const firstAtOrAfter = (time: number): string => {
+    let from = 0;
+    let to = Number.isNaN(time) ? 0 : replies.length;
+    if (to === 0) return LIVE;
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if (timeOf(replies[middle]!) < time) from = middle + 1;
+      else to = middle;
+    }
+    return replies[from]?.id ?? LIVE;
+  };
+
+  const groups = new Map<string, S[]>();
+  for (const step of steps) {
+    const own = step.message_id && ids.has(step.message_id) ? step.message_id : firstAtOrAfter(timeOf(step));
+    const group = groups.get(own);
+    if (group) group.push(step);
+    else groups.set(own, [step]);
+  }
+  return groups;
+}
+
+export const STEP_KINDS = [
+  'mcp',
+  'skill',
+  'reference',
+  'read',
+  'write',
+  'command',
+  'configure',
+  'publish',
+  'knowledge',
+  'other',
+] as const;
+export type StepKind = (typeof STEP_KINDS)[number];
+
+const KIND_OF_TYPE: ReadonlyMap<string, StepKind> = new Map([
+  ['mcp_call', 'mcp'],
+  ['tool_call', 'read'],
+  ['command', 'command'],
+  ['file_edit', 'write'],
+  ['infra_action', 'configure'],
+  ['app_action', 'configure'],
+  ['deployment', 'publish'],
+]);
+
+const KNOWLEDGE = /^\s*(?:recorded (?:decision|memory)|(?:created|updated) document|saved memory)/i;
+
+type KindSource = Pick<ConversationStep, 'type' | 'title' | 'input'>;
+
+export function kindOfStep(step: KindSource): StepKind {
+  if (KNOWLEDGE.test(step.title ?? '')) return 'knowledge';
+  return stepResource({ input: step.input })?.kind ?? KIND_OF_TYPE.get(step.type) ?? 'other';
+}
+
+/** The kind that a group is marked with: the rarest work in it says most. */
+export function groupKind(steps: readonly KindSource[]): StepKind {
+  const kinds = new Set(steps.map(kindOfStep));
+  return STEP_KINDS.find((kind) => kinds.has(kind)) ?? 'other';
+}
+
+const PHRASES: readonly [kind: StepKind, verb: string, one: string, many: string][] = [
+  ['mcp', 'used', 'connected tool', 'connected tools'],
+  ['skill', 'followed', 'skill', 'skills'],
+  ['reference', 'read', 'reference', 'references'],
+  ['read', 'looked at', 'thing', 'things'],
+  ['write', 'changed', 'file', 'files'],
+  ['command', 'ran', 'command', 'commands'],
+  ['configure', 'set up', 'thing', 'things'],
+  ['publish', 'published', 'time', 'times'],
+];
+
+const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;
+
+/** "Looked at 3 things · changed 2 files · 1 failure" */
+export function summarise(steps: readonly (KindSource & Pick<ConversationStep, 'status'>)[]): string {
+  if (steps.length === 0) return 'No work recorded';
+  const counts = new Map<StepKind, number>();
+  for (const step of steps) {
+    const kind = kindOfStep(step);
+    counts.set(kind, (counts.get(kind) ?? 0) + 1);
+  }
+  const phrases = PHRASES.flatMap(([kind, verb, one, many]) => {
+    const number = counts.get(kind);
+    return number ? `${verb} ${count(number, one, many)}` : [];
+  });
+  if (phrases.length === 0) phrases.push(count(steps.length, 'step', 'steps'));
+  const failures = steps.filter(({ status }) => status === 'failed').length;
+  if (failures > 0) phrases.push(count(failures, 'failure', 'failures'));
+  const text = phrases.join(' · ');
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+/** Something the agent said between its steps. */
+export interface WorkNote {
+  id: string;
+  text: string;
+  at: string;
+}
+
+export type WorkLogEntry =
+  | { kind: 'note'; key: string; note: WorkNote }
+  | { kind: 'step'; key: string; step: ConversationStep }
+  | { kind: 'group'; key: string; label: string; steps: ConversationStep[] };
+
+/** Lays steps and notes out in time. Ordinary steps fold into groups; a failure always stands by itself. */
+export function segmentWorkLog(
+  steps: readonly ConversationStep[],
+  notes: readonly WorkNote[] = [],
+): WorkLogEntry[] {
+  const events = [
+    ...notes.map((note) => ({ at: readTime(note.at), note, step: null })),
+    ...steps.map((step) => ({ at: timeOf(step), note: null, step })),
+  ]
+    .filter(({ at }) => !Number.isNaN(at))
+    .sort((a, b) => a.at - b.at);
+
+  const entries: WorkLogEntry[] = [];
+  let run: ConversationStep[] = [];
+  const flush = () => {
+    const [first] = run;
+    if (!first) return;
+    if (run.length === 1) entries.push({ kind: 'step', key: first.id, step: first });
+    else entries.push({ kind: 'group', key: `group:${first.id}`, label: summarise(run), steps: run });
+    run = [];
+  };
+  for (const { note, step } of events) {
+    if (step && step.status !== 'failed') {
+      run.push(step);
+      continue;
+    }
+    flush();
+    if (note) entries.push({ kind: 'note', key: note.id, note });
+    else if (step) entries.push({ kind: 'step', key: step.id, step });
+  }
+  flush();
+  return entries;
+}
+
+const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
+
+/** The one group of a log whose heading says the same already: its steps need no second heading. */
+export function redundantSoleGroup(
+  entries: readonly WorkLogEntry[],
+  label: string,
+): Extract<WorkLogEntry, { kind: 'group' }> | null {
+  const [only] = entries;
+  if (entries.length !== 1 || only?.kind !== 'group' || only.steps.length === 0) return null;
+  return plain(only.label) === plain(label) ? only : null;
+}
