@@ -13,6 +13,8 @@ export interface NewApp {
   description: string | null;
   is_primary: boolean | null;
   uses_local_agent: boolean;
+  /** Whether it gets the variables that every app starts with. */
+  is_setup_default_env: boolean;
 }
 
 /** Fills the repository in the background; a start that failed is taken up again by the next reader. */
@@ -62,7 +64,7 @@ function insertApp(
     config: {},
     manifest: MANIFESTS.find(({ id }) => id === stack.id)!,
   });
-  writeDefaults(store, app.id, cloud.url, database);
+  if (wanted.is_setup_default_env) writeDefaults(store, app.id, cloud.url, database);
   store.insert('conversation', project.id, {
     project_id: project.id,
     web_app_id: app.id,

@@ -200,7 +200,8 @@ class CloudAgent {
 export function startCloudAgent(cloud: Cloud, task: AiTask): AiTask {
   if (!hasModel(cloud)) return changeAiTask(cloud, task, { status: 'failed', error_message: NO_MODEL });
   const agent = new CloudAgent(cloud, task.id);
-  setImmediate(() => agent.work().catch((error: Error) => agent.fail(error)));
+  // The task is answered as it was made, before the agent changes it.
+  setImmediate(() => cloud.store.inBackground(agent.work().catch((error: Error) => agent.fail(error))));
   return task;
 }
 

@@ -1,5 +1,5 @@
-import { mkdirSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { existsSync, mkdirSync } from 'node:fs';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
@@ -188,6 +188,25 @@ export class Databases {
   async resume(): Promise<void> {
     const known = this.store.list('database', { where: { port: { above: 0 } } });
     await Promise.all(known.map(({ id }) => this.address(this.store.place(id)!.parent)));
+  }
+
+  /** Takes the rows out of every table; the tables stay for the apps that use them. */
+  async empty(project: string): Promise<void> {
+    if (!existsSync(join(this.folder, project))) return;
+    const { rows } = await this.query(
+      project,
+      `SELECT string_agg(format('%I.%I', schemaname, tablename), ', ') AS names
+       FROM pg_tables WHERE schemaname = 'public'`,
+      [],
+    );
+    if (rows[0]?.names) await this.query(project, `TRUNCATE ${rows[0].names} CASCADE`, []);
+  }
+
+  async remove(project: string): Promise<void> {
+    this.fronts.get(project)?.close();
+    this.fronts.delete(project);
+    await this.open.get(project)?.close();
+    await rm(join(this.folder, project), { recursive: true, force: true });
   }
 
   private async serve(project: string, client: Socket): Promise<void> {

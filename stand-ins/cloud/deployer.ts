@@ -46,6 +46,8 @@ export class Deployer {
   }
 
   private log(deployment: Deployment, level: 'info' | 'stdout' | 'stderr' | 'error', message: string): void {
+    // A program's last words may come after the server has stopped.
+    if (!this.store.isOpen) return;
     const { id: deployment_id, web_app_id, environment } = deployment;
     this.store.insert('log_line', web_app_id, { deployment_id, environment, level, message });
   }

@@ -107,7 +107,7 @@ export function startRun(
     started_at: null,
     ended_at: null,
   });
-  setImmediate(() => void work(cloud, agent, run));
+  setImmediate(() => store.inBackground(work(cloud, agent, run)));
   return run;
 }
 

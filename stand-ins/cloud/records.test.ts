@@ -223,6 +223,31 @@ test('an account filled with examples is made by requests that all succeed', {
   expect(cloud.requests.list({ after }).filter(({ status }) => status >= 400)).toEqual([]);
 });
 
+test('a reset empties a project but leaves its apps their conversation; deleting it leaves nothing', async () => {
+  const { page, organization, user } = await signUp(cloud.url, 'reset@example.com');
+  const fields = { organization_id: organization, user_id: user, name: 'Short life', is_enable_cloud: true };
+  const { id } = await page('POST /projects', fields);
+  const app = await page('POST /quarn/apps', { projectId: id, type: 'worker', name: 'Stays' });
+  await page('POST /quarn/project-tasks', { projectId: id, title: 'Goes' });
+  const [talk] = await page(`GET /quarn/conversations?project=${id}&scope=app`);
+  await page(`POST /quarn/conversations/${talk.id}/messages`, {
+    role: 'user',
+    sender: 'user',
+    content: 'Goes',
+  });
+  expect((await page(`POST /projects/${id}/reset`, {})).reset).toContain('data');
+  expect(await page(`GET /quarn/conversations?project=${id}`)).toMatchObject([
+    { id: talk.id, web_app_id: app.id },
+  ]);
+  expect(await page(`GET /quarn/conversations/${talk.id}/messages`)).toEqual([]);
+  expect(await page(`GET /quarn/project-tasks?project=${id}`)).toEqual([]);
+
+  await page('PATCH /users/me', { active_project_id: id });
+  await page(`DELETE /projects/${id}`);
+  await expect(page(`GET /quarn/apps/${app.id}`)).rejects.toThrow('404');
+  expect((await page('GET /quarn/whoami')).project.name).toBe('My first project');
+});
+
 test('a published canvas names only pictures that were sent', async () => {
   const { computer, project } = account;
   const bytes = Buffer.from('picture');

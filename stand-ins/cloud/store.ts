@@ -284,6 +284,20 @@ export class Store {
     return (this.sql('SELECT value FROM settings WHERE name = ?').get(name) as { value: string }).value;
   }
 
+  get isOpen(): boolean {
+    return this.database.open;
+  }
+
+  /**
+   * Lets work go on after its request was answered. What fails is logged, unless the server is being stopped
+   * under it.
+   */
+  inBackground(work: Promise<unknown>): void {
+    work.catch((error) => {
+      if (this.isOpen) console.error('[cloud] Work in the background failed:', error);
+    });
+  }
+
   /** An empty database, as on the first start. */
   clear(): void {
     this.database.exec('DELETE FROM records; DELETE FROM secrets; DELETE FROM counters;');

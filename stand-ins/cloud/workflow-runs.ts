@@ -161,5 +161,6 @@ export function startWorkflow(
       (error: Error) => end({ status: 'error', error: error.message }),
     )
     .finally(() => answer(null));
+  store.inBackground(finished);
   return { execution, finished, responded };
 }

@@ -17,6 +17,7 @@ const NEW_APP: Fields = {
   description: text(),
   is_primary: flag(),
   uses_local_agent: flag({ initial: true }),
+  is_setup_default_env: flag({ initial: true }),
 };
 
 const view = ({ manifest: _, ...app }: App) => app;

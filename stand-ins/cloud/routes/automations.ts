@@ -150,7 +150,7 @@ function receive(call: Call) {
   const greeting = greetingOf(body);
   if (greeting) return greeting;
   const message = textOf(body);
-  if (message) void handle(call.cloud, found, automation, message);
+  if (message) call.store.inBackground(handle(call.cloud, found, automation, message));
   return { ok: true };
 }
 

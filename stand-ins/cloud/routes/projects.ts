@@ -2,6 +2,7 @@ import { openProject } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest } from '@/stand-ins/cloud/failure';
 import { type Fields, flag, pick, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { emptySections, removeProject, SECTION_NAMES } from '@/stand-ins/cloud/project-removal';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Project } from '@/stand-ins/cloud/rows';
@@ -54,29 +55,19 @@ function change(call: Call) {
   return call.store.change('project', call.project, changes);
 }
 
-function remove(call: Call) {
-  const id = call.project;
-  call.store.remove(id);
-  return { deleted: true, id };
+async function remove(call: Call) {
+  const project = call.need('project', call.project);
+  await removeProject(call.cloud, project);
+  return { deleted: true, id: project.id };
 }
 
-/** What a reset empties, by the name of its section. Apps always stay. */
-const SECTIONS: Record<string, string[]> = {
-  tasks: ['project_task', 'goal', 'ai_task'],
-  conversations: ['conversation'],
-  channels: ['channel_message', 'channel_step'],
-  documents: ['document', 'requirement', 'decision', 'work_item', 'label'],
-  memory: ['memory'],
-  data: ['table_data'],
-};
-
-function reset(call: Call) {
-  const project = call.project;
+/** Empties one section of the project, or all of them. Apps always stay. */
+async function reset(call: Call) {
   const section = call.asked('section');
-  if (section && !SECTIONS[section]) throw badRequest(`There is no section "${section}" to reset.`);
-  const chosen = section ? [section] : Object.keys(SECTIONS);
-  for (const kind of chosen.flatMap((name) => SECTIONS[name]!))
-    for (const { id } of call.store.list(kind, { project })) call.store.remove(id);
+  if (section && !SECTION_NAMES.includes(section))
+    throw badRequest(`There is no section "${section}" to reset.`);
+  const chosen = section ? [section] : SECTION_NAMES;
+  await emptySections(call.cloud, call.project, chosen);
   return { reset: chosen };
 }
 
