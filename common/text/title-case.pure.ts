@@ -1,0 +1,20 @@
+/** An identifier as a heading: "before_after" is "Before After". */
+export const titleCase = (text: string) =>
+  text
+    .replaceAll('_', ' ')
+    .trim()
+    .replace(/(^|\s)(\S)/g, (_, blank: string, first: string) => blank + first.toUpperCase());
+
+/** "1 file", "3 files" */
+export const plural = (count: number, one: string, many = `${one}s`) =>
+  `${count} ${count === 1 ? one : many}`;
+
+/** One or two letters that stand for a person, out of a name or an email address. */
+export function initialsFor(name: string | null | undefined): string {
+  const words = (name ?? '')
+    .split('@', 1)[0]!
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean);
+  const [first, last] = [words[0], words.length > 1 ? words.at(-1) : undefined];
+  return ([...(first ?? '?')][0]! + ([...(last ?? '')][0] ?? '')).toUpperCase();
+}
