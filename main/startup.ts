@@ -44,12 +44,14 @@ let daemonStart: Promise<void> | undefined;
  */
 export async function startServices(localhostUrl: string): Promise<void> {
   await step('Configuration', () => configManager.loadConfig());
-  await step('Cloud bridge', () =>
-    setupBridgeIPC(configManager.cached!.bridge, {
+  await step('Cloud bridge', () => {
+    const settings = configManager.cached!.bridge;
+    const bridge = setupBridgeIPC(settings, {
       configManager,
       logPath: join(app.getPath('userData'), activityLogName()),
-    }),
-  );
+    });
+    if (settings.enabled && settings.autoConnect) bridge.connect();
+  });
   await step('Daemon channels', registerQuarnIpc);
   await step('Attachment channels', registerAttachmentIpc);
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));

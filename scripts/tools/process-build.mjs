@@ -44,6 +44,14 @@ export async function buildProcess() {
       outfile: 'dist/main/preload.cjs',
       sourcemap: false,
     },
+    // The command-line tool runs on its own, wherever it is installed.
+    {
+      ...common,
+      format: 'cjs',
+      entryPoints: ['cli/index.ts'],
+      outfile: 'resources/brimlet-cli/index.js',
+      sourcemap: false,
+    },
     { ...esm, entryPoints: ['stand-ins/cloud/main.ts'], outfile: 'dist/cloud/index.js' },
   ].filter(({ entryPoints }) => entryPoints.every((entry) => existsSync(inRoot(entry))));
   const built = await Promise.all(jobs.map((job) => build(job)));

@@ -73,13 +73,18 @@ test('a page lists the whole account, a shell its organization, and neither read
   expect((await page(`/v1/projects/${other.project}/nothing`)).error.message).toContain('Unknown route');
 });
 
-test('searches, and asks for words first', async () => {
+test('searches the project stood in, and asks for words first', async () => {
   expect((await daemon.get('/v1/search?q=%20')).body.error).toMatchObject({
     message: 'q is required',
     status: 400,
   });
-  expect((await daemon.get('/v1/search?q=Elsewhere&maxResults=3')).status).toBe(200);
-  expect(cloud.requests.list({ path: '/search' }).at(-1)?.query).toEqual({ q: 'Elsewhere', maxResults: '3' });
+  const shell = daemon.as({ cwd: join(folder, 'work') });
+  expect((await shell.get('/v1/search?q=Elsewhere&maxResults=3')).status).toBe(200);
+  expect(cloud.requests.list({ path: '/search' }).at(-1)?.query).toEqual({
+    q: 'Elsewhere',
+    maxResults: '3',
+    project: other.project,
+  });
 });
 
 test('shows a status while the cloud is out of reach', async () => {

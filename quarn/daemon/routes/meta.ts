@@ -15,11 +15,11 @@ export const handleMeta: RouteHandler = async (request, response, context) => {
         sendError(response, 'bad_request', 'q is required');
         return true;
       }
-      const query = pickQuery(context.query, 'q', 'maxResults');
+      const query = { ...pickQuery(context.query, 'q', 'maxResults'), project: callersProject(context) };
       return relay(request, response, context, { path: '/search', query });
     }
     case 'status': {
-      const project = statusProject(context);
+      const project = callersProject(context);
       const status = await context.upstream.call({ path: '/status', query: { project } });
       if (!status.ok) {
         // Offline or signed out, the tool's status command still has something to show.
@@ -38,7 +38,7 @@ export const handleMeta: RouteHandler = async (request, response, context) => {
 };
 
 /** The project asked for, else the one the caller's folder belongs to, else the desktop's. */
-function statusProject({ query, scope, host }: RouteContext): string | undefined {
+function callersProject({ query, scope, host }: RouteContext): string | undefined {
   return query.get('project') ?? scope.projectId ?? host.getDefaultProjectId();
 }
 
