@@ -1,0 +1,174 @@
+import { isRecord } from '@/common/daemon/json.pure';
+
+/** What a task works on: an app of the project, a part of its shared setup, or a workflow. */
+export interface TaskTarget {
+  kind: 'app' | 'infra' | 'workflow' | (string & {});
+  appId: string | null;
+  /** What it is when it is no app: "database", a workflow's id ... */
+  ref: string | null;
+  appName: string | null;
+  appType: string | null;
+  appFramework: string | null;
+  isPrimary: boolean;
+  /** It comes from a step of the plan, not from the task itself. */
+  inherited: boolean;
+}
+
+/** Material that a task was filed with. */
+export interface TaskAttachment {
+  type: 'file' | 'url' | (string & {});
+  value: string;
+  label: string | null;
+  note: string | null;
+}
+
+export interface TaskRunner {
+  agentType: string | null;
+  model: string | null;
+  effort: string | null;
+}
+
+/** A task of a project, or a step of its plan: both are rows of one kind, a step names its task as parent. */
+export interface ProjectTask {
+  id: string;
+  /** Short and fixed, for people: "ABC-12". */
+  key: string | null;
+  projectId: string | null;
+  parentTaskId: string | null;
+  conversationId: string | null;
+  channelId: string | null;
+  goalId: string | null;
+  phase: string | null;
+  title: string;
+  summary: string | null;
+  category: string | null;
+  priority: string | null;
+  status: string;
+  approvalState: 'awaiting' | 'approved' | 'declined' | null;
+  role: string | null;
+  labels: string[];
+  dependsOn: string[];
+  targets: TaskTarget[];
+  attachments: TaskAttachment[];
+  /** What it ran on; `plannedRunner` is what it would run on now. */
+  agentType: string | null;
+  agentModel: string | null;
+  agentEffort: string | null;
+  plannedRunner: TaskRunner | null;
+  resultSummary: string | null;
+  subtaskTotal: number;
+  subtaskDone: number;
+  stoppedAt: string | null;
+  startedAt: string | null;
+  endedAt: string | null;
+  acceptedAt: string | null;
+  createdAt: string | null;
+  updatedAt: string | null;
+}
+
+export interface TaskDetail extends ProjectTask {
+  /** In the order of the plan. */
+  subtasks: ProjectTask[];
+  /** Sent along with the next read, which then costs nothing while the task is the same. */
+  detailVersion: string | null;
+}
+
+type Row = Record<string, unknown>;
+
+const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+const field = (row: Row, name: string) => row[name] ?? row[snake(name)];
+const text = (row: Row, name: string) => {
+  const value = field(row, name);
+  return typeof value === 'string' && value !== '' ? value : null;
+};
+const count = (row: Row, name: string) => {
+  const value = field(row, name);
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
+};
+const texts = (row: Row, name: string) => {
+  const value = field(row, name);
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+};
+const rows = (row: Row, name: string) => {
+  const value = field(row, name);
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+};
+
+/** A row of the backend, whose keys come in either spelling; nothing for what has no id. */
+export function readProjectTask(row: unknown): ProjectTask | undefined {
+  if (!isRecord(row)) return undefined;
+  const id = text(row, 'id');
+  if (!id) return undefined;
+  const planned = field(row, 'plannedRunner');
+  return {
+    id,
+    key: text(row, 'key'),
+    projectId: text(row, 'projectId'),
+    parentTaskId: text(row, 'parentTaskId') ?? text(row, 'taskId'),
+    conversationId: text(row, 'conversationId'),
+    channelId: text(row, 'channelId'),
+    goalId: text(row, 'goalId'),
+    phase: text(row, 'phase'),
+    title: text(row, 'title') ?? 'Untitled',
+    summary: text(row, 'summary'),
+    category: text(row, 'category'),
+    priority: text(row, 'priority'),
+    status: text(row, 'status') ?? '',
+    approvalState: text(row, 'approvalState') as ProjectTask['approvalState'],
+    role: text(row, 'role'),
+    labels: texts(row, 'labels'),
+    dependsOn: texts(row, 'dependsOn'),
+    targets: rows(row, 'targets').map(readTarget),
+    attachments: rows(row, 'attachments').map((entry) => ({
+      type: text(entry, 'type') ?? 'file',
+      value: text(entry, 'value') ?? '',
+      label: text(entry, 'label'),
+      note: text(entry, 'note'),
+    })),
+    agentType: text(row, 'agentType'),
+    agentModel: text(row, 'agentModel'),
+    agentEffort: text(row, 'agentEffort'),
+    plannedRunner: isRecord(planned)
+      ? {
+          agentType: text(planned, 'agentType'),
+          model: text(planned, 'model'),
+          effort: text(planned, 'effort'),
+        }
+      : null,
+    resultSummary: text(row, 'resultSummary'),
+    subtaskTotal: count(row, 'subtaskTotal'),
+    subtaskDone: count(row, 'subtaskDone'),
+    stoppedAt: text(row, 'stoppedAt'),
+    startedAt: text(row, 'startedAt'),
+    endedAt: text(row, 'endedAt'),
+    acceptedAt: text(row, 'acceptedAt'),
+    createdAt: text(row, 'createdAt'),
+    updatedAt: text(row, 'updatedAt'),
+  };
+}
+
+const readTarget = (row: Row): TaskTarget => ({
+  kind: text(row, 'kind') ?? 'app',
+  appId: text(row, 'appId'),
+  ref: text(row, 'ref'),
+  appName: text(row, 'appName'),
+  appType: text(row, 'appType'),
+  appFramework: text(row, 'appFramework'),
+  isPrimary: field(row, 'isPrimary') === true,
+  inherited: row.inherited === true,
+});
+
+export function readTaskDetail(row: unknown): TaskDetail | undefined {
+  const task = readProjectTask(row);
+  if (!task) return undefined;
+  const subtasks = rows(row as Row, 'subtasks').flatMap((step) => readProjectTask(step) ?? []);
+  return { ...task, subtasks, detailVersion: text(row as Row, 'detailVersion') };
+}
+
+/** The app a task is mainly about: the one marked so, else the first. */
+export function primaryApp(targets: readonly TaskTarget[]): (TaskTarget & { appId: string }) | undefined {
+  const apps = targets.filter(
+    (target): target is TaskTarget & { appId: string } => target.kind === 'app' && target.appId !== null,
+  );
+  return apps.find(({ isPrimary }) => isPrimary) ?? apps[0];
+}
