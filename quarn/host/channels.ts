@@ -59,9 +59,10 @@ export function registerChannels(current: CurrentDaemon): void {
   channels.handle('quarn:approval:respond', (_, { id, allow }) => resolveApproval(id, allow === true));
   channels.handle('quarn:approval:pending', listPendingApprovals);
 
-  channels.handle('quarn:console:subscribe', ({ pageId }, options) =>
-    consoleFeed()?.subscribe(pageId, options ?? {}),
-  );
+  channels.handle('quarn:console:subscribe', ({ pageId }, options) => {
+    consoleFeed()?.subscribe(pageId, options ?? {});
+    forgetWhenClosed(pageId);
+  });
   channels.handle('quarn:console:unsubscribe', ({ pageId }) => consoleFeed()?.unsubscribe(pageId));
   channels.handle('quarn:console:setExpanded', ({ pageId }, expanded) =>
     consoleFeed()?.setExpanded(pageId, expanded === true),
@@ -152,11 +153,27 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
   };
 }
 
-/** A picture of a part of the calling window: only the process can draw what a page shows. */
-async function captureRect(pageId: number, rect: CaptureRect): Promise<CaptureReply> {
-  const window = BrowserWindow.getAllWindows().find(
+const watching = new Set<number>();
+
+/** A window that is closed has no chance to end its subscription. */
+function forgetWhenClosed(pageId: number): void {
+  const window = watching.has(pageId) ? undefined : windowOf(pageId);
+  if (!window) return;
+  watching.add(pageId);
+  window.once('closed', () => {
+    watching.delete(pageId);
+    consoleFeed()?.unsubscribe(pageId);
+  });
+}
+
+const windowOf = (pageId: number) =>
+  BrowserWindow.getAllWindows().find(
     (candidate) => !candidate.isDestroyed() && candidate.webContents.id === pageId,
   );
+
+/** A picture of a part of the calling window: only the process can draw what a page shows. */
+async function captureRect(pageId: number, rect: CaptureRect): Promise<CaptureReply> {
+  const window = windowOf(pageId);
   if (!window) return { ok: false, reason: 'no window' };
   const { x = 0, y = 0, width, height } = rect ?? {};
   if (!(Number.isFinite(width) && Number.isFinite(height) && width > 0 && height > 0)) {

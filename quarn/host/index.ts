@@ -3,6 +3,7 @@ import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
+import { startCommandCentre, stopCommandCentre } from './command-centre';
 import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
@@ -26,6 +27,7 @@ export async function startQuarn(): Promise<QuarnDaemon | null> {
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
+  startCommandCentre(started);
   await publish(started);
   await runStepsAfterDaemon();
   // Takes as long as it likes: the daemon is there already.
@@ -35,6 +37,7 @@ export async function startQuarn(): Promise<QuarnDaemon | null> {
 
 /** Ends the daemon and takes its session file away, so that no program knocks at a door that is gone. */
 export function stopQuarn(): void {
+  stopCommandCentre();
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;

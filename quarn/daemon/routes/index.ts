@@ -3,6 +3,7 @@ import { handleActivity } from './activity';
 import { handleAgentCloud } from './agent-cloud';
 import { handleAgentsConfig } from './agents-config';
 import { handleAsks } from './asks';
+import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleJobs } from './jobs';
 import { handleLocalAgents } from './local-agents';
@@ -41,6 +42,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // project-tasks and the rest of project-tasks/:id/…
 
   // Parts of projects/:id/…
+  handleConsole,
 
   // projects and the rest of projects/:id/…: always last
   handleProjects,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type AiRequest, type AskType, LOCAL_ASK_PREFIX, summarizeAnswer } from '@/common/cards/ai-request';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { RunSink } from './run-sink';
 
 export { isLocalAskId, LOCAL_ASK_PREFIX, summarizeAnswer } from '@/common/cards/ai-request';
@@ -56,6 +57,7 @@ export function createAsk({ recorder, ...input }: AskInput): {
     const settle = (outcome: AskOutcome) => {
       if (!pending.delete(ask.id)) return; // The first to settle it wins.
       clearTimeout(timer);
+      refreshConsoleFeed();
       answer(outcome);
       if (recorder) {
         void recorded?.then((stepId) => (stepId ? recordOutcome(recorder, stepId, outcome) : undefined));
@@ -71,6 +73,7 @@ export function createAsk({ recorder, ...input }: AskInput): {
     );
     timer.unref();
     pending.set(ask.id, { ask, settle });
+    refreshConsoleFeed();
   });
   return { ask, answered };
 }

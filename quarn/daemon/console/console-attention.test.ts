@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest';
+import {
+  consoleActiveTasks,
+  consoleHandovers,
+  consoleTaskAttention,
+  consoleWorkCounts,
+} from './console-attention';
+
+const row = (id: string, status: string, more: object = {}) => ({ id, title: `Task ${id}`, status, ...more });
+const incident = row('i', 'working', { category: 'incident', created_by_kind: 'system' });
+
+it('tells the owner what waits for them, and why', () => {
+  const shop = { kind: 'app', appName: 'Shop' };
+  const plan = row('p', 'todo', {
+    ...{ approval_state: 'awaiting', subtaskTotal: '4', subtask_done: 1, updated_at: 'T1', created_at: 'T0' },
+    targets: [shop, { kind: 'infra', ref: 'Database' }, shop, null],
+  });
+  expect(consoleTaskAttention([plan])).toEqual([
+    {
+      id: 'task_approval:p',
+      taskId: 'p',
+      kind: 'task_approval',
+      title: 'Task p',
+      message: '4-step plan is ready. Nothing starts until you approve.',
+      subtaskTotal: 4,
+      subtaskDone: 1,
+      canApprove: true,
+      createdAt: 'T1',
+      targets: ['Shop', 'Database'],
+    },
+  ]);
+  const waiting = consoleTaskAttention([
+    row('a', 'todo', { approvalState: 'awaiting', subtaskTotal: null }),
+    row('b', 'failed'),
+    row('c', 'ready', { approval_state: 'approved' }),
+    incident,
+    ...[row('d', 'working'), row('e', 'accepted'), row('', 'ready')],
+  ]);
+  expect(waiting.map(({ id, message, dismissible }) => [id, message.split(/[.,]/)[0], dismissible])).toEqual([
+    ['task_approval:a', 'The team is still preparing the plan', undefined],
+    ['task_failure:b', 'Work stopped after a problem', undefined],
+    ['task_review:c', 'The work is ready for your review', undefined],
+    ['task_failure:i', 'An automatic app incident needs review', true],
+  ]);
+});
+
+it('counts by the rules that also list', () => {
+  const board = [
+    row('1', 'todo', { approval_state: 'awaiting' }),
+    ...[row('2', 'ready'), row('3', 'failed'), row('4', 'todo'), row('5', 'working'), row('6', 'checking')],
+    ...[row('7', 'accepted'), row('8', 'archived', { approval_state: 'awaiting' })],
+  ];
+  expect(consoleWorkCounts(board)).toEqual({ waiting: 3, working: 3, handedOver: 3 });
+  expect(consoleActiveTasks(board).map(({ taskId }) => taskId)).toEqual(['4', '5', '6']);
+  expect(consoleWorkCounts([incident])).toEqual({ waiting: 1, working: 0, handedOver: 0 });
+  expect(consoleActiveTasks([incident])).toEqual([]);
+});
+
+it('shows what was delivered in the last day, the latest first', () => {
+  const now = Date.parse('2030-01-02T12:00:00Z');
+  const accepted = (id: string, at: object) => row(id, 'accepted', at);
+  const items = consoleHandovers(
+    [
+      accepted('early', { accepted_at: '2030-01-02T04:00:00Z' }),
+      accepted('late', { updated_at: '2030-01-02T11:30:00Z' }),
+      accepted('edge', { acceptedAt: '2030-01-01T12:00:00Z', updated_at: '2030-01-02T11:00:00Z' }),
+      accepted('old', { accepted_at: '2030-01-01T11:59:59Z' }),
+      accepted('undated', { accepted_at: 'soon' }),
+      row('open', 'ready', { updated_at: '2030-01-02T11:00:00Z' }),
+    ],
+    now,
+  );
+  expect(items.map(({ taskId }) => taskId)).toEqual(['late', 'early', 'edge']);
+});

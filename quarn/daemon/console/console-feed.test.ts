@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ConsoleFeedEvent } from '@/common/channels/quarn';
+import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { resetActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
+import { setPageChannels } from '@/system/page-channels';
+import {
+  type AttentionNotice,
+  consoleFeedHasLiveWork,
+  notifyAgentRequest,
+  resetConsoleFeed,
+  setAttentionListener,
+  setConsoleFeedExpanded,
+  setConsoleFeedTransport,
+  stopConsoleFeed,
+  subscribeConsoleFeed,
+  unsubscribeConsoleFeed,
+} from './console-feed';
+
+/** Answers when the test says so. */
+const reads: { path: string; answer: (text: string, status?: number) => Promise<void> }[] = [];
+let events: [number, ConsoleFeedEvent][] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  setPageChannels({
+    handle: () => () => {},
+    broadcast: () => {},
+    sendTo: (pageId, _, event) => events.push([pageId, event as ConsoleFeedEvent]),
+  });
+  setConsoleFeedTransport(
+    ({ path }) =>
+      new Promise((done) => {
+        const answer = async (text: string, status = 200) => {
+          done({ ok: status < 300, status, text });
+          await vi.advanceTimersByTimeAsync(0);
+        };
+        reads.push({ path, answer });
+      }),
+  );
+  setActiveScope({ projectId: 'p/1' });
+});
+afterEach(() => {
+  stopConsoleFeed();
+  setPageChannels(undefined);
+  resetActiveScope();
+  reads.length = 0;
+  events = [];
+  vi.useRealTimers();
+});
+
+const snapshot = (more: object = {}) => JSON.stringify({ data: { apps: [], ...more } });
+const shown = () =>
+  events.splice(0).map(([page, { projectId, data, error }]) => [page, projectId, data, error]);
+
+it('answers a new window, then speaks only of changes, at the rate of what goes on', async () => {
+  subscribeConsoleFeed(1);
+  expect(reads[0]?.path).toBe('/v1/projects/p%2F1/console');
+  await reads[0]?.answer(snapshot());
+  expect(shown()).toEqual([[1, 'p/1', { apps: [] }, null]]);
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  await reads[1]?.answer(snapshot());
+  expect(shown()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await reads[2]?.answer(snapshot({ activeTasks: [{}] }));
+  expect(shown()).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(reads).toHaveLength(4);
+  await reads[3]?.answer(snapshot());
+  setConsoleFeedExpanded(1, true);
+  await reads[4]?.answer(snapshot());
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(reads).toHaveLength(6);
+
+  unsubscribeConsoleFeed(1);
+  await reads[5]?.answer(snapshot());
+  refreshConsoleFeed();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(reads).toHaveLength(6);
+});
+
+it('makes one read of however many are asked for during another', async () => {
+  subscribeConsoleFeed(1);
+  for (let i = 0; i < 10; i++) refreshConsoleFeed();
+  recordCommandActivity({ id: 'build-1', kind: 'build', status: 'running' });
+  expect(reads).toHaveLength(1);
+  await reads[0]?.answer(snapshot());
+  expect(reads).toHaveLength(2);
+  await reads[1]?.answer(snapshot());
+  expect(reads).toHaveLength(2);
+});
+
+it('never shows a project under the name of another, nor a failed read as an empty project', async () => {
+  subscribeConsoleFeed(1);
+  setActiveScope({ projectId: 'p2' });
+  resetConsoleFeed();
+  await reads[0]?.answer(snapshot({ attention: [{ id: 'old' }] }));
+  expect(shown()).toEqual([]);
+  await reads[1]?.answer('{"ok": false}', 502);
+  expect(shown()).toEqual([[1, 'p2', null, { status: 502, message: 'Console read failed.' }]]);
+  refreshConsoleFeed();
+  await reads[2]?.answer('<html>');
+  expect(shown()).toEqual([[1, 'p2', null, { message: 'Console returned something unreadable.' }]]);
+
+  setActiveScope({});
+  resetConsoleFeed();
+  expect(shown()).toEqual([[1, null, null, null]]);
+});
+
+it('says that it is well again, though nothing else has changed', async () => {
+  subscribeConsoleFeed(1);
+  await reads[0]?.answer(snapshot());
+  await vi.advanceTimersByTimeAsync(10_000);
+  await reads[1]?.answer('', 503);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await reads[2]?.answer(snapshot());
+  expect(shown().map(([, , , error]) => error !== null)).toEqual([false, true, false]);
+});
+
+it('announces what begins to wait, not what waited before', async () => {
+  const notices: AttentionNotice[] = [];
+  setAttentionListener((notice) => {
+    notices.push(notice);
+    throw new Error('the window is gone');
+  });
+  const quiet = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  refreshConsoleFeed();
+  await reads[0]?.answer(snapshot({ attention: [{ id: 'a' }] }));
+  expect(notices).toEqual([]);
+  refreshConsoleFeed();
+  await reads[1]?.answer(snapshot({ asks: [{ id: 'q' }], attention: [{ id: 'a' }, { id: 'b' }] }));
+  expect(notices).toEqual([{ projectId: 'p/1', fresh: ['b', 'q'], total: 3, kind: 'approval' }]);
+  notifyAgentRequest(' ', 'Pick one', undefined, '/projects/p/home');
+  expect(notices[1]).toMatchObject({ projectId: 'p/1', kind: 'ask', total: 1, href: '/projects/p/home' });
+  expect(reads).toHaveLength(2);
+  quiet.mockRestore();
+});
+
+it.each([
+  [{ work: { waiting: 3 } }, false],
+  [{ apps: [{ agent: null }], activities: [{ status: 'succeeded' }] }, false],
+  [{ apps: [{ agent: {} }] }, true],
+  [{ activities: [{ status: 'queued' }] }, true],
+])('knows live work: %o', (data, live) => {
+  expect([consoleFeedHasLiveWork({ data }), consoleFeedHasLiveWork(data)]).toEqual([live, live]);
+});

@@ -1,0 +1,104 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ConsoleFeedEvent } from '@/common/channels/quarn';
+import type { ConsolePayload } from '@/common/daemon/console';
+import {
+  setConsoleFeedTransport,
+  stopConsoleFeed,
+  subscribeConsoleFeed,
+} from '@/quarn/daemon/console/console-feed';
+import { setActiveScope } from '@/quarn/daemon/server/project-scope';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { setPageChannels } from '@/system/page-channels';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
+
+const home = mkdtempSync(join(tmpdir(), 'console-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let agents: FakeAgents;
+const events: ConsoleFeedEvent[] = [];
+
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  mkdirSync(join(home, 'shop'));
+  agents = fakeAgents();
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  daemon = await startTestDaemon({
+    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
+    projectId: account.project,
+  });
+  initUpstream(daemon.daemon.host);
+  setActiveScope({ projectId: account.project });
+  setConsoleFeedTransport((request) => daemon.daemon.requestSelf(request));
+  setPageChannels({
+    handle: () => () => {},
+    broadcast: () => {},
+    sendTo: (_, __, event) => events.push(event as ConsoleFeedEvent),
+  });
+}, 60_000);
+afterAll(async () => {
+  stopConsoleFeed();
+  setPageChannels(undefined);
+  daemon.stop();
+  await cloud.close();
+  agents.remove();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const shown = () => events.at(-1)?.data as ConsolePayload;
+const path = () => `/v1/projects/${account.project}/console`;
+
+test('a turn is in every window as soon as it starts, whatever the cloud does, until it is stopped', async () => {
+  const app = await account.computer('POST /quarn/apps', {
+    ...{ projectId: account.project, type: 'web', name: 'Shop' },
+  });
+  const task = await account.computer('POST /quarn/project-tasks', {
+    title: 'Build the shop',
+    targets: [{ kind: 'app', appId: app.id }],
+  });
+  subscribeConsoleFeed(1);
+  await vi.waitFor(() => expect(shown()?.apps).toHaveLength(1));
+  expect(shown()).toMatchObject({
+    apps: [
+      { name: 'Shop', server: null, agent: null, idleReason: expect.stringMatching(/^Nothing in this/) },
+    ],
+    attention: [{ taskId: task.id, kind: 'task_approval', targets: ['Shop'] }],
+    work: { waiting: 1, working: 0 },
+    unattached: [],
+    note: null,
+  });
+
+  agents.turn('claude', [say('Working.'), hang()]);
+  cloud.faults.add({ path: '*/project-tasks', delayMs: 3_000, times: 9 });
+  const body = { prompt: 'Make it blue', projectId: account.project, cwd: join(home, 'shop') };
+  const turn = { ...body, webAppId: app.id, projectTaskId: task.id };
+  await daemon.post(`/v1/conversations/${task.conversation_id}/turn`, turn);
+  expect(shown().apps[0]?.agent).toMatchObject({
+    agent: 'claude_code',
+    taskId: task.id,
+    taskTitle: 'Build the shop',
+    headline: 'Make it blue',
+  });
+
+  expect((await daemon.post(`${path()}/pause`)).body.data).toEqual({ stopped: 1 });
+  await vi.waitFor(() => expect(shown().apps[0]?.agent).toBeNull(), 10_000);
+  expect((await daemon.post(`${path()}/pause`)).body.data).toEqual({ stopped: 0 });
+  cloud.faults.remove();
+});
+
+test('a project that cannot be read is no empty one, and other requests are not taken', async () => {
+  cloud.faults.add({ path: '*/apps', status: 500, times: 1 });
+  expect((await daemon.get(path())).status).toBe(500);
+  for (const answer of [daemon.get(`${path()}/pause`), daemon.post(path()), daemon.get(`${path()}/x`)])
+    expect((await answer).status).toBe(404);
+});

@@ -1,0 +1,17 @@
+import { readConsole } from '@/quarn/daemon/console/console-payload';
+import { stopRunsForProject } from '@/quarn/daemon/runs/structured-turn';
+import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+
+/** What goes on in one project, and the owner's way to end all of it. */
+export const handleConsole: RouteHandler = async (_, response, { method, segments, upstream }) => {
+  const [family, projectId, area, action, more] = segments;
+  if (family !== 'projects' || !projectId || area !== 'console' || more) return false;
+  if (method === 'GET' && !action) {
+    relayUpstream(response, await readConsole(upstream, projectId));
+    return true;
+  }
+  if (method !== 'POST' || action !== 'pause') return false;
+  sendData(response, { stopped: stopRunsForProject(projectId) });
+  return true;
+};
