@@ -1,0 +1,91 @@
+import { expect, it } from 'vitest';
+import {
+  checkSentence,
+  type GoalPart,
+  goalNudge,
+  goalSentence,
+  joinEvidence,
+  partToOpen,
+  phaseJustFinished,
+} from './goal-sentences.pure';
+
+const part = (name: string, index: number, more: Partial<GoalPart> = {}): GoalPart => ({
+  name,
+  index,
+  state: 'waiting',
+  total: 0,
+  done: 0,
+  ...more,
+});
+
+it('says in one sentence where a goal stands', () => {
+  const pages = part('Pages', 1, { state: 'working', total: 5, done: 2 });
+  const say = (currentPhase: string, ...progress: GoalPart[]) =>
+    goalSentence({ status: 'agreed', currentPhase, progress });
+  expect([
+    say('Pages', part('API for partners', 2), pages),
+    say('Pages', pages, part('Open day', 3), part('Launch', 2, { state: 'done' })),
+    say('Pages', part('Pages', 0)),
+    say('gone', pages),
+    say('gone'),
+    goalSentence({ status: 'delivered' }),
+  ]).toEqual([
+    'Pages — 2 of 5 done. Next: API for partners.',
+    'Pages — 2 of 5 done. Next: open day.',
+    'Pages — not started yet.',
+    'Ready to start.',
+    'No parts planned yet.',
+    'All of it is done.',
+  ]);
+});
+
+it('counts what was asked for', () => {
+  const criteria = (...met: (boolean | null)[]) =>
+    checkSentence({
+      progress: [part('A', 0, { criteria: met.map((one, at) => ({ id: `${at}`, text: 'x', met: one })) })],
+    });
+  expect([
+    criteria(true, false, null),
+    criteria(false, false),
+    criteria(true),
+    criteria(true, null),
+    criteria(),
+  ]).toEqual([
+    '1 thing you asked for isn’t working yet.',
+    '2 things you asked for aren’t working yet.',
+    'The one thing you asked for has been checked.',
+    '1 of 2 things you asked for have been checked.',
+    null,
+  ]);
+});
+
+it('suggests the next part only while nobody works', () => {
+  const nudge = (...progress: GoalPart[]) => goalNudge({ status: 'agreed', progress })?.text;
+  const done = part('A', 0, { state: 'done' });
+  expect([
+    nudge(done, part('B', 1)),
+    nudge(done),
+    nudge(part('A', 0, { state: 'working' }), part('B', 1)),
+  ]).toEqual(['Ready to start B.', 'Every part is done.', undefined]);
+  const finished = part('A', 0, { state: 'done', total: 2 });
+  expect(phaseJustFinished({ progress: [part('A', 0)] }, { progress: [finished] })).toBe(finished);
+  expect(phaseJustFinished(null, { progress: [finished] })).toBeNull();
+});
+
+it('keeps work that fits no part, and opens what needs a look', () => {
+  const task = (status: string) => ({ id: status, title: 'x', status });
+  const parts = joinEvidence(
+    { progress: [part('A', 0), part('B', 1, { criteria: [{ id: 'c', text: 'x', met: false }] })] },
+    {
+      A: { tasks: [task('ready')], artifacts: [] },
+      Other: { tasks: [task('accepted'), task('working')], artifacts: [] },
+      Empty: { tasks: [], artifacts: [] },
+    },
+  );
+  expect(parts.map(({ name, index, state }) => [name, index, state])).toEqual([
+    ['A', 0, 'waiting'],
+    ['B', 1, 'waiting'],
+    ['Other', null, 'working'],
+  ]);
+  expect([partToOpen(parts), partToOpen(parts.toSpliced(1, 1))]).toEqual(['B', 'Other']);
+});

@@ -1,0 +1,52 @@
+import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import { displayStepTitle } from '@/src/components/tasks/steps/step-reading.pure';
+import { kindOfStep, type StepKind } from '@/src/components/tasks/steps/work-log.pure';
+
+export type ActivityKind =
+  'thinking' | 'planning' | 'reading' | 'running' | 'writing' | 'configuring' | 'publishing';
+
+/** What an agent does right now, in one line. */
+export interface Activity {
+  kind: ActivityKind;
+  text: string;
+  /** Its last step is over and the next has not begun. */
+  settled: boolean;
+  /** Steps it finished. */
+  done: number;
+  /** When the step under way began. */
+  openedAt: string | null;
+}
+
+const ACTIVITY: Partial<Record<StepKind, ActivityKind>> = {
+  mcp: 'running',
+  skill: 'reading',
+  reference: 'reading',
+  read: 'reading',
+  write: 'writing',
+  knowledge: 'writing',
+  command: 'running',
+  configure: 'configuring',
+  publish: 'publishing',
+};
+const PLANS = new Set(['todo', 'task', 'subtask']);
+
+export function activityFrom(steps: readonly ConversationStep[]): Activity {
+  const done = steps.filter(({ status }) => status === 'completed').length;
+  const open = steps.findLast((step) => !isSettledStep(step));
+  if (!open) {
+    const settled = steps.length > 0;
+    const text = settled ? 'Thinking about the next action' : 'Starting up';
+    return { kind: 'thinking', text, settled, done, openedAt: null };
+  }
+  return {
+    kind: PLANS.has(open.type) ? 'planning' : (ACTIVITY[kindOfStep(open)] ?? 'thinking'),
+    text: displayStepTitle(open),
+    settled: false,
+    done,
+    openedAt: open.started_at ?? open.created_at,
+  };
+}
+
+/** What the line says once it has gone on in silence for too long. */
+export const stallText = (silenceMs: number) =>
+  `No activity for ${Math.round(silenceMs / 60_000)} min — it may be on a long step, or it may have stopped.`;

@@ -1,0 +1,90 @@
+import { readTime } from '@/common/text/relative-time.pure';
+
+export interface SummaryProse {
+  lead: string | null;
+  bullets: string[];
+  paragraphs: string[];
+}
+
+const BULLET = /^(?:[-*•]|\d+[.)])\s+/;
+
+/** A closing message as a card shows it: its first sentence, what was done, and the rest. */
+export function summaryProse(text: string): SummaryProse {
+  const prose: SummaryProse = { lead: null, bullets: [], paragraphs: [] };
+  for (const block of text.trim().split(/\n[ \t]*(?:\r?\n[ \t]*)+/)) {
+    const lines = block
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean);
+    if (lines.length === 0) continue;
+    if (lines.every((line) => BULLET.test(line))) {
+      prose.bullets.push(...lines.map((line) => line.replace(BULLET, '')));
+    } else if (prose.lead === null && prose.bullets.length === 0) {
+      prose.lead = lines.join(' ');
+    } else {
+      prose.paragraphs.push(lines.join(' '));
+    }
+  }
+  return prose;
+}
+
+export const SHOWN_BULLETS = 4;
+
+/** Whether a card shows only the beginning until it is asked for all. */
+export const isLongSummary = ({ lead, bullets, paragraphs }: SummaryProse) =>
+  bullets.length > SHOWN_BULLETS ||
+  paragraphs.length > 1 ||
+  (lead ?? '').length + paragraphs.join('').length > 420;
+
+/** What a finished subtask left to be read. */
+export interface SummarySources {
+  status: string;
+  resultSummary?: string | null;
+  artifacts?: readonly {
+    kind: string;
+    data?: Record<string, unknown> | null;
+    promoted_note?: string | null;
+    created_at?: string | null;
+  }[];
+  notes?: readonly { id: string; text: string; at: string }[];
+}
+
+const OVER = new Set(['done', 'ready', 'checking', 'accepted', 'archived']);
+
+const textOf = (...values: unknown[]) => {
+  for (const value of values) if (typeof value === 'string' && value.trim()) return value.trim();
+  return null;
+};
+
+const newest = <T>(list: readonly T[], at: (entry: T) => string | null | undefined): T | undefined =>
+  [...list].sort((a, b) => (readTime(at(b)) || 0) - (readTime(at(a)) || 0))[0];
+
+export interface CompletionSummary {
+  text: string;
+  /** The note that says the same, which needn't be shown a second time. */
+  sourceNoteId: string | null;
+}
+
+export function subtaskCompletionSummary(subtask: SummarySources): CompletionSummary | null {
+  const { status, resultSummary, artifacts = [], notes = [] } = subtask;
+  if (!OVER.has(status.trim().toLowerCase())) return null;
+  const written = notes.filter((note) => note.text.trim());
+  const summary = newest(
+    artifacts.filter(({ kind }) => kind === 'summary'),
+    (artifact) => artifact.created_at,
+  );
+  const { data } = summary ?? {};
+  const text = textOf(
+    resultSummary,
+    data?.summary,
+    data?.description,
+    data?.content,
+    summary?.promoted_note,
+    newest(written, (note) => note.at)?.text,
+  );
+  if (!text) return null;
+  const same = (note: { text: string }) => plain(note.text) === plain(text);
+  return { text, sourceNoteId: written.findLast(same)?.id ?? null };
+}
+
+const plain = (text: string) => text.replace(/\s+/g, ' ').trim();

@@ -1,0 +1,233 @@
+import { expect, it } from 'vitest';
+import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import { activityFrom } from './activity.pure';
+import { extractLinks } from './link-extraction.pure';
+import { planIsOverUnannounced, retryOnAgent, stalledFor, subtaskRunningNow } from './manager-rules.pure';
+import { isLongSummary, subtaskCompletionSummary, summaryProse } from './summary-prose.pure';
+import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
+import {
+  artifactsByTurn,
+  cardsOf,
+  decisionAnchor,
+  groupIntoTurns,
+  ranBy,
+  splitBySubtask,
+  type Turn,
+  visibleContent,
+} from './turns.pure';
+
+const at = (minute: number) => `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z`;
+const say = (id: string, role: string, more: Partial<ConversationMessage> = {}): ConversationMessage => ({
+  id,
+  role,
+  sender: role === 'user' ? 'user' : 'codex',
+  content: id,
+  created_at: at(0),
+  ...more,
+});
+const ids = ({ id, prompt, narration, outcome }: Turn) => [
+  id,
+  prompt?.id ?? null,
+  narration.map((message) => message.id),
+  outcome?.id ?? null,
+];
+
+it('reads a conversation as turns', () => {
+  const { conversation, bySubtask } = splitBySubtask([
+    say('a0', 'assistant', { created_at: at(1) }),
+    say('u1', 'user', { subtask_id: 's', created_at: at(5) }),
+    say('s1', 'assistant', { subtask_id: 's' }),
+    say('a1', 'assistant', { created_at: 'never' }),
+    say('n1', 'system', { created_at: at(7) }),
+    say('a2', 'assistant', { created_at: at(8) }),
+    say('u2', 'user', { created_at: at(9) }),
+  ]);
+  const turns = groupIntoTurns(conversation);
+  expect(turns.map(ids)).toEqual([
+    ['a0', null, [], 'a0'],
+    ['a2', 'u1', ['n1', 'a1'], 'a2'],
+    ['u2', 'u2', [], null],
+  ]);
+  expect([...bySubtask.keys()]).toEqual(['s']);
+
+  const made = artifactsByTurn(turns, [
+    { id: 'first', created_at: at(0) },
+    { id: 'mid', created_at: at(6) },
+    { id: 'timeless', created_at: null },
+    { id: 'last', created_at: at(30) },
+  ]);
+  expect(Object.fromEntries([...made].map(([turn, list]) => [turn, list.map(({ id }) => id)]))).toEqual({
+    a0: ['first', 'timeless'],
+    a2: ['mid'],
+    u2: ['last'],
+  });
+});
+
+it('shows the words of an agent, and its blocks as cards', () => {
+  const card = '```brimlet-card\n{"kind":"summary","title":"Cups"}\n```';
+  const plan = '```subtasks\n[{"title":"x"}]\n```';
+  const content = `Done.\n\n${card}\n\n${plan}\n\n\`\`\`brilet_ask\n{"kind":"question"}\n\`\`\`\n\nBye.`;
+  expect(visibleContent(content)).toBe('Done.\n\nBye.');
+  const turns = groupIntoTurns([
+    say('u', 'user'),
+    say('n', 'assistant', { content: card }),
+    say('p', 'assistant', { content }),
+    say('v', 'user'),
+    say('o', 'assistant'),
+  ]);
+  expect(cardsOf(turns[0]!).map(({ title }) => title)).toEqual(['Cups']);
+  expect([
+    decisionAnchor(turns, true),
+    decisionAnchor(turns.slice(1), true),
+    decisionAnchor(turns, false),
+  ]).toEqual(['p', 'o', null]);
+});
+
+it('tells who wrote a message', () => {
+  const runsOn = { agentType: 'claude_code', model: 'opus' };
+  expect([
+    ranBy(say('a', 'assistant', { agent_model: 'gpt-5', context: { effort: 'high' } }), runsOn),
+    ranBy(say('a', 'assistant', { sender: 'brimlet' }), runsOn),
+    ranBy(say('a', 'assistant'), runsOn),
+  ]).toEqual([
+    { agentType: 'codex', model: 'gpt-5', effort: 'high' },
+    { agentType: 'claude_code', model: 'opus', effort: null },
+    { agentType: 'codex', model: null, effort: null },
+  ]);
+});
+
+it('puts the steps of a plan where they began', () => {
+  const turn = (id: string, created_at: string): Turn => ({
+    id,
+    prompt: say(id, 'user', { created_at }),
+    narration: [],
+    outcome: say(`${id}-o`, 'assistant', { created_at: at(50) }),
+  });
+  const task = (id: string, status: string, startedAt?: string) => ({ id, title: id, status, startedAt });
+  const timeline = buildTimeline(
+    [turn('t1', at(10)), turn('t2', 'soon'), turn('t3', at(20))],
+    [task('hidden', ' todo '), task('b', 'working', at(10)), task('c', 'pending'), task('d', 'todo')],
+    { activeSubtaskIds: new Set(['d']) },
+  );
+  expect(timeline.map((entry) => entry.key)).toEqual([
+    'turn:t1',
+    'turn:t2',
+    'subtask:b',
+    'turn:t3',
+    'subtask:c',
+    'subtask:d',
+  ]);
+  expect(timeline.find(({ key }) => key === 'subtask:b')).toMatchObject({ index: 2 });
+
+  const states: [
+    status: string,
+    startedAt: string | null,
+    tone: string,
+    text: string | null,
+    removable: boolean,
+  ][] = [
+    ['working', at(1), 'working', null, false],
+    ['blocked', null, 'failed', 'Didn’t finish.', true],
+    ['todo', at(1), 'stopped', 'Stopped before it finished.', false],
+    ['todo', null, 'waiting', 'Not started yet.', true],
+    ['checking', at(1), 'done', 'Finished — being checked.', false],
+    ['failed', null, 'failed', 'Didn’t finish.', false],
+  ];
+  for (const [status, startedAt, tone, text, removable] of states) {
+    expect([status, subtaskSay({ status, startedAt, resultSummary: ' ' })]).toEqual([status, { tone, text }]);
+    expect([status, canRemoveSubtask({ status, startedAt })]).toEqual([status, removable]);
+  }
+});
+
+it('knows what runs, what runs again, and what has gone silent', () => {
+  const subtask = { id: 's', title: 's', status: 'failed', agentType: 'codex' };
+  expect([
+    subtaskRunningNow({ id: 's', status: 'working' }, [], new Set()),
+    subtaskRunningNow({ id: 's', status: 'todo' }, [{ status: 'pending' }], null),
+    retryOnAgent(subtask, { agentType: 'cursor' }, true),
+    retryOnAgent(subtask, { agentType: 'codex' }, true)?.switched,
+    retryOnAgent(subtask, {}, false),
+  ]).toEqual([false, true, { agent: 'codex', switched: true }, false, null]);
+
+  const now = Date.parse(at(20));
+  const silence = (...minutes: number[]) =>
+    stalledFor(
+      minutes.map((minute) => ({ created_at: at(minute) })),
+      now,
+    );
+  expect([silence(1, 15), silence(1, 16), silence()]).toEqual([300_000, null, null]);
+  expect(planIsOverUnannounced('working', [subtask, { ...subtask, status: 'ready' }], false)).toEqual({
+    failed: 1,
+    total: 2,
+  });
+  expect(planIsOverUnannounced('working', [{ ...subtask, status: 'todo' }], false)).toBeNull();
+});
+
+it('says what an agent does now', () => {
+  const step = (type: string, status: string): ConversationStep => ({
+    id: type,
+    type,
+    title: 'Run the tests',
+    status,
+    created_at: at(3),
+  });
+  expect([
+    activityFrom([]).text,
+    activityFrom([step('command', 'completed'), step('tool_call', 'failed')]),
+    activityFrom([step('command', 'in_progress'), step('tool_call', 'completed')]),
+  ]).toEqual([
+    'Starting up',
+    { kind: 'thinking', text: 'Thinking about the next action', settled: true, done: 1, openedAt: null },
+    { kind: 'running', text: 'Run the tests', settled: false, done: 1, openedAt: at(3) },
+  ]);
+});
+
+it('gives cards to the first two links that lead to pages', () => {
+  const texts: [text: string, links: string[]][] = [
+    [
+      'https://a.example/x. and https://A.example/x/ then https://b.example, https://c.example',
+      ['https://a.example/x', 'https://b.example'],
+    ],
+    ['`https://code.example` ```\nhttps://fence.example\n```', []],
+    [
+      '(see https://a.example/wiki/Cup_(sport)) or https://a.example/a.PDF',
+      ['https://a.example/wiki/Cup_(sport)'],
+    ],
+    ['javascript:alert(1) <https://a.example/?q=1>!', ['https://a.example/?q=1']],
+    [`https://a.example/${')'.repeat(50_000)}`, ['https://a.example/']],
+  ];
+  expect(texts.map(([text]) => extractLinks(text))).toEqual(texts.map(([, links]) => links));
+});
+
+it('makes a card out of a closing message', () => {
+  expect(summaryProse('The cart works.\n\n- Prices add up\n2) It keeps\n \nLook at it\non a phone.')).toEqual(
+    {
+      lead: 'The cart works.',
+      bullets: ['Prices add up', 'It keeps'],
+      paragraphs: ['Look at it on a phone.'],
+    },
+  );
+  expect([
+    isLongSummary(summaryProse('- a\n- b\n- c\n- d')),
+    isLongSummary(summaryProse('x'.repeat(421))),
+  ]).toEqual([false, true]);
+
+  const notes = [
+    { id: 'old', text: 'First', at: at(1) },
+    { id: 'new', text: 'All \n done', at: at(9) },
+  ];
+  const artifacts = [{ kind: 'summary', data: { summary: ' ' }, promoted_note: 'Kept' }];
+  expect([
+    subtaskCompletionSummary({ status: 'working', resultSummary: 'x' }),
+    subtaskCompletionSummary({ status: ' Checking ', notes }),
+    subtaskCompletionSummary({ status: 'done', resultSummary: 'All done', artifacts, notes }),
+    subtaskCompletionSummary({ status: 'done', artifacts, notes }),
+    subtaskCompletionSummary({ status: 'done' }),
+  ]).toEqual([
+    null,
+    { text: 'All \n done', sourceNoteId: 'new' },
+    { text: 'All done', sourceNoteId: 'new' },
+    { text: 'Kept', sourceNoteId: null },
+    null,
+  ]);
+});

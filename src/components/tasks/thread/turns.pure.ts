@@ -1,0 +1,160 @@
+import {
+  type AgentCard,
+  parseAgentAsks,
+  parseAgentCards,
+  stripAgentAsks,
+  stripAgentCards,
+} from '@/common/cards/agent-blocks.pure';
+import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
+import type { AskInMessage } from '@/src/components/tasks/steps/ask-history.pure';
+import { timeOf } from '@/src/components/tasks/steps/work-log.pure';
+import type { Runner } from './types';
+
+/** Messages as people read them: somebody asks, the team works and talks, one answer stands at the end. */
+export interface Turn {
+  id: string;
+  /** What a person wrote; agents also speak up by themselves. */
+  prompt: ConversationMessage | null;
+  /** What the agent said on the way. */
+  narration: ConversationMessage[];
+  outcome: ConversationMessage | null;
+}
+
+export const isFromUser = (message: Pick<ConversationMessage, 'role'>) => message.role === 'user';
+
+/** Parts what was said to everybody from what agents wrote for their step of the plan. */
+export function splitBySubtask(messages: readonly ConversationMessage[]): {
+  conversation: ConversationMessage[];
+  bySubtask: Map<string, ConversationMessage[]>;
+} {
+  const conversation: ConversationMessage[] = [];
+  const bySubtask = new Map<string, ConversationMessage[]>();
+  for (const message of messages) {
+    const subtask = isFromUser(message) ? null : message.subtask_id;
+    if (!subtask) conversation.push(message);
+    else if (bySubtask.has(subtask)) bySubtask.get(subtask)!.push(message);
+    else bySubtask.set(subtask, [message]);
+  }
+  return { conversation, bySubtask };
+}
+
+/** Everything but news about the work itself can be an answer. */
+const speaks = (message: ConversationMessage) =>
+  message.role !== 'system' && message.message_type !== 'status';
+
+export function groupIntoTurns(
+  messages: readonly ConversationMessage[],
+  isOutcome: (message: ConversationMessage) => boolean = speaks,
+): Turn[] {
+  const turns: Turn[] = [];
+  for (const message of messages) {
+    let turn = turns.at(-1);
+    if (!turn || isFromUser(message)) {
+      turn = { id: message.id, prompt: isFromUser(message) ? message : null, narration: [], outcome: null };
+      turns.push(turn);
+      if (turn.prompt) continue;
+    }
+    if (!isOutcome(message)) {
+      turn.narration.push(message);
+      continue;
+    }
+    if (turn.outcome) turn.narration.push(turn.outcome);
+    turn.outcome = message;
+    turn.id = message.id;
+  }
+  return turns;
+}
+
+export const messagesOf = ({ prompt, narration, outcome }: Turn): ConversationMessage[] =>
+  [prompt, ...narration, outcome].filter((message) => message !== null);
+
+/** Each artifact with the turn during which it was made. */
+export function artifactsByTurn<A extends Pick<ConversationArtifact, 'created_at'>>(
+  turns: readonly Turn[],
+  artifacts: readonly A[],
+): Map<string, A[]> {
+  const starts = turns.map((turn) =>
+    Math.min(
+      ...messagesOf(turn)
+        .map(timeOf)
+        .filter((time) => !Number.isNaN(time)),
+    ),
+  );
+  const found = new Map<string, A[]>();
+  for (const artifact of artifacts) {
+    const at = timeOf(artifact);
+    const index = Number.isNaN(at) ? -1 : starts.findLastIndex((start) => start <= at);
+    const turn = turns[Math.max(0, index)];
+    if (!turn) continue;
+    const list = found.get(turn.id);
+    if (list) list.push(artifact);
+    else found.set(turn.id, [artifact]);
+  }
+  return found;
+}
+
+const PLAN = /```[ \t]*subtasks\b[^\n]*\n[\s\S]*?```/gi;
+
+export const carriesPlan = (text: string | null | undefined) => (text ?? '').search(PLAN) >= 0;
+
+/** The manager's instructions, which go into the conversation as if a person had written them. */
+export const isBriefing = (text: string | null | undefined) =>
+  (text ?? '').trimStart().startsWith('You are the Project Manager for this project.');
+
+/** A text without the blocks that are shown as cards, questions and plan. */
+export const visibleContent = (text: string | null | undefined) =>
+  stripAgentAsks(stripAgentCards((text ?? '').replace(PLAN, '')))
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+
+/** The turn under which the plan waits for its approval. */
+export function decisionAnchor(turns: readonly Turn[], active: boolean): string | null {
+  if (!active) return null;
+  const proposed = turns.findLast(({ narration, outcome }) =>
+    [...narration, outcome].some((message) => carriesPlan(message?.content)),
+  );
+  return (proposed ?? turns.findLast(({ outcome }) => outcome))?.id ?? null;
+}
+
+const NOT_AGENTS = new Set(['user', 'brimlet', 'system', '']);
+
+/** What a message was written with; messages that don't say were written by whoever works for the task. */
+export function ranBy(message: ConversationMessage, runsOn: Runner = {}): Runner {
+  const sender = message.sender ?? '';
+  const agentType = message.agent_type || (NOT_AGENTS.has(sender) ? null : sender);
+  const model = message.agent_model || message.context?.model || null;
+  return {
+    agentType: agentType ?? runsOn.agentType,
+    model: model ?? (agentType ? null : runsOn.model),
+    effort: message.context?.effort ?? null,
+  };
+}
+
+interface Blocks {
+  cards: AgentCard[];
+  asks: AskInMessage[];
+}
+
+const read = new WeakMap<ConversationMessage, Blocks>();
+/** The cards and questions in a message. Read once: long conversations are laid out anew with every step. */
+export function blocksOf(message: ConversationMessage): Blocks {
+  let blocks = read.get(message);
+  if (!blocks) {
+    const asks = parseAgentAsks(stripAgentCards(message.content));
+    blocks = {
+      cards: parseAgentCards(message.content),
+      asks: asks.map((ask) => ({ messageId: message.id, ask })),
+    };
+    read.set(message, blocks);
+  }
+  return blocks;
+}
+
+/** The cards of a whole turn, each once. */
+export function cardsOf({ narration, outcome }: Turn): AgentCard[] {
+  const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).cards);
+  return [...new Map(cards.map((card) => [card.id, card])).values()];
+}
+
+export const asksOf = ({ narration, outcome }: Turn): AskInMessage[] =>
+  [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).asks);
