@@ -1,0 +1,52 @@
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+/**
+ * Pictures and recordings of this computer as addresses that a page can draw. A page may only read what
+ * its owner let it: a file that was refused is asked for again once more has been allowed.
+ */
+const MOST = 200;
+/** By path, latest used last; null for a file that can't be read. */
+const known = new Map<string, string | null>();
+const reading = new Map<string, Promise<string | null>>();
+const listeners = new Set<() => void>();
+
+/** What is known already; nothing for a file that nobody has read yet. */
+export const peekLocalMedia = (path: string): string | null | undefined => known.get(path);
+
+export function readLocalMedia(path: string): Promise<string | null> {
+  const held = known.get(path);
+  if (held !== undefined) {
+    known.delete(path);
+    known.set(path, held);
+    return Promise.resolve(held);
+  }
+  let request = reading.get(path);
+  if (!request) {
+    request = read(path);
+    reading.set(path, request);
+  }
+  return request;
+}
+
+async function read(path: string): Promise<string | null> {
+  const address =
+    (await desktopApi()
+      ?.collabReadFileAsDataUrl(path)
+      .catch(() => null)) || null;
+  reading.delete(path);
+  known.set(path, address);
+  if (known.size > MOST) known.delete(known.keys().next().value!);
+  return address;
+}
+
+/** Hears when files that could not be read may be readable now. */
+export function subscribeLocalMedia(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** To be called after the page was allowed to read more, or a file was written anew. */
+export function refreshLocalMedia(path?: string): void {
+  for (const [key, address] of known) if (path ? key === path : address === null) known.delete(key);
+  for (const listener of [...listeners]) listener();
+}

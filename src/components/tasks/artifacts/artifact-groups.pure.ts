@@ -1,0 +1,44 @@
+import { referenceMediaKind } from '@/common/files/file-reference.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { toDeliverable } from './deliverables.pure';
+
+/** How what a turn made is told apart under its message: pictures to look at, links to follow, files to open. */
+
+export function isImageArtifact({ kind, mime_type, local_path, cloud_url }: ConversationArtifact): boolean {
+  if (kind === 'image' || kind === 'screenshot' || mime_type?.startsWith('image/')) return true;
+  const named = kind === 'file' || kind === 'other';
+  return named && referenceMediaKind(local_path || cloud_url || '') === 'image';
+}
+
+const isLinkArtifact = ({ kind, local_path, cloud_url }: ConversationArtifact) =>
+  !local_path && Boolean(cloud_url) && (kind === 'link' || kind === 'url' || kind === 'deployment');
+
+/** Results that the work log tells already, such as what a turn changed, and rows that lead nowhere. */
+const hasPlace = (artifact: ConversationArtifact) => toDeliverable(artifact).href !== null;
+
+export function groupArtifacts<A extends ConversationArtifact>(
+  artifacts: readonly A[] | null | undefined,
+): { images: A[]; links: A[]; files: A[] } {
+  const groups = { images: [] as A[], links: [] as A[], files: [] as A[] };
+  for (const artifact of artifacts ?? []) {
+    if (isImageArtifact(artifact)) groups.images.push(artifact);
+    else if (isLinkArtifact(artifact)) groups.links.push(artifact);
+    else if (hasPlace(artifact)) groups.files.push(artifact);
+  }
+  return groups;
+}
+
+export const artifactHeadline = (artifact: ConversationArtifact) => toDeliverable(artifact).title;
+
+/** Where it is, short enough for a line: the path, or the address without its protocol. */
+export function artifactSubtitle(artifact: ConversationArtifact): string {
+  const { href, local } = toDeliverable(artifact);
+  if (!href) return '';
+  return local ? href : href.replace(/^https?:\/\//i, '').replace(/\/$/, '');
+}
+
+export const artifactFileName = (artifact: ConversationArtifact) => {
+  const { href, title } = toDeliverable(artifact);
+  return href ? fileNameOf(href.split(/[?#]/, 1)[0]!) : title;
+};

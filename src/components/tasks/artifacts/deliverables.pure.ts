@@ -1,0 +1,179 @@
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { plural } from '@/common/text/title-case.pure';
+
+/** What an agent made, as people are told of it: a name, a note, a few facts, and where it is. */
+export interface Deliverable {
+  id: string;
+  kind: string;
+  title: string;
+  note: string | null;
+  chips: string[];
+  /** A web address, or a path on this computer. */
+  href: string | null;
+  /** `href` is a path. */
+  local: boolean;
+  action: 'open' | 'download' | null;
+  created_at: string;
+  /** What a summary says, for the dialog that shows it. */
+  summary?: string;
+}
+
+type Data = Record<string, unknown>;
+
+function textOf(data: Data | null | undefined, ...keys: string[]): string | null {
+  for (const key of keys) {
+    const value = data?.[key];
+    if (typeof value === 'string' && value.trim() !== '') return value.trim();
+  }
+  return null;
+}
+
+function numberOf(data: Data | null | undefined, ...keys: string[]): number | null {
+  for (const key of keys) {
+    const value = data?.[key];
+    if (typeof value === 'number' && Number.isFinite(value)) return value;
+  }
+  return null;
+}
+
+const DEFAULT_TITLE: Readonly<Record<string, string>> = {
+  web_app: 'Web app',
+  mobile_app: 'Mobile app',
+  service: 'Service',
+  document: 'Document',
+  report: 'Report',
+  walkthrough: 'Walkthrough',
+  checks: 'Checks',
+  before_after: 'Before and after',
+  design: 'Design',
+  deployment: 'Deployment',
+  code: 'Code',
+  image: 'Screenshot',
+  link: 'Link',
+};
+
+/** The path in a "file:" address; nothing for any other address. */
+function pathOfFileAddress(address: string | null): string | null {
+  if (!address?.startsWith('file://')) return null;
+  const path = address.slice('file://'.length);
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
+export function toDeliverable(row: ConversationArtifact): Deliverable {
+  const { id, kind, data } = row;
+  const address = textOf({ ...row }, 'cloud_url') ?? textOf(data, 'cloudUrl', 'cloud_url', 'url', 'href');
+  const path = textOf({ ...row }, 'local_path') ?? textOf(data, 'localPath', 'local_path', 'path');
+  const filePath = pathOfFileAddress(address);
+  const remote = filePath === null ? address : null;
+  const local = path ?? filePath;
+  const summary = textOf(data, 'summary');
+  return {
+    id,
+    kind,
+    title:
+      row.title?.trim() ||
+      (Object.hasOwn(DEFAULT_TITLE, kind) && DEFAULT_TITLE[kind]) ||
+      kind.replace(/[_-]/g, ' '),
+    note: row.promoted_note?.trim() || textOf(data, 'description') || summary,
+    chips: chipsOf(kind, data),
+    href: remote ?? local,
+    local: !remote && local !== null,
+    action: remote ? 'open' : local ? 'download' : null,
+    created_at: row.created_at ?? '',
+    ...(summary && { summary }),
+  };
+}
+
+function chipsOf(kind: string, data: Data | null | undefined): string[] {
+  const deployed = new Date(textOf(data, 'deployedAt', 'deployed_at') ?? Number.NaN);
+  const files = numberOf(data, 'filesChanged', 'files_changed') ?? 0;
+  const pages = numberOf(data, 'pagesChanged', 'pages_changed') ?? 0;
+  const [passed, total] = [numberOf(data, 'passed'), numberOf(data, 'total')];
+  const versions = numberOf(data, 'versions') ?? (Array.isArray(data?.shots) ? data.shots.length : 0);
+  const frames = numberOf(data, 'frames') ?? 0;
+  const nextRun = textOf(data, 'nextRun', 'next_run');
+  const chips: (string | false)[] = [
+    !Number.isNaN(deployed.getTime()) &&
+      `deployed ${deployed.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}`,
+    files > 0 && `${plural(files, 'file')} changed`,
+    pages > 0 && `${plural(pages, 'page')} changed`,
+    kind === 'checks' && passed !== null && total !== null && `${passed}/${total}`,
+    kind === 'before_after' && versions > 1 && `${versions} versions`,
+    kind === 'walkthrough' && frames > 0 && plural(frames, 'frame'),
+    nextRun !== null && `next run ${nextRun}`,
+  ];
+  return chips.filter((chip) => typeof chip === 'string');
+}
+
+export const DELIVERABLE_ORDER = [
+  'web_app',
+  'mobile_app',
+  'design',
+  'before_after',
+  'walkthrough',
+  'html',
+  'image',
+  'report',
+  'document',
+  'markdown',
+  'pdf',
+  'sheet',
+  'video',
+  'audio',
+  'service',
+  'deployment',
+  'checks',
+];
+
+/** What matters most first, and the newest of each kind. */
+export function orderDeliverables(list: readonly Deliverable[]): Deliverable[] {
+  const rank = ({ kind }: Deliverable) => {
+    const at = DELIVERABLE_ORDER.indexOf(kind);
+    return at < 0 ? DELIVERABLE_ORDER.length : at;
+  };
+  return [...list].sort((a, b) => rank(a) - rank(b) || b.created_at.localeCompare(a.created_at));
+}
+
+const GROUPS = [
+  { id: 'videos', label: 'Videos', kinds: ['video', 'audio'] },
+  { id: 'images', label: 'Images', kinds: ['image', 'design', 'before_after'] },
+  { id: 'files', label: 'Files', kinds: ['html', 'document', 'markdown', 'report', 'pdf', 'sheet'] },
+  { id: 'other', label: 'Other', kinds: [] },
+] as const;
+
+export function groupDeliverables(list: readonly Deliverable[]) {
+  const groupOf = ({ kind }: Deliverable) =>
+    GROUPS.find(({ kinds }) => (kinds as readonly string[]).includes(kind))?.id ?? 'other';
+  return GROUPS.flatMap(({ id, label }) => {
+    const items = list.filter((item) => groupOf(item) === id);
+    return items.length > 0 ? [{ id, label, items }] : [];
+  });
+}
+
+/** Without what was recorded twice: the same file keeps its newest row. */
+export function dedupeArtifacts<R extends ConversationArtifact>(rows: readonly R[]): R[] {
+  const newest = new Map<string, R>();
+  for (const row of rows) {
+    const place = textOf(row.data, 'localPath', 'local_path', 'path', 'cloudUrl', 'cloud_url', 'url', 'href');
+    const key = place ?? (row.title?.trim().toLowerCase() || row.id);
+    const held = newest.get(key);
+    if (!held || (row.created_at ?? '') > (held.created_at ?? '')) newest.set(key, row);
+  }
+  const kept = new Set(newest.values());
+  return rows.filter((row) => kept.has(row));
+}
+
+const NON_FILE_KINDS = new Set(['checks', 'change_summary', 'changes', 'verify', 'deployment', 'link']);
+/** Whether the kind stands for a file, not for a result. */
+export const isFileBackedKind = (kind: string | null | undefined) =>
+  !NON_FILE_KINDS.has((kind ?? '').trim().toLowerCase());
+
+/** The two halves of a change's document. */
+export const documentSides = (data: Data | null | undefined) => ({
+  whatChanged: textOf(data, 'whatChanged', 'what_changed', 'changes'),
+  howItWorks: textOf(data, 'howItWorks', 'how_it_works', 'body', 'content'),
+});

@@ -1,0 +1,77 @@
+import { expect, it } from 'vitest';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { groupArtifacts } from './artifact-groups.pure';
+import { dedupeArtifacts, orderDeliverables, toDeliverable } from './deliverables.pure';
+
+const row = (more: Partial<ConversationArtifact>): ConversationArtifact => ({
+  id: 'a',
+  kind: 'file',
+  ...more,
+});
+
+it('says where a thing is, its web address first', () => {
+  const places: [
+    more: Partial<ConversationArtifact>,
+    href: string | null,
+    local: boolean,
+    action: string | null,
+  ][] = [
+    [{ cloud_url: 'https://a.example/x', local_path: '/x' }, 'https://a.example/x', false, 'open'],
+    [{ cloud_url: 'file:///a%20b.png' }, '/a b.png', true, 'download'],
+    [{ cloud_url: 'file:///100%.png' }, '/100%.png', true, 'download'],
+    [{ cloud_url: ' ', data: { path: 'out/a.md', url: 5 } }, 'out/a.md', true, 'download'],
+    [{}, null, false, null],
+  ];
+  for (const [more, href, local, action] of places) {
+    expect(toDeliverable(row(more))).toMatchObject({ href, local, action });
+  }
+});
+
+it('names it and tells its facts', () => {
+  const told = (kind: string, data: Record<string, unknown>) => {
+    const { title, chips } = toDeliverable(row({ kind, data, title: ' ' }));
+    return [title, ...chips];
+  };
+  expect([
+    told('image', { filesChanged: 1 }),
+    told('change_summary', { files_changed: '3', pagesChanged: 2, deployedAt: 'soon' }),
+    told('checks', { passed: 0, total: 5, frames: 2 }),
+    told('checks', { passed: 1 }),
+    told('before_after', { shots: [1, 2], nextRun: 'Monday' }),
+    told('constructor', {}),
+  ]).toEqual([
+    ['Screenshot', '1 file changed'],
+    ['change summary', '2 pages changed'],
+    ['Checks', '0/5'],
+    ['Checks'],
+    ['Before and after', '2 versions', 'next run Monday'],
+    ['constructor'],
+  ]);
+});
+
+it('keeps the newest of what was recorded twice, and puts the app before its checks', () => {
+  const rows = [
+    row({ id: 'old', data: { path: 'a' }, created_at: '2026-01-01' }),
+    row({ id: 'b' }),
+    row({ id: 'new', data: { path: 'a' }, created_at: '2026-01-02' }),
+    row({ id: 'c' }),
+  ];
+  expect(dedupeArtifacts(rows).map(({ id }) => id)).toEqual(['b', 'new', 'c']);
+  const kinds = ['poem', 'checks', 'web_app'].map((kind) => toDeliverable(row({ kind })));
+  expect(orderDeliverables(kinds).map(({ kind }) => kind)).toEqual(['web_app', 'checks', 'poem']);
+});
+
+it('tells pictures, links and files of a turn apart', () => {
+  const { images, links, files } = groupArtifacts([
+    row({ id: 'shot', local_path: '/a.PNG' }),
+    row({ id: 'typed', kind: 'document', mime_type: 'image/webp' }),
+    row({ id: 'site', kind: 'deployment', cloud_url: 'https://a.example' }),
+    row({ id: 'report', kind: 'pdf', cloud_url: 'https://a.example/r.pdf' }),
+    row({ id: 'nowhere', kind: 'document', data: { whatChanged: '1 file' } }),
+  ]);
+  expect([images, links, files].map((list) => list.map(({ id }) => id))).toEqual([
+    ['shot', 'typed'],
+    ['site'],
+    ['report'],
+  ]);
+});
