@@ -23,7 +23,8 @@ const MARK = '__brimlet_path__';
  */
 export async function loginShellPath(timeoutMs = 5_000): Promise<string | undefined> {
   if (process.platform === 'win32') return undefined;
-  const { stdout } = await execLoginShell(`printf '%s' "${MARK}$PATH${MARK}"`, {
+  // Apart from the marks, or the shell would take the second one for a part of the variable's name.
+  const { stdout } = await execLoginShell(`printf '%s' '${MARK}' "$PATH" '${MARK}'`, {
     timeoutMs,
     maxChars: 100_000,
   });
