@@ -1,0 +1,48 @@
+import { isRecord } from '@/common/daemon/json.pure';
+
+/** What came of asking the team to start on a plan, in the owner's words. */
+export interface HeldStep {
+  id?: string;
+  title: string;
+  /** Completes "this step is …". */
+  reason: string;
+  kind?: string;
+}
+
+export type DispatchOutcome =
+  | { kind: 'started'; count: number }
+  | { kind: 'held'; held: HeldStep[] }
+  | { kind: 'error'; message: string };
+
+interface DispatchReply {
+  ok: boolean;
+  data?: unknown;
+  error?: { message?: string } | null;
+}
+
+export function dispatchOutcome({ ok, data, error }: DispatchReply): DispatchOutcome {
+  if (!ok) {
+    return { kind: 'error', message: error?.message?.trim() || "Couldn't reach the local agent." };
+  }
+  const { started, held } = isRecord(data) ? data : {};
+  if (Array.isArray(started) && started.length > 0) return { kind: 'started', count: started.length };
+  return { kind: 'held', held: Array.isArray(held) ? held.filter(isHeldStep) : [] };
+}
+
+const isHeldStep = (entry: unknown): entry is HeldStep =>
+  isRecord(entry) && typeof entry.title === 'string' && typeof entry.reason === 'string';
+
+/** The one step that the owner stopped; with several it isn't clear which they would want back. */
+export function resumableHold(held: readonly HeldStep[]): HeldStep | undefined {
+  const stopped = held.filter(({ kind }) => kind === 'stopped');
+  return stopped.length === 1 ? stopped[0] : undefined;
+}
+
+export function describeHeld(held: readonly HeldStep[]): string {
+  const told = resumableHold(held) ?? held[0];
+  if (!told) return "Nothing could start, and the team didn't say why.";
+  const sentence = `Nothing started — "${told.title}" is ${told.reason}`;
+  const others = held.length - 1;
+  if (others === 0) return `${sentence}.`;
+  return `${sentence}; ${others} more ${others === 1 ? 'step is' : 'steps are'} behind it.`;
+}

@@ -1,0 +1,153 @@
+'use client';
+
+import { useSyncExternalStore } from 'react';
+import { isRecord } from '@/common/daemon/json.pure';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import {
+  type MessageToSend,
+  refusalText,
+  type SendCall,
+  sendToChannel,
+  startConversationTurn,
+  turnPathOf,
+} from './task-send';
+
+/**
+ * Messages written while an agent still answers. They are sent one after another, each when the turn before has
+ * ended, whichever page is open; they lie in this browser's storage, so that a reload doesn't lose them.
+ */
+export interface WaitingMessage {
+  id: string;
+  message: MessageToSend;
+  /** Why it couldn't be sent. It then waits until the owner sends it again or takes it back. */
+  error?: string;
+}
+
+const PREFIX = 'brimlet-waiting-messages:';
+const LOOK_MS = 1_000;
+const EMPTY: readonly WaitingMessage[] = [];
+
+const listeners = new Set<() => void>();
+/** What was last read per place, so that an unchanged list stays the same object. */
+const known = new Map<string, { text: string; list: readonly WaitingMessage[] }>();
+
+function read(place: string): readonly WaitingMessage[] {
+  const text = storage()?.getItem(PREFIX + place) ?? '';
+  const last = known.get(place);
+  if (last?.text === text) return last.list;
+  let list: readonly WaitingMessage[] = EMPTY;
+  try {
+    const stored: unknown = text ? JSON.parse(text) : [];
+    if (Array.isArray(stored)) list = stored.filter((entry) => isRecord(entry) && isRecord(entry.message));
+  } catch {
+    // Not ours: as good as empty.
+  }
+  known.set(place, { text, list });
+  return list;
+}
+
+function write(place: string, list: readonly WaitingMessage[]): void {
+  if (list.length > 0) storage()?.setItem(PREFIX + place, JSON.stringify(list));
+  else storage()?.removeItem(PREFIX + place);
+  for (const listener of [...listeners]) listener();
+}
+
+const storage = (): Storage | undefined => (typeof window === 'undefined' ? undefined : window.localStorage);
+
+export function queueMessage(message: MessageToSend): void {
+  const place = turnPathOf(message);
+  write(place, [...read(place), { id: crypto.randomUUID(), message }]);
+  watch();
+}
+
+export function takeBackMessage({ id, message }: WaitingMessage): void {
+  const place = turnPathOf(message);
+  write(
+    place,
+    read(place).filter((entry) => entry.id !== id),
+  );
+}
+
+export function sendAgain({ id, message }: WaitingMessage): void {
+  change(turnPathOf(message), id, { error: undefined });
+  watch();
+}
+
+function change(place: string, id: string, changes: Partial<WaitingMessage>): void {
+  write(
+    place,
+    read(place).map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)),
+  );
+}
+
+const call: SendCall = async (request) => {
+  const api = quarnApi();
+  const error = { code: 'not_connected' as const, message: 'Brimlet Code daemon not running.' };
+  return (api ? await api.fetch(request) : { ok: false, status: 0, error }) as never;
+};
+
+async function isFree(place: string): Promise<boolean> {
+  const reply = await call<{ active?: boolean }>({ path: place });
+  return reply.ok && reply.data?.active === false;
+}
+
+/** Sends the first message of a place if nobody answers there now. Only one window does it at a time. */
+async function deliver(place: string): Promise<void> {
+  await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
+    const [next] = read(place);
+    if (!lock || !next || next.error || !(await isFree(place))) return;
+    // Taken back while the daemon was asked.
+    if (read(place)[0]?.id !== next.id) return;
+    const { message } = next;
+    if (message.to === 'channel') {
+      const sent = await sendToChannel(call, message);
+      if (sent.ok) takeBackMessage(next);
+      // Another window was quicker with a turn: this message's time comes after it.
+      else if (sent.reason === 'agent_busy') change(place, next.id, { message: sent.message });
+      else change(place, next.id, { message: sent.message, error: sent.error });
+      return;
+    }
+    const started = await startConversationTurn(call, message);
+    if (started.ok) takeBackMessage(next);
+    else if (started.reason !== 'agent_busy') {
+      change(place, next.id, { error: started.message ?? refusalText(started.reason) });
+    }
+  });
+}
+
+function placesWaiting(): string[] {
+  const keys = Object.keys(storage() ?? {}).filter((key) => key.startsWith(PREFIX));
+  return keys.map((key) => key.slice(PREFIX.length)).filter((place) => read(place)[0]?.error === undefined);
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** Looks after what waits for as long as something does. */
+function watch(): void {
+  if (timer !== undefined) return;
+  timer = setTimeout(async () => {
+    await Promise.allSettled(placesWaiting().map(deliver));
+    timer = undefined;
+    if (placesWaiting().length > 0) watch();
+  }, LOOK_MS);
+}
+
+if (typeof window !== 'undefined' && placesWaiting().length > 0) watch();
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  window.addEventListener('storage', listener);
+  return () => {
+    listeners.delete(listener);
+    window.removeEventListener('storage', listener);
+  };
+}
+
+/** What waits to be sent in a conversation or channel, oldest first. */
+export function useWaitingMessages(turnPath: string | null): readonly WaitingMessage[] {
+  return useSyncExternalStore(
+    subscribe,
+    () => (turnPath ? read(turnPath) : EMPTY),
+    () => EMPTY,
+  );
+}

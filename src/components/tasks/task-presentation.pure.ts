@@ -1,0 +1,108 @@
+/** One headline for a task, worded alike wherever it is shown. */
+export type TaskState =
+  'completed' | 'needs_attention' | 'running' | 'verifying' | 'ready_to_review' | 'stopped' | 'queued';
+
+export interface TaskAction {
+  kind: string;
+  label: string;
+}
+
+export interface TaskPresentationInput {
+  status?: string | null;
+  steps?: readonly { status?: string | null; title?: string | null }[];
+  totalSteps?: number;
+  completedSteps?: number;
+  verification?: { passed: number; total: number; failed?: number; running?: boolean } | null;
+  questionCount?: number;
+  planApprovalRequired?: boolean;
+  /** An agent works on it right now, as far as the surface can see. */
+  executionActive?: boolean;
+  reviewRequired?: boolean;
+  canResume?: boolean;
+  approvalState?: string | null;
+  resultAction?: TaskAction;
+}
+
+export interface TaskPresentation {
+  state: TaskState;
+  statusText: string;
+  primaryAction?: TaskAction;
+  completedSteps: number;
+  totalSteps: number;
+  currentStep?: string;
+  verification?: { passed: number; total: number; hasFailures: boolean };
+}
+
+type Word = string | null | undefined;
+const FINISHED: ReadonlySet<Word> = new Set(['done', 'ready', 'accepted', 'archived']);
+const STOPPED: ReadonlySet<Word> = new Set(['failed', 'blocked', 'cancelled']);
+const LIVE: ReadonlySet<Word> = new Set(['working', 'checking']);
+
+export function deriveProjectTaskPresentation(input: TaskPresentationInput): TaskPresentation {
+  const { steps = [], verification: checks } = input;
+  const totalSteps = Math.max(0, input.totalSteps ?? steps.length);
+  const finished = input.completedSteps ?? steps.filter(({ status }) => FINISHED.has(status)).length;
+  const current =
+    steps.find(({ status }) => LIVE.has(status)) ??
+    steps.find(({ status }) => STOPPED.has(status)) ??
+    steps.find(({ status }) => !FINISHED.has(status));
+  const currentStep = current?.title?.trim() || undefined;
+  const verification = checks
+    ? {
+        passed: Math.max(0, checks.passed),
+        total: Math.max(0, checks.total),
+        hasFailures: (checks.failed ?? 0) > 0,
+      }
+    : undefined;
+  return {
+    completedSteps: Math.min(totalSteps, Math.max(0, finished)),
+    totalSteps,
+    currentStep,
+    verification,
+    ...headline(input, currentStep, verification?.hasFailures ?? false),
+  };
+}
+
+function headline(
+  input: TaskPresentationInput,
+  currentStep: string | undefined,
+  hasFailures: boolean,
+): Pick<TaskPresentation, 'state' | 'statusText' | 'primaryAction'> {
+  const { status, steps = [], questionCount = 0, resultAction: primaryAction } = input;
+  const at = (verb: string, alone = verb) => (currentStep ? `${verb} “${currentStep}”` : alone);
+
+  if (status === 'accepted' || status === 'archived') {
+    return { state: 'completed', statusText: 'Completed', primaryAction };
+  }
+  if (questionCount > 0) {
+    const statusText =
+      questionCount === 1 ? 'Waiting for your answer' : `${questionCount} questions need your answer`;
+    return { state: 'needs_attention', statusText, primaryAction: { kind: 'answer', label: 'Answer' } };
+  }
+  if (input.planApprovalRequired) {
+    return {
+      state: 'needs_attention',
+      statusText: 'Review the plan to start the work',
+      primaryAction: { kind: 'approve', label: 'Review plan' },
+    };
+  }
+  if (input.executionActive) {
+    return { state: 'running', statusText: at('Working on', 'Working'), primaryAction };
+  }
+  if (input.verification?.running) {
+    return { state: 'verifying', statusText: 'Checking the result', primaryAction };
+  }
+  if (input.reviewRequired || status === 'ready') {
+    const statusText = hasFailures ? 'Ready to review · some checks failed' : 'Ready to review';
+    return { state: 'ready_to_review', statusText, primaryAction };
+  }
+  if (STOPPED.has(status) || LIVE.has(status) || steps.some((step) => STOPPED.has(step.status))) {
+    return {
+      state: 'stopped',
+      statusText: at('Stopped at', 'Stopped'),
+      primaryAction: input.canResume ? { kind: 'resume', label: 'Resume' } : primaryAction,
+    };
+  }
+  const statusText = input.approvalState === 'awaiting' ? 'Planning the work' : 'Ready to start';
+  return { state: 'queued', statusText, primaryAction };
+}

@@ -1,0 +1,137 @@
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import { postChannelMessage } from '@/src/actions/project-channels';
+
+/** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
+
+export interface TurnOptions {
+  projectId: string;
+  /** The task's folder on this computer. */
+  cwd: string;
+  projectTaskId: string;
+  agentType: string;
+  agentRole?: string;
+  model?: string;
+  effort?: string;
+  autonomy?: string;
+  verify?: boolean;
+  mentions?: readonly MessageMention[];
+}
+
+export type TurnRefusal =
+  'empty' | 'no_workspace' | 'unsupported' | 'agent_not_available' | 'agent_busy' | 'failed';
+export type TurnResult = { ok: true } | { ok: false; reason: TurnRefusal; message?: string };
+
+export type SendCall = <T = unknown>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>>;
+
+export const conversationTurnPath = (id: string) => `/conversations/${encodeURIComponent(id)}/turn`;
+export const channelTurnPath = (id: string) => `/project-channels/${encodeURIComponent(id)}/turn`;
+
+const REFUSALS: readonly unknown[] = ['agent_not_available', 'agent_busy'] satisfies TurnRefusal[];
+
+function readStart(reply: ApiFetchResult): TurnResult {
+  const data = isRecord(reply.data) ? reply.data : {};
+  if (reply.ok && data.supported !== false && data.started === true) return { ok: true };
+  const reason: TurnRefusal =
+    data.supported === false
+      ? 'unsupported'
+      : REFUSALS.includes(data.reason)
+        ? (data.reason as TurnRefusal)
+        : 'failed';
+  return { ok: false, reason, ...(reply.error?.message && { message: reply.error.message }) };
+}
+
+export interface ConversationMessageToSend {
+  to: 'conversation';
+  conversationId: string;
+  prompt: string;
+  options: TurnOptions;
+}
+
+/** A message of a project channel, which the cloud keeps before an agent hears of it. */
+export interface ChannelMessageToSend {
+  to: 'channel';
+  projectId: string;
+  channelId: string;
+  content: string;
+  mentions?: readonly MessageMention[];
+  askReplies?: { sourceMessageId: string; askId: string; text: string }[];
+  /** Who answers, where the owner chose; an empty text means the tool's own default. */
+  runOn?: { agentType?: string; model?: string; effort?: string };
+  agentRole?: string;
+  /** Set once the message is kept, so that another try doesn't post it twice. */
+  messageId?: string;
+}
+
+export type MessageToSend = ConversationMessageToSend | ChannelMessageToSend;
+
+export const turnPathOf = (message: MessageToSend) =>
+  message.to === 'channel'
+    ? channelTurnPath(message.channelId)
+    : conversationTurnPath(message.conversationId);
+
+export async function startConversationTurn(
+  call: SendCall,
+  { conversationId, prompt, options }: ConversationMessageToSend,
+): Promise<TurnResult> {
+  if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
+  if (!options.cwd) return { ok: false, reason: 'no_workspace' };
+  const { projectId, cwd, projectTaskId, agentType, agentRole, model, effort, autonomy } = options;
+  const body = {
+    prompt,
+    ...{ projectId, cwd, projectTaskId, agentType },
+    ...(agentRole && { agentRole }),
+    // An empty text is a choice too: the tool's own default.
+    ...(model !== undefined && { model }),
+    ...(effort !== undefined && { effort }),
+    ...(autonomy && { autonomy }),
+    ...(typeof options.verify === 'boolean' && { verify: options.verify }),
+    ...(options.mentions?.length && { mentions: options.mentions }),
+  };
+  return readStart(await call({ path: conversationTurnPath(conversationId), method: 'POST', body }));
+}
+
+export type ChannelSendResult =
+  | { ok: true; message: ChannelMessageToSend }
+  | { ok: false; reason: TurnRefusal; message: ChannelMessageToSend; error: string };
+
+/** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
+export async function sendToChannel(
+  call: SendCall,
+  message: ChannelMessageToSend,
+): Promise<ChannelSendResult> {
+  let { messageId } = message;
+  if (!messageId) {
+    const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
+    const posted = await postChannelMessage(projectId, channelId, content, [...mentions], askReplies).catch(
+      (error: Error) => ({ data: null, error: error.message }),
+    );
+    if (!posted.data) {
+      const error = posted.error || 'Couldn’t send that. Your draft is still here.';
+      return { ok: false, reason: 'failed', message, error };
+    }
+    messageId = posted.data.id;
+  }
+  const kept = { ...message, messageId };
+  const body = {
+    messageId,
+    ...message.runOn,
+    ...(message.agentRole && { agentRole: message.agentRole }),
+    ...(message.mentions?.length && { mentions: message.mentions }),
+  };
+  const started = readStart(await call({ path: channelTurnPath(message.channelId), method: 'POST', body }));
+  if (started.ok) return { ok: true, message: kept };
+  const error = started.message ?? refusalText(started.reason);
+  return { ok: false, reason: started.reason, message: kept, error };
+}
+
+const REFUSAL_TEXT: Partial<Record<TurnRefusal, string>> = {
+  no_workspace: 'This project has no folder on this computer yet. Set one up, then send it again.',
+  unsupported: 'This agent can’t answer here. Choose another one below, then send it again.',
+  agent_not_available: 'This agent isn’t ready on this computer. Connect it or choose another one.',
+  agent_busy: 'The agent is still busy with the message before. Try again in a moment.',
+};
+
+export const refusalText = (reason: TurnRefusal) =>
+  REFUSAL_TEXT[reason] ?? 'The agent couldn’t start on it. Try again.';

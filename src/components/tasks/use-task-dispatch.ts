@@ -1,0 +1,158 @@
+'use client';
+
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { readProjectTask, type TaskDetail } from '@/common/tasks/project-task';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { type DispatchOutcome, describeHeld, dispatchOutcome } from './dispatch-outcome.pure';
+import type { SendCall } from './task-send';
+
+const STARTING_TIMEOUT_MS = 45_000;
+
+type Step = Pick<TaskDetail, 'id' | 'title' | 'status'>;
+
+/** Steps that failed and may be tried again. */
+export const retryableTaskSteps = <S extends { status: string }>(subtasks: readonly S[]): S[] =>
+  subtasks.filter(({ status }) => status === 'failed');
+
+const taskPath = (id: string, action = '') => `/project-tasks/${encodeURIComponent(id)}${action}`;
+
+const dispatch = async (call: SendCall, taskId: string, body: object) =>
+  dispatchOutcome(await call({ path: taskPath(taskId, '/dispatch'), method: 'POST', body }));
+
+export interface DispatchOptions {
+  projectId: string;
+  conversationId?: string | null;
+  /** The task's folder on this computer. */
+  cwd?: string | null;
+  agentType?: string | null;
+  model?: string | null;
+  effort?: string | null;
+  /** A new number looks at the plan again, whether or not it changed. */
+  nonce?: number;
+  onDispatched?: () => void;
+}
+
+/** Starts what an approved plan has ready, by itself as the plan moves on and when the owner presses for it. */
+export function useTaskDispatch(task: TaskDetail | null | undefined, options: DispatchOptions) {
+  const call = useQuarnAction();
+  const latest = useRef({ task, options });
+  latest.current = { task, options };
+  const [pending, setPending] = useState(0);
+  const [startingSince, setStartingSince] = useState<number | null>(null);
+
+  const start = useCallback(
+    async (retries: boolean): Promise<DispatchOutcome> => {
+      const { task: now, options: given } = latest.current;
+      const { projectId, conversationId, cwd, agentType, model, effort, onDispatched } = given;
+      if (!now) return { kind: 'error', message: "This task hasn't loaded yet." };
+      if (!conversationId) return { kind: 'error', message: 'This task has no conversation to run in yet.' };
+      if (!cwd) return { kind: 'error', message: 'This task has no folder on this machine yet.' };
+      if (retries) {
+        const failure = await requeueFailedTaskSteps(now.subtasks, call);
+        if (failure) {
+          onDispatched?.();
+          return { kind: 'error', message: failure };
+        }
+      }
+      const outcome = await dispatch(call, now.id, {
+        ...{ projectId, conversationId, cwd },
+        ...{ agentType: agentType ?? undefined, model: model ?? undefined, effort: effort ?? undefined },
+      });
+      if (outcome.kind === 'started') {
+        setPending(0);
+        setStartingSince(Date.now());
+      }
+      onDispatched?.();
+      return outcome;
+    },
+    [call],
+  );
+
+  const subtasks = task?.subtasks ?? [];
+  const approved = task?.approvalState === 'approved';
+  const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
+  const isWorking = subtasks.some(({ status }) => status === 'working');
+  const waiting = retrying || subtasks.filter(({ status }) => status === 'todo').length;
+  const key = task && options.conversationId && options.cwd ? planKey(task, options.nonce) : null;
+  const taskId = task?.id;
+  const seen = useRef<{ taskId?: string; key: string } | null>(null);
+
+  useEffect(() => {
+    if (key === null) return;
+    const isFirstLook = seen.current?.taskId !== taskId;
+    const changed = seen.current?.key !== key;
+    seen.current = { taskId, key };
+    if (!approved || waiting === 0) setPending(0);
+    else if (isFirstLook || retrying > 0) setPending(isWorking ? 0 : waiting);
+    else if (changed) {
+      setPending(0);
+      void start(false);
+    }
+  }, [key, taskId, approved, waiting, retrying, isWorking, start]);
+
+  useEffect(() => {
+    if (startingSince === null) return;
+    if (isWorking) return setStartingSince(null);
+    const timer = setTimeout(() => setStartingSince(null), startingSince + STARTING_TIMEOUT_MS - Date.now());
+    return () => clearTimeout(timer);
+  }, [startingSince, isWorking]);
+
+  const continueNow = useCallback(() => start(true), [start]);
+  return { pending, starting: startingSince !== null && !isWorking, retrying, continueNow };
+}
+
+/** Changes with everything that can make another step ready. */
+function planKey({ id, approvalState, subtasks }: TaskDetail, nonce = 0): string {
+  const ids = (...statuses: string[]) =>
+    subtasks
+      .filter(({ status }) => statuses.includes(status))
+      .map((step) => step.id)
+      .sort()
+      .join();
+  return [id, approvalState, ids('ready', 'accepted', 'archived'), ids('failed'), ids('working'), nonce].join(
+    '\n',
+  );
+}
+
+/** Queues the failed steps once more, in order; answers why that failed, at the first that can't be. */
+async function requeueFailedTaskSteps(subtasks: readonly Step[], call: SendCall): Promise<string | null> {
+  for (const { id, title } of retryableTaskSteps(subtasks)) {
+    const reply = await call({ path: taskPath(id, '/retry'), method: 'POST' });
+    if (!reply.ok) return reply.error?.message?.trim() || `Couldn't retry "${title}".`;
+  }
+  return null;
+}
+
+export interface StartResult {
+  started: boolean;
+  count: number;
+  /** Why nothing started. */
+  reason?: string;
+}
+
+const notStarted = (reason: string): StartResult => ({ started: false, count: 0, reason });
+
+/** Starts a task from a surface that doesn't show it. */
+export function useStartTask(projectId: string | null | undefined): (taskId: string) => Promise<StartResult> {
+  const call = useQuarnAction();
+  return useCallback(
+    async (taskId) => {
+      if (!projectId) return notStarted('No project.');
+      const [folder, detail] = await Promise.all([
+        call<{ path?: string }>({ path: '/app-folders/project', query: { projectId } }),
+        call({ path: taskPath(taskId) }),
+      ]);
+      const cwd = folder.data?.path;
+      if (!cwd) {
+        return notStarted(folder.error?.message || 'This project has no folder on this computer yet.');
+      }
+      if (!detail.ok) return notStarted(detail.error?.message || 'This task couldn’t be read. Try again.');
+      const conversationId = readProjectTask(detail.data)?.conversationId;
+      if (!conversationId) return notStarted('This task has no conversation to report into.');
+      const outcome = await dispatch(call, taskId, { projectId, conversationId, cwd, byOwner: true });
+      if (outcome.kind === 'started') return { started: true, count: outcome.count };
+      return notStarted(outcome.kind === 'held' ? describeHeld(outcome.held) : outcome.message);
+    },
+    [call, projectId],
+  );
+}

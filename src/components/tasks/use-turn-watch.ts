@@ -1,0 +1,112 @@
+'use client';
+
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { isRecord } from '@/common/daemon/json.pure';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+const FIRST_POLL_MS = 400;
+const POLL_MS = 2_000;
+
+/**
+ * Whether an agent answers in a conversation or channel now, wherever that was started. `path` is the daemon's
+ * address of the turn; `onChange` is called whenever what is on screen should be read again.
+ */
+export function useTurnWatch(path: string | null, onChange: () => void) {
+  const call = useQuarnAction();
+  const changed = useRef(onChange);
+  changed.current = onChange;
+  const [running, setRunning] = useState(false);
+  const [activeSubtaskIds, setActiveSubtaskIds] = useState<readonly string[] | null>(null);
+  /** Follows a turn that is known to run; a new number starts that anew. */
+  const [follows, setFollows] = useState(0);
+  const follow = useCallback(() => {
+    setRunning(true);
+    setFollows((count) => count + 1);
+  }, []);
+
+  const read = useCallback(async () => {
+    const reply = await call<unknown>({ path: path ?? '' });
+    if (!reply.ok || !isRecord(reply.data)) return null;
+    const { active, activeSubtaskIds: ids } = reply.data;
+    const next = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+    return { active: active === true, ids: next };
+  }, [call, path]);
+
+  const takeIds = useCallback((next: readonly string[]) => {
+    // The same ids stay the same list: what depends on them doesn't draw again.
+    setActiveSubtaskIds((known) => (known && known.join('\n') === next.join('\n') ? known : next));
+  }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation starts from nothing
+  useEffect(() => {
+    setRunning(false);
+    setActiveSubtaskIds(null);
+    setFollows(0);
+  }, [path]);
+
+  useEffect(() => {
+    if (!path || follows === 0) return;
+    let timer = setTimeout(poll, FIRST_POLL_MS);
+    let left = false;
+    async function poll() {
+      const status = await read();
+      if (left) return;
+      changed.current();
+      if (status) takeIds(status.ids);
+      if (status?.active === false) {
+        setFollows(0);
+        setRunning(false);
+        changed.current();
+      } else timer = setTimeout(poll, POLL_MS);
+    }
+    return () => {
+      left = true;
+      clearTimeout(timer);
+    };
+  }, [path, follows, read, takeIds]);
+
+  useEffect(() => {
+    if (!path || running) return;
+    let left = false;
+    const check = async () => {
+      if (document.hidden) return;
+      const status = await read();
+      if (left || !status) return;
+      takeIds(status.ids);
+      if (!status.active) return;
+      changed.current();
+      follow();
+    };
+    void check();
+    const timer = setInterval(check, POLL_MS);
+    return () => {
+      left = true;
+      clearInterval(timer);
+    };
+  }, [path, running, read, takeIds, follow]);
+
+  /** Shows the turn at once, and takes that back when `start` says that none began. */
+  const begin = useCallback(
+    async <T extends { ok: boolean }>(start: () => Promise<T>): Promise<T> => {
+      setRunning(true);
+      const outcome = await start();
+      if (outcome.ok) {
+        changed.current();
+        follow();
+      } else setRunning(running);
+      return outcome;
+    },
+    [running, follow],
+  );
+
+  const stop = useCallback(async () => {
+    if (!path) return;
+    await call({ path: `${path}/stop`, method: 'POST' });
+    setFollows(0);
+    setRunning(false);
+    setActiveSubtaskIds([]);
+    changed.current();
+  }, [call, path]);
+
+  return { running, activeSubtaskIds, begin, stop };
+}
