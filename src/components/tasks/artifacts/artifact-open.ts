@@ -1,0 +1,47 @@
+import { type ArtifactViewer, type OpeningPlace, viewerRenders } from '@/common/files/open-rules.pure';
+import { localArtifactPath } from '@/common/files/path-text.pure';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import type { Openers } from '@/src/components/tasks/thread/types';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import type { Deliverable } from './deliverables.pure';
+
+type Place = Pick<Deliverable, 'href' | 'local'>;
+
+/** Opens a thing outside: a web address in the browser, a file in the program this computer uses for it. */
+export async function openArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
+  if (!href) return;
+  if (!local) return openExternalUrl(href);
+  const path = localArtifactPath(href, cwd);
+  if (path)
+    await desktopApi()
+      ?.collabOpenInNativeApp(path)
+      .catch(() => {});
+}
+
+/** Shows a file where it lies. */
+export async function revealArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
+  const path = local ? localArtifactPath(href, cwd) : null;
+  if (path)
+    await desktopApi()
+      ?.collabOpenInFinder(path)
+      .catch(() => {});
+}
+
+export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
+
+/** Shows a thing inside Brimlet, at the first place that this screen has for it. */
+export function openArtifactRow(
+  deliverable: Deliverable,
+  viewer: ArtifactViewer,
+  place: OpeningPlace,
+  handlers: ArtifactOpeners & { id: string; onDialog: (deliverable: Deliverable) => void },
+): void {
+  const { id, onOpenTab, onOpenPage, onOpenArtifactSet, onDialog } = handlers;
+  const { href, local, title } = deliverable;
+  if (place.where === 'tab' && onOpenTab) onOpenTab(place.tab);
+  else if (onOpenPage && viewer === 'page' && local && href) onOpenPage(href, title);
+  else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
+    onOpenArtifactSet(id, title, [{ id, title, path: href }]);
+  } else if (viewer === 'page' && onOpenTab) onOpenTab('files');
+  else onDialog(deliverable);
+}

@@ -1,0 +1,87 @@
+'use client';
+
+import { type ReactNode, useState } from 'react';
+import {
+  artifactBrimletOpenLabel,
+  artifactOpensIn,
+  artifactViewer,
+  hasBrimletArtifactDestination,
+} from '@/common/files/open-rules.pure';
+import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { ArtifactDialog } from './artifact-dialog';
+import { type ArtifactOpeners, openArtifact, openArtifactRow, revealArtifact } from './artifact-open';
+import { ArtifactOpenDialog } from './artifact-open-dialog';
+import { type Deliverable, toDeliverable } from './deliverables.pure';
+
+const FOLDERS = ['folder', 'directory'];
+
+/**
+ * What happens when an artifact of a list is pressed: the choice where to open it, and the dialog that shows it.
+ * `choose` goes to the row, `dialogs` anywhere beside the list. `preview` may take over what "in Brimlet" means.
+ */
+export function useArtifactChoice({
+  cwd,
+  preview,
+  ...openers
+}: ArtifactOpeners & {
+  cwd?: string | null;
+  /** Answers whether it showed the artifact. */
+  preview?: (artifact: ConversationArtifact) => boolean;
+}): { choose: (artifact: ConversationArtifact) => void; dialogs: ReactNode } {
+  const [chosen, setChosen] = useState<ConversationArtifact | null>(null);
+  const [shown, setShown] = useState<Deliverable | null>(null);
+
+  const dialogs = (
+    <>
+      {chosen ? (
+        <ArtifactOpenDialog
+          open
+          onOpenChange={() => setChosen(null)}
+          {...openingOf(chosen, { ...openers, cwd, preview, onDialog: setShown })}
+        />
+      ) : null}
+      <ArtifactDialog card={shown} cwd={cwd} onClose={() => setShown(null)} />
+    </>
+  );
+  return { choose: setChosen, dialogs };
+}
+
+/** The choices that one artifact has on this screen. */
+export function openingOf(
+  artifact: ConversationArtifact,
+  {
+    cwd,
+    preview,
+    onDialog,
+    ...openers
+  }: ArtifactOpeners & {
+    cwd?: string | null;
+    preview?: (artifact: ConversationArtifact) => boolean;
+    onDialog: (card: Deliverable) => void;
+  },
+) {
+  const card = toDeliverable(artifact);
+  const { href, local } = card;
+  const viewer = artifactViewer(card.kind, href);
+  const place = artifactOpensIn(card.kind, viewer);
+  const shows = hasBrimletArtifactDestination(place, viewer, {
+    tab: Boolean(openers.onOpenTab),
+    page: Boolean(openers.onOpenPage),
+    artifactSet: Boolean(openers.onOpenArtifactSet),
+    source: href !== null,
+  });
+  const show = () => {
+    if (!preview?.(artifact)) openArtifactRow(card, viewer, place, { ...openers, id: artifact.id, onDialog });
+  };
+  return {
+    title: card.title,
+    local,
+    folder: FOLDERS.includes(card.kind.trim().toLowerCase()),
+    previewLabel: artifactBrimletOpenLabel(place, viewer),
+    desktopPath: local ? localArtifactPath(href, cwd) : null,
+    ...(shows && { onPreview: show }),
+    ...(href && { onOpenFile: () => void openArtifact(card, cwd) }),
+    ...(href && local && { onReveal: () => void revealArtifact(card, cwd) }),
+  };
+}
