@@ -1,11 +1,11 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { Socket } from 'node:net';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
 import type { AgentAdapter, ParsedEvent, RunError } from '@/quarn/daemon/agents/adapter-types';
-import { meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
-import { eachEvent } from '@/quarn/daemon/agents/agent-output';
+import { meaningfulError, refusalIn } from '@/quarn/daemon/agents/agent-health.pure';
+import { eachEvent, eachLine } from '@/quarn/daemon/agents/agent-output';
 import { ensureAgentPermissions } from '@/quarn/daemon/agents/agent-permissions';
 import { promptFor } from '@/quarn/daemon/agents/long-prompt';
 import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
@@ -16,6 +16,7 @@ import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
 import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
+import { endLeftovers, MARK, newMark } from './leftovers';
 import { type LiveTurn, tell } from './live-turn';
 import { startManaged } from './managed-turn';
 import { diagnose, errorCardBlock, formatRunErrorMessage, keepTail } from './run-errors.pure';
@@ -77,13 +78,15 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     effort: settings.effort,
     mcpConfigPath: wiring?.configPath,
   });
+  await ownTurn();
   if (isHalted(control)) return { hadOutput: false, worked: false };
+  const mark = newMark();
   try {
     const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
       cwd: opts.cwd || undefined,
-      env: agentEnvironment(base, opts, identity, { wiring, credential }),
+      env: { ...agentEnvironment(base, opts, identity, { wiring, credential }), [MARK]: mark },
     });
-    return await follow(turn, settings, child, prompt);
+    return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {
     const text = (error as Error).message;
     return notStarted(diagnose(agentId, text), `Could not start ${adapter.binary}: ${text}`);
@@ -91,6 +94,13 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     await cleanup();
   }
 }
+
+/** Starting a process holds everything up for some milliseconds, so that several starts wait for one another. */
+const ownTurn = () => {
+  lastStart = lastStart.then(() => nextTurn());
+  return lastStart;
+};
+let lastStart: Promise<unknown> = Promise.resolve();
 
 /** Codex takes its servers in front of everything else, and a closing "-" stands for the prompt. */
 function withExtraArgs(args: readonly string[], { opts }: LiveTurn, wiring?: McpWiring): string[] {
@@ -113,8 +123,7 @@ interface ProcessEnd {
 async function follow(
   turn: LiveTurn,
   { agentId, adapter }: AttemptSettings,
-  child: ChildProcessWithoutNullStreams,
-  prompt: string,
+  { child, mark, prompt }: { child: ChildProcessWithoutNullStreams; mark: string; prompt: string },
 ): Promise<AttemptResult> {
   const { control } = turn;
   const started = Date.now();
@@ -126,15 +135,17 @@ async function follow(
   });
   child.stdin.on('error', () => {}); // It may end without reading its input.
   child.stdin.end(adapter.promptTransport === 'stdin' ? prompt : undefined);
-  let stderr = '';
-  child.stderr.setEncoding('utf8').on('data', (text: string) => {
-    stderr = keepTail(stderr, text);
-  });
-
   const pump = new EventPump(turn, agentId);
+  let stderr = '';
+  let refusal: string | undefined;
   let reading = true;
-  const read = eachEvent(child.stdout, adapter, (event: ParsedEvent) => {
+  void eachLine(child.stderr, (line) => {
+    stderr = keepTail(stderr, `${line}\n`);
+    refusal = refusalIn(line) ?? refusal;
+  }).catch(() => {});
+  const read = eachEvent(child.stdout, adapter, (event: ParsedEvent, value) => {
     if (!reading) return undefined;
+    refusal = event.assistantText || event.toolCall ? undefined : (refusalIn(value) ?? refusal);
     if (event.usage && agentId === 'brimlet_code') void turn.managed?.spend(turn, event.usage);
     return pump.take(event) as Promise<void> | undefined;
   })
@@ -144,20 +155,30 @@ async function follow(
     });
   const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: turn.opts.ceilingMs ?? CEILING_MS };
   const bytesRead = () => bytesOf(child.stdout) + bytesOf(child.stderr);
-  const isWaiting = () => listAsks({ all: true }).some(({ runKey }) => runKey === turn.key);
+  const watched = {
+    bytesRead,
+    isWaiting: () => listAsks({ all: true }).some(({ runKey }) => runKey === turn.key),
+    isRefused: () => refusal !== undefined,
+  };
   let gaveUp: string | undefined;
-  const stopWatching = watchAttempt({ bytesRead, isWaiting }, limits, (why) => {
+  const stopWatching = watchAttempt(watched, limits, (why) => {
     if (isHalted(control)) return;
-    control.timedOut = why;
-    gaveUp = giveUpMessage(why, limits);
-    void tell(turn, gaveUp);
+    if (why === 'refused') pump.take({ errorText: refusal });
+    else {
+      control.timedOut = why;
+      gaveUp = giveUpMessage(why, limits);
+      void tell(turn, gaveUp);
+    }
     void endAgent(control);
   });
 
   const { code, error: startError } = await ended;
   stopWatching();
   // What the agent left running after a good end, such as a dev server, is to stay; of any other nothing is.
-  if (code !== 0 || isHalted(control)) await endAgent(control);
+  if (code !== 0 || isHalted(control)) {
+    await endAgent(control);
+    await endLeftovers(mark);
+  }
   // Such a server can also hold the output open, so its end isn't waited for once nothing more comes.
   for (let seen = -1; reading && (seen !== bytesRead() || pump.isBehind()); ) {
     seen = bytesRead();
@@ -210,7 +231,8 @@ function failureOf(
 ): Pick<AttemptResult, 'error' | 'report'> {
   // An answer that was closed is whole, whatever happened while the tool tidied up.
   if (record.finished && record.worked && !record.errorText) return {};
-  const words = record.errorText ?? meaningfulError(stderr);
+  // A tool that was killed had no time to say why.
+  const words = record.errorText ?? (code === null ? '' : meaningfulError(stderr));
   const error = words ? diagnose(agentId, words) : undefined;
   const card = error ? errorCardBlock("Couldn't finish this turn", formatRunErrorMessage(error)) : '';
   const how = code === null ? `ended by ${signal ?? 'a signal'}` : `exit code ${code}`;

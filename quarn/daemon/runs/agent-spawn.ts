@@ -1,5 +1,8 @@
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import { ensureCliFlags } from '@/quarn/cli/cli-flags';
+import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
 import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
+import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { roleEnv } from '@/quarn/daemon/context/role-capabilities';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import type { RunTurnOpts } from './turn-options';
@@ -21,6 +24,11 @@ const IS_IDENTITY =
 export async function baseEnvironment(): Promise<NodeJS.Dict<string>> {
   const env = agentGitEnv(await withBrimletPathAsync());
   return { ...withoutIdentity(env), GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: 'echo' };
+}
+
+/** Finds out what starting this tool needs to know, while the turn still gets its folder ready. Asked once. */
+export async function warmUp({ id, binary }: AgentAdapter): Promise<void> {
+  await Promise.all([ensureCliFlags(binary, await baseEnvironment()), id === 'opencode' && findOpencode()]);
 }
 
 /** The whole environment of one agent; what comes later wins. */

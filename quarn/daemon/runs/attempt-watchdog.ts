@@ -3,6 +3,8 @@ export interface Watched {
   bytesRead(): number;
   /** It waits for the owner: that time is nobody's fault. */
   isWaiting(): boolean;
+  /** Its provider has answered with refusals since it last did anything. */
+  isRefused(): boolean;
 }
 
 export interface WatchLimits {
@@ -12,6 +14,8 @@ export interface WatchLimits {
 
 export const IDLE_LIMIT_MS = 20 * 60_000;
 export const CEILING_MS = 90 * 60_000;
+/** Some tools ask a provider that refuses them again and again, for ever. */
+const REFUSED_LIMIT_MS = 3 * 60_000;
 const MAX_TICK_MS = 5_000;
 
 /**
@@ -21,12 +25,13 @@ const MAX_TICK_MS = 5_000;
 export function watchAttempt(
   watched: Watched,
   limits: WatchLimits,
-  giveUp: (why: 'idle' | 'ceiling') => void,
+  giveUp: (why: 'idle' | 'ceiling' | 'refused') => void,
 ): () => void {
   const tick = Math.min(MAX_TICK_MS, limits.idleMs / 4, limits.ceilingMs / 4);
   let seen = watched.bytesRead();
   let idle = 0;
   let spent = 0;
+  let refused = 0;
   const timer = setInterval(() => {
     const bytes = watched.bytesRead();
     if (watched.isWaiting()) idle = 0;
@@ -35,7 +40,15 @@ export function watchAttempt(
       spent += tick;
     }
     seen = bytes;
-    const why = idle >= limits.idleMs ? 'idle' : spent >= limits.ceilingMs ? 'ceiling' : undefined;
+    refused = watched.isRefused() ? refused + tick : 0;
+    const why =
+      refused >= REFUSED_LIMIT_MS
+        ? 'refused'
+        : idle >= limits.idleMs
+          ? 'idle'
+          : spent >= limits.ceilingMs
+            ? 'ceiling'
+            : undefined;
     if (!why) return;
     clearInterval(timer);
     giveUp(why);

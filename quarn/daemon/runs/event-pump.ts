@@ -1,7 +1,7 @@
 import { basename, resolve } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 import { classifyArtifactKind, isDeliverableFile } from '@/common/files/deliverable-files.pure';
-import type { RunStep, RunStepStatus } from '@/common/steps/run-records';
+import type { RunStep, RunStepPatch, RunStepStatus } from '@/common/steps/run-records';
 import { classifyStepResource } from '@/common/steps/step-resource.pure';
 import { detectSubagentCommand, type SubagentCommand } from '@/common/steps/subagent-command.pure';
 import type {
@@ -130,7 +130,7 @@ export class EventPump {
     const step: OpenStep = { call, tag: delegationIn(call) };
     this.steps.set(id, step);
     this.queue(async () => {
-      const end = step.result && endOf(step, step.result);
+      const end = step.result && this.endOf(step, step.result);
       if (end) step.settled = true;
       step.stepId = await this.turn.sink.createStep({
         ...this.describe(step),
@@ -146,7 +146,7 @@ export class EventPump {
     this.steps.delete(result.id ?? '');
     step.result = result;
     this.queue(async () => {
-      if (step.stepId && !step.settled) await this.turn.sink.patchStep(step.stepId, endOf(step, result));
+      if (step.stepId && !step.settled) await this.turn.sink.patchStep(step.stepId, this.endOf(step, result));
     });
     if (!result.isError) this.deliver(step.call);
   }
@@ -168,6 +168,17 @@ export class EventPump {
         ...(tag && { brimlet_subagent: tag }),
         ...(resource && { brimlet_resource: resource }),
       },
+    };
+  }
+
+  /** How a call ended; one that another agent answered also lists what that agent did. */
+  private endOf({ tag }: OpenStep, { output, isError }: ParsedToolResult): RunStepPatch {
+    const trace = tag && !tag.probe ? parseSubagentActions(tag.agent, output) : null;
+    // What a stop cut off is no failure.
+    const failed = this.turn.control.stopped ? 'cancelled' : 'failed';
+    return {
+      status: isError ? failed : 'completed',
+      output: { output, ...(trace && { brimlet_subagent: { ...tag, ...trace } }) },
     };
   }
 
@@ -206,13 +217,4 @@ function delegationIn(call: ParsedToolCall): SubagentCommand | null {
   return call.stepType === 'command' && typeof line === 'string'
     ? detectSubagentCommand(unwrapShell(line))
     : null;
-}
-
-/** How a call ended; one that another agent answered also lists what that agent did. */
-function endOf({ tag }: OpenStep, { output, isError }: ParsedToolResult) {
-  const trace = tag && !tag.probe ? parseSubagentActions(tag.agent, output) : null;
-  return {
-    status: isError ? 'failed' : 'completed',
-    output: { output, ...(trace && { brimlet_subagent: { ...tag, ...trace } }) },
-  } as const;
 }

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import type { RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
@@ -5,6 +6,7 @@ import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/co
 import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
+import { warmUp } from './agent-spawn';
 import { conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
@@ -93,10 +95,18 @@ async function work(turn: LiveTurn): Promise<Ending> {
   const { opts, control, sink } = turn;
   const main = slotFor(opts, 'main');
   if (!main) {
-    const summary = `No agent could run this turn: Brimlet knows none called "${opts.agentType}". Choose another agent, then try again.`;
-    await tell(turn, summary);
-    return { outcome: 'failed', error: { code: 'unsupported', summary } };
+    return refuse(
+      turn,
+      `No agent could run this turn: Brimlet knows none called "${opts.agentType}". Choose another agent, then try again.`,
+    );
   }
+  if (opts.cwd && !(await isFolder(opts.cwd))) {
+    return refuse(
+      turn,
+      `There is no folder ${opts.cwd} on this computer any more. Set up a folder in Brimlet, then try again.`,
+    );
+  }
+  void warmUp(main.adapter).catch(() => {});
   const [before, agent] = await Promise.all([
     openFolder(turn),
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),
@@ -111,6 +121,17 @@ async function work(turn: LiveTurn): Promise<Ending> {
   if (error) return { outcome: 'failed', error, completionSummary: reply };
   return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent, before)) };
 }
+
+async function refuse(turn: LiveTurn, summary: string): Promise<Ending> {
+  await tell(turn, summary);
+  return { outcome: 'failed', error: { code: 'unsupported', summary } };
+}
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
 
 async function openTrace({ opts, run }: LiveTurn): Promise<void> {
   const { subtaskId, conversationId } = opts;
