@@ -1,0 +1,132 @@
+'use client';
+
+import { MessageCircleQuestion } from 'lucide-react';
+import { useState } from 'react';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { ErrorNote } from '@/src/components/kit';
+import { answersAsMessage, answerText, hidesText, questionFromAsk } from './ask-questions.pure';
+import {
+  Questionnaire,
+  QuestionnaireChoice,
+  QuestionnaireError,
+  QuestionnaireInput,
+  QuestionnaireNext,
+  QuestionnairePrevious,
+  QuestionnaireProgress,
+  QuestionnaireQuestion,
+  QuestionnaireSkip,
+  QuestionnaireSubmit,
+} from './questionnaire';
+import { type Answers, answerOf } from './questionnaire-state.pure';
+
+export interface AskText {
+  askId: string;
+  text: string;
+}
+
+/** An agent's questions as one form. Where the answers go is the caller's business. */
+export function AgentAsksForm({
+  asks,
+  disabled = false,
+  onAnswer,
+  onAnswerEach,
+  onSecret,
+}: {
+  asks: readonly AgentAsk[];
+  disabled?: boolean;
+  /** One text for all questions. */
+  onAnswer?: (text: string) => unknown;
+  /** An answer for each question that has one, instead of one text. */
+  onAnswerEach?: (answers: AskText[]) => unknown;
+  /** Takes a secret to where it is kept, ahead of the other answers: these only say that it was given. */
+  onSecret: (ask: AgentAsk, value: string) => Promise<unknown>;
+}) {
+  const [sent, setSent] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const questions = asks.map(questionFromAsk);
+
+  const send = async (answers: Answers) => {
+    if (disabled || sent) return;
+    const given = questions.flatMap((question) => {
+      const text = answerText(question, answerOf(answers, question.name));
+      return text ? [{ question, text }] : [];
+    });
+    if (given.length === 0) return;
+    setSent(true);
+    setError(null);
+    try {
+      for (const { question, text } of given) {
+        const ask = question.secret && asks.find(({ id }) => id === question.name);
+        if (ask) await onSecret(ask, text);
+      }
+      const open = given.filter(({ question }) => !question.secret);
+      if (onAnswerEach) {
+        const texts = open.map(({ question, text }) => ({ askId: question.name, text }));
+        if (texts.length > 0) await onAnswerEach(texts);
+      } else await onAnswer?.(answersAsMessage(questions, answers));
+    } catch (failure) {
+      setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+      setSent(false);
+    }
+  };
+
+  if (questions.length === 0) return null;
+  return (
+    <Questionnaire
+      items={questions.map(({ name, required, choices, multiple }) => ({
+        ...{ name, required, multiple },
+        choices: choices.map(({ value }) => value),
+      }))}
+      shortcuts="letters"
+      disabled={disabled || sent}
+      onSubmit={send}
+      aria-label={
+        questions.length === 1 ? 'Your agent has a question' : `${questions.length} questions for you`
+      }
+      className="w-full max-w-xl rounded-lg border border-(--bm-warning-dot)/45 bg-surface p-4 shadow-sm"
+    >
+      <header className="mb-3 flex items-center gap-2 text-muted-foreground text-xs">
+        <MessageCircleQuestion aria-hidden="true" className="size-4 text-warning" />
+        <span className="flex-1 font-medium">
+          {questions.length === 1 ? 'Your agent has a question' : `${questions.length} questions for you`}
+        </span>
+        <QuestionnaireProgress className="text-faint" />
+      </header>
+      {questions.map((question) => (
+        <QuestionnaireQuestion key={question.name} name={question.name} className="space-y-2.5">
+          <legend className="font-medium text-base">{question.prompt}</legend>
+          {question.description ? (
+            <p className="text-muted-foreground text-sm">{question.description}</p>
+          ) : null}
+          {question.note ? <p className="text-muted-foreground text-sm">{question.note}</p> : null}
+          {question.choices.length > 0 ? (
+            <div className="grid gap-1.5">
+              {question.choices.map(({ value, label }) => (
+                <QuestionnaireChoice key={value} value={value}>
+                  {label}
+                </QuestionnaireChoice>
+              ))}
+            </div>
+          ) : null}
+          <QuestionnaireInput
+            label={question.freeformLabel}
+            placeholder={question.placeholder}
+            masked={hidesText(question)}
+          />
+          <QuestionnaireError />
+        </QuestionnaireQuestion>
+      ))}
+      {error ? <ErrorNote reason={error} className="mt-3" /> : null}
+      <footer className="mt-3 flex items-center gap-1.5">
+        <QuestionnairePrevious />
+        {disabled && !sent ? (
+          <p className="text-faint text-xs">Waiting for the agent to finish this turn.</p>
+        ) : null}
+        <span className="flex-1" />
+        <QuestionnaireSkip />
+        <QuestionnaireNext />
+        <QuestionnaireSubmit>{sent ? 'Sent' : 'Send answer'}</QuestionnaireSubmit>
+      </footer>
+    </Questionnaire>
+  );
+}

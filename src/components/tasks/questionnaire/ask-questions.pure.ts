@@ -1,0 +1,96 @@
+import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
+import { type Answer, type Answers, answerOf, answerStatus } from './questionnaire-state.pure';
+
+/** An agent's question as the form puts it to the owner. */
+export interface AskQuestion {
+  name: string;
+  prompt: string;
+  description?: string;
+  note?: string;
+  choices: readonly { value: string; label: string }[];
+  multiple: boolean;
+  freeformLabel: string;
+  placeholder: string;
+  required: boolean;
+  /** Its text is a secret: masked on screen, and never part of a message. */
+  secret: boolean;
+}
+
+const CONFIRM = [
+  { value: 'yes', label: 'Yes, go ahead' },
+  { value: 'no', label: 'No, don’t do that' },
+];
+
+export function questionFromAsk(ask: AgentAsk): AskQuestion {
+  const note = isActionableAsk(ask.kind)
+    ? 'This one needs something done on your computer. Answer in words here, or open the app tab to do it.'
+    : undefined;
+  const question = {
+    name: ask.id,
+    prompt: ask.title || ask.why || askTitle(ask),
+    description: ask.title ? ask.why : undefined,
+    note,
+    choices: [],
+    multiple: false,
+    required: true,
+    secret: false,
+  };
+  switch (ask.kind) {
+    case 'confirm':
+      return {
+        ...question,
+        choices: CONFIRM,
+        freeformLabel: 'Answer in your own words',
+        placeholder: 'Or say what you’d rather do…',
+      };
+    case 'secret':
+      return {
+        ...question,
+        freeformLabel: ask.key || 'Value',
+        placeholder: ask.key ? `Paste ${ask.key}…` : 'Paste the value…',
+        secret: true,
+      };
+    case 'choice':
+      if (!ask.choices?.length) break;
+      return {
+        ...question,
+        choices: ask.choices,
+        multiple: ask.multiple,
+        freeformLabel: 'Another answer',
+        placeholder: 'Or type your own…',
+      };
+  }
+  return {
+    ...question,
+    freeformLabel: 'Your answer',
+    placeholder: 'Type your answer…',
+    required: note === undefined,
+  };
+}
+
+const SECRET_LABEL = /(?:^|_)(?:KEY|SECRET|TOKEN|PASSWORD|PASS|DSN)(?:_|$)/i;
+export const hidesText = ({ secret, freeformLabel }: AskQuestion) =>
+  secret || SECRET_LABEL.test(freeformLabel);
+
+/** One question's answer in words; empty when there is none. */
+export function answerText({ choices }: AskQuestion, answer: Answer): string {
+  if (answerStatus(answer) !== 'answered') return '';
+  const picked = answer.choices.map(
+    (value) => choices.find((choice) => choice.value === value)?.label ?? value,
+  );
+  return [picked.join(', '), answer.text.trim()].filter(Boolean).join(' — ');
+}
+
+/** What the conversation hears of a secret. */
+export const secretGiven = (name: string) => `${name} is set. Its value stays out of this conversation.`;
+
+/** All answers as one message; a single question's answer speaks for itself. */
+export function answersAsMessage(questions: readonly AskQuestion[], answers: Answers): string {
+  const texts = questions.map((question) => {
+    const text = answerText(question, answerOf(answers, question.name));
+    return question.secret && text ? secretGiven(question.freeformLabel) : text;
+  });
+  if (texts.every((text) => text === '')) return '';
+  if (questions.length === 1) return texts[0] ?? '';
+  return questions.map(({ prompt }, index) => `**${prompt}**\n${texts[index] || '(skipped)'}`).join('\n\n');
+}

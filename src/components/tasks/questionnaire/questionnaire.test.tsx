@@ -1,0 +1,75 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { AgentAsksForm } from './agent-asks-form';
+
+afterEach(cleanup);
+
+const when: AgentAsk = {
+  id: 'ask_1',
+  kind: 'choice',
+  title: 'When does it open?',
+  choices: [
+    { value: 'may', label: 'In May' },
+    { value: 'june', label: 'In June' },
+  ],
+  multiple: false,
+};
+const folder: AgentAsk = {
+  id: 'ask_2',
+  kind: 'pick_folder',
+  title: 'Where are the photos?',
+  multiple: false,
+};
+const key: AgentAsk = { id: 'ask_3', kind: 'secret', key: 'STRIPE_SECRET_KEY', multiple: false };
+
+test('two questions are answered by keyboard, as one text', async () => {
+  const user = userEvent.setup();
+  const onAnswer = vi.fn();
+  render(<AgentAsksForm asks={[when, folder]} onAnswer={onAnswer} onSecret={vi.fn()} />);
+  await user.click(screen.getByRole('button', { name: 'Next' }));
+  expect((await screen.findByRole('alert')).textContent).toBe('Choose an answer to continue.');
+
+  await user.keyboard('{ArrowDown}{Enter}');
+  await waitFor(() => expect(screen.getByRole('status').textContent).toBe('Question 2 of 2'));
+  expect(screen.queryByRole('radio')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Skip' }));
+  const text = '**When does it open?**\nIn June\n\n**Where are the photos?**\n(skipped)';
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledExactlyOnceWith(text));
+  expect(screen.getByRole('button', { name: 'Sent' }).hasAttribute('disabled')).toBe(true);
+});
+
+test('a secret is masked, goes its own way, and can be given again after a failure', async () => {
+  const user = userEvent.setup();
+  const onAnswer = vi.fn();
+  const onSecret = vi.fn().mockRejectedValueOnce(new Error('The app has no folder yet.'));
+  render(<AgentAsksForm asks={[key]} onAnswer={onAnswer} onSecret={onSecret} />);
+  const field = screen.getByLabelText<HTMLInputElement>('STRIPE_SECRET_KEY');
+  expect([field.type, field.placeholder]).toEqual(['password', 'Paste STRIPE_SECRET_KEY…']);
+  await user.type(field, 'sk_live_1{Enter}');
+  await screen.findByText('The app has no folder yet.');
+  expect(onAnswer).not.toHaveBeenCalled();
+
+  await user.type(field, '{Enter}');
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledOnce());
+  expect(onSecret).toHaveBeenLastCalledWith(key, 'sk_live_1');
+  expect(onAnswer.mock.calls[0]?.[0]).not.toContain('sk_live');
+});
+
+test('several answers go to their questions one by one', async () => {
+  const user = userEvent.setup();
+  const onAnswerEach = vi.fn();
+  const open: AgentAsk = { id: 'ask_4', kind: 'question', title: 'A name for the shop?', multiple: false };
+  render(<AgentAsksForm asks={[when, open]} onAnswerEach={onAnswerEach} onSecret={vi.fn()} />);
+  await user.tab();
+  await user.keyboard('b{Enter}');
+  await user.keyboard('Cups{Shift>}{Enter}{/Shift}and more{Enter}');
+  await waitFor(() =>
+    expect(onAnswerEach).toHaveBeenCalledWith([
+      { askId: 'ask_1', text: 'In June' },
+      { askId: 'ask_4', text: 'Cups\nand more' },
+    ]),
+  );
+});
