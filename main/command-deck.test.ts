@@ -1,6 +1,6 @@
-import { EventEmitter } from 'node:events';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { boundsFor, isOnScreen, MIN_HEIGHT, nearestAnchor } from './command-deck-layout.pure';
+import { FakeWindow } from './testing/fake-window';
 
 const area = { x: 0, y: 25, width: 1920, height: 1055 };
 
@@ -29,36 +29,6 @@ test('a dropped window belongs where its centre is; one that only touches an edg
   expect(isOnScreen(area, { x: -500, y: 100, width: 500, height: 100 })).toBe(false);
   expect(isOnScreen(area, { x: -499, y: 100, width: 500, height: 100 })).toBe(true);
 });
-
-class FakeWindow extends EventEmitter {
-  webContents = Object.assign(new EventEmitter(), {
-    id: 7,
-    session: {},
-    send: vi.fn(),
-    isDestroyed: () => false,
-    executeJavaScript: vi.fn(async () => {}),
-  });
-  visible = false;
-  bounds = {};
-  isVisible = () => this.visible;
-  isDestroyed = () => false;
-  setAlwaysOnTop() {}
-  setVisibleOnAllWorkspaces() {}
-  loadURL = async () => {};
-  focus = vi.fn();
-  getBounds = () => this.bounds;
-  setBounds = (bounds: object) => {
-    this.bounds = bounds;
-  };
-  show = () => this.showInactive();
-  showInactive = () => {
-    this.visible = true;
-  };
-  hide = () => {
-    this.visible = false;
-  };
-  close = () => this.emit('closed');
-}
 
 const windows: FakeWindow[] = [];
 const config = { commandDeck: {} as object | undefined };

@@ -46,6 +46,8 @@ function start(): void {
     ...pagesFolder(development),
     development,
     external,
+    // The page engine starts meanwhile.
+    after: app.whenReady(),
     port: PORT_CONFIG.nextServer,
   });
   if (development) {

@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Session } from './desktop';
 import { memoryHttp } from './memory-http';
-import { readSetCookie } from './set-cookie.pure';
+import { interceptPages } from './page-interceptor';
 
 export interface PageServerOptions {
   development: boolean;
@@ -14,6 +14,8 @@ export interface PageServerOptions {
   /** The standalone build's own folder name, relative to `directory`. */
   buildFolder: string;
   port: number;
+  /** Loading the page framework keeps this process busy for a while: nothing is loaded before this settles. */
+  after?: Promise<unknown>;
   /** A developer runs the page server outside the app: it is reached over the network, none is started. */
   external?: boolean;
 }
@@ -63,6 +65,7 @@ export function createPageServer(options: PageServerOptions): PageServer {
   let framework: Framework | undefined;
   const ready = (async () => {
     if (development) await listen(server, port);
+    await options.after;
     framework = loadFramework(options, server);
     await framework.prepare();
     serve = framework.getRequestHandler();
@@ -71,7 +74,7 @@ export function createPageServer(options: PageServerOptions): PageServer {
 
   return {
     ...byNetwork,
-    ...(development ? {} : { createInterceptor: (session) => intercept(session, localhostUrl, handle) }),
+    ...(development ? {} : { createInterceptor: (session) => interceptPages(session, localhostUrl, handle) }),
     ready,
     async close() {
       server.close();
@@ -105,31 +108,4 @@ function loadFramework(options: PageServerOptions, httpServer: unknown): Framewo
   // Taken from where the pages were built, never bundled: it loads its own files by path.
   const next = createRequire(join(directory, 'package.json'))('next');
   return next({ dev: development, dir: directory, hostname: 'localhost', port, httpServer, quiet: true });
-}
-
-function intercept(session: Session, origin: string, handle: (request: Request) => Promise<Response>) {
-  session.protocol.handle('http', async (request) => {
-    if (new URL(request.url).origin !== origin) {
-      return session.fetch(request, { bypassCustomProtocolHandlers: true });
-    }
-    // Cookies are the network's business, which this request never reaches.
-    if (!request.headers.has('cookie')) {
-      const cookies = await session.cookies.get({ url: request.url });
-      const text = cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
-      if (text) request.headers.set('cookie', text);
-    }
-    const response = await handle(request);
-    for (const line of response.headers.getSetCookie()) await store(session, line, request.url);
-    return response;
-  });
-  return () => session.protocol.unhandle('http');
-}
-
-async function store(session: Session, line: string, url: string): Promise<void> {
-  const cookie = readSetCookie(line, url);
-  if (!cookie?.name) return;
-  const gone = cookie.expirationDate !== undefined && cookie.expirationDate * 1000 <= Date.now();
-  await (gone ? session.cookies.remove(url, cookie.name) : session.cookies.set(cookie)).catch((error) =>
-    console.warn('[Brimlet] A page could not set a cookie:', error),
-  );
 }
