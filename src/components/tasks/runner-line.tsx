@@ -2,55 +2,63 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import { stripGatewayPrefix } from '@/common/agents/model-ids.pure';
 import {
   getProviderImageFromGatewayModelId,
-  getProviderSlugFromGatewayModelId,
   prettyModelName,
+  providerImage,
 } from '@/common/agents/model-names.pure';
-import { AgentMark } from '@/src/components/agents/agent-mark';
-import { ProviderAvatar } from '@/src/components/agents/provider-avatar';
+import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
 import { cn } from '@/src/components/kit';
 
-/** What works, or worked: the agent, then its model and effort. */
+const MAKER: Readonly<Record<string, string>> = { claude_code: 'anthropic', codex: 'openai' };
+
+function pictureOf(agentType: string | null | undefined, model: string | null | undefined): string | null {
+  if (model && stripGatewayPrefix(model) !== model) return getProviderImageFromGatewayModelId(model);
+  const maker = agentType ? MAKER[agentType] : undefined;
+  return maker ? providerImage(maker) : null;
+}
+
+/** Which agent, model and effort a piece of work runs on; nothing while none of them is known. */
 export function RunnerLine({
   agentType,
   model,
   effort,
   planned = false,
   className,
-}: {
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
+}: Partial<TaskRunner> & {
   /** Nothing has run yet. */
   planned?: boolean;
   className?: string;
 }) {
   if (!agentType && !model && !effort) return null;
-  const isGateway = Boolean(model && stripGatewayPrefix(model) !== model);
-  const details = [model && prettyModelName(model), effort].filter(Boolean).join(' · ');
+  const picture = pictureOf(agentType, model);
+  const detail = [model ? prettyModelName(model) : '', effort].filter(Boolean).join(' · ');
   return (
     <span
       title={planned ? 'Nothing has run yet — this is what it would run on' : undefined}
       className={cn(
         'inline-flex min-w-0 items-center gap-1 text-faint text-xs',
-        planned && 'opacity-60',
+        planned && 'opacity-70',
         className,
       )}
     >
-      {agentType ? (
-        <>
-          <AgentMark agent={agentType} size={12} />
-          <span className="truncate">{agentProductName(agentType)}</span>
-        </>
+      {agentType ? <span className="shrink-0">{agentProductName(agentType)}</span> : null}
+      {agentType && detail ? <span aria-hidden="true">·</span> : null}
+      {picture && detail ? (
+        // biome-ignore lint/performance/noImgElement: a small file of this page server
+        <img alt="" src={picture} width={12} height={12} className="shrink-0 rounded-[3px] object-contain" />
       ) : null}
-      {agentType && details ? <span aria-hidden="true">·</span> : null}
-      {isGateway && model ? (
-        <ProviderAvatar
-          src={getProviderImageFromGatewayModelId(model)}
-          providerSlug={getProviderSlugFromGatewayModelId(model)}
-          size={12}
-        />
-      ) : null}
-      {details ? <span className="truncate">{details}</span> : null}
+      {detail ? <span className="truncate">{detail}</span> : null}
     </span>
   );
+}
+
+/** What a step of a plan ran on; until it has started, what it would run on. */
+export function stepRunsOn(
+  step: ProjectTask,
+  fallback?: Partial<TaskRunner>,
+): TaskRunner & { planned: boolean } {
+  if (step.status !== 'todo' && step.agentType) {
+    return { agentType: step.agentType, model: step.agentModel, effort: step.agentEffort, planned: false };
+  }
+  const { agentType = null, model = null, effort = null } = step.plannedRunner ?? fallback ?? {};
+  return { agentType, model, effort, planned: true };
 }
