@@ -60,6 +60,8 @@ function collect(request: IncomingMessage, maxChars: number): Promise<ReadBody> 
     let text = '';
     let discarded = 0;
     const stop = (problem: BodyProblem) => done({ value: {}, problem });
+    // A caller that hung up before its body was asked for sends no event any more.
+    if (request.destroyed) return stop('broken_off');
 
     request.on('data', (chunk: Buffer) => {
       if (discarded === 0) {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { daemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 import { setActiveScope } from './project-scope';
-import { readFields } from './read-body';
+import { bodyProblem, readFields } from './read-body';
 import { sendData } from './respond';
 import { QuarnDaemon } from './server';
 import type { RouteHandler } from './types';
@@ -26,12 +26,19 @@ async function start() {
   return { daemon, port: await daemon.start(), client: daemonClient(daemon.getSession()) };
 }
 
+const lateBody = vi.fn();
+
 /** A daemon with one route that answers what it was told about the request. */
 async function startEcho(hooks = {}): Promise<TestDaemon> {
   const echo: RouteHandler = async (request, response, context) => {
     const { segments, method, run, scope, internal } = context;
     if (segments[0] === 'throw') throw new Error(String(segments[1] ?? ''));
     if (segments[0] === 'nobody') return false;
+    if (segments[0] === 'late') {
+      await vi.waitUntil(() => request.destroyed);
+      lateBody(await bodyProblem(request));
+      return true;
+    }
     sendData(response, { segments, method, run, scope, internal, body: await readFields(request) });
     return true;
   };
@@ -192,5 +199,8 @@ test('headers without end, half a request and a caller that hangs up leave the d
   );
   expect(await raw('nonsense\r\n\r\n')).toContain(' 400 ');
   await raw('POST /v1/x HTTP/1.1\r\nhost: x\r\ncontent-length: 100\r\n\r\n{"half"', true);
+  // A route that asks for the body only then goes on, and lets go of what it holds.
+  await raw('POST /v1/late HTTP/1.1\r\nhost: x\r\ncontent-length: 100\r\n\r\n{"half"', true);
+  await vi.waitFor(() => expect(lateBody).toHaveBeenCalledWith('broken_off'));
   expect(await client.get('/v1/health')).toEqual(alive);
 });
