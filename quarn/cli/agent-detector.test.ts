@@ -1,9 +1,9 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
-import { detectAgent, detectAgents, invalidateAgentDetectionCache } from './agent-detector';
+import { detectAgent, detectAgents, detectAgentsAnew, invalidateAgentDetectionCache } from './agent-detector';
 
 let agents: FakeAgents;
 beforeEach(() => {
@@ -51,6 +51,12 @@ describe('detectAgents', () => {
       'cursor',
       'copilot',
     ]);
+  });
+
+  it('waits for a slow tool when the user looks again', async () => {
+    writeFileSync(join(agents.bin, 'copilot'), '#!/bin/sh\nsleep 2.2\necho 1.2.3\n');
+    const found = await detectAgentsAnew();
+    expect(found.map((agent) => agent.version).slice(3)).toEqual([undefined, '1.2.3', '1.19.5']);
   });
 
   it('sees a tool that was replaced, and a sign-out after a refresh', async () => {

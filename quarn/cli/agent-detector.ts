@@ -39,10 +39,22 @@ const records = ttlCache(DETECTION_CACHE_TTL_MS, (id: DetectorId) => {
   return probe ? detect(probe.id, probe.bin) : detectManagedAgent();
 });
 
+const AGENTS = [...PROBES, { id: 'brimlet_code', bin: 'opencode' }] as const;
+
 /** All agents in a fixed order, the managed one last. Missing and broken tools are entries too. */
 export async function detectAgents(): Promise<AgentDetection[]> {
   await ensureLoginShellPath();
-  return Promise.all([...PROBES, { id: 'brimlet_code' as const, bin: 'opencode' }].map(recordInTime));
+  return Promise.all(AGENTS.map(recordInTime));
+}
+
+/**
+ * The same for a user who has just installed a tool or signed in to it: nothing remembered answers, and a slow
+ * tool is waited for, since nobody asks again.
+ */
+export async function detectAgentsAnew(): Promise<AgentDetection[]> {
+  invalidateAgentDetectionCache();
+  await ensureLoginShellPath();
+  return Promise.all(AGENTS.map(({ id }) => records.get(id)));
 }
 
 /** One agent, waited for until its state is certain. */
@@ -52,7 +64,7 @@ export async function detectAgent(id: string): Promise<AgentDetection | undefine
   return records.get(id as DetectorId);
 }
 
-/** For the moment after the user installed a tool or signed in: the next list is read anew. */
+/** Whatever is asked next is read anew. */
 export function invalidateAgentDetectionCache(): void {
   records.forget();
   shown.clear();

@@ -2,7 +2,7 @@ import type { ConnectResult } from '@/common/agents/detection';
 import type { CaptureRect, CaptureReply, DaemonDiagnostics } from '@/common/channels/quarn';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { BrowserWindow } from '@/main/desktop';
-import { detectAgent, detectAgents, invalidateAgentDetectionCache } from '@/quarn/cli/agent-detector';
+import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
@@ -40,11 +40,7 @@ export function registerChannels(current: CurrentDaemon): void {
   channels.handle('quarn:getActiveScope', activeScope);
   channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(input ?? {}));
 
-  // The user's own look after installing a tool or signing in to it: nothing remembered may answer.
-  channels.handle('quarn:detectAgents', () => {
-    invalidateAgentDetectionCache();
-    return detectAgents();
-  });
+  channels.handle('quarn:detectAgents', detectAgentsAnew);
   channels.handle('quarn:connectAgent', (_, input) => connect(current(), input));
   channels.handle('quarn:agentInstallStatus', agentInstallStatus);
   channels.handle('quarn:ensureCli', (_, input) => ensureCliInstalled({ force: input?.force === true }));
