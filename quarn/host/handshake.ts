@@ -21,16 +21,22 @@ export async function publishHandshake(session: SessionHandshake): Promise<void>
 /** Called while quitting: what must happen happens at once. */
 export function forgetHandshake(own: SessionHandshake | undefined): void {
   const current = readSession();
-  if (current && !(own && sameDoor(current, own))) {
-    // Another app's file stays while that app lives.
-    void answers(current).then((alive) => alive || clearSession());
-  } else if (takenOver) {
-    const text = JSON.stringify(takenOver, null, 2);
-    writeFileAtomic.sync(brimletFile('session.json'), text, { mode: 0o600 });
-  } else {
-    clearSession();
+  if (!current || (own && sameDoor(current, own))) {
+    if (takenOver) {
+      const text = JSON.stringify(takenOver, null, 2);
+      writeFileAtomic.sync(brimletFile('session.json'), text, { mode: 0o600 });
+    } else clearSession();
   }
   takenOver = undefined;
+  // What is left is another app's, and stays while that app lives.
+  const left = readSession();
+  if (left) void answers(left).then((alive) => alive || clearSession());
+}
+
+/** Whether another app of this user runs beside this one. Asked before this one has a session of its own. */
+export async function isAnotherAppRunning(): Promise<boolean> {
+  const current = readSession();
+  return current !== undefined && answers(current);
 }
 
 function readSession(): SessionHandshake | undefined {

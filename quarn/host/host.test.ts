@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer as createCloud } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -106,6 +108,36 @@ test('an app beside this one keeps its session file, and gets it back', async ()
   await new Promise((closed) => daemon.close(closed));
   stopQuarn();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
+});
+
+test('work that an earlier app left open is closed, but not while another one runs', async () => {
+  const asked: (string | undefined)[] = [];
+  const cloud = createCloud((request, response) => {
+    asked.push(request.url);
+    response.end('{"reconciled":0}');
+  }).listen(0);
+  await once(cloud, 'listening');
+  vi.stubEnv(
+    'BRIMLET_CORE_API_SERVICE_BASE_URL',
+    `http://localhost:${(cloud.address() as AddressInfo).port}`,
+  );
+  Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
+  const other = join(home, 'other.sock');
+  const daemon = createServer().listen(other);
+  await once(daemon, 'listening');
+  mkdirSync(join(home, '.brimlet'));
+  writeFileSync(session(), JSON.stringify({ socketPath: other }));
+
+  await startQuarn();
+  expect(asked).toEqual([]);
+  await new Promise((closed) => daemon.close(closed));
+  // The file goes back to the other app, and away with it.
+  stopQuarn();
+  await vi.waitFor(() => expect(existsSync(session())).toBe(false));
+  await startQuarn();
+  expect(asked).toEqual(['/quarn/job-runs/reconcile', '/quarn/project-subtasks/runs/reconcile']);
+  Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
+  cloud.close();
 });
 
 test('a press of the production button ends with the call it was made for', async () => {

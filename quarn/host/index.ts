@@ -1,5 +1,6 @@
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
+import type { QuarnHostContext } from '@/quarn/daemon/server/types';
 import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
@@ -23,6 +24,13 @@ export async function startQuarn(): Promise<QuarnDaemon | null> {
   initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), new UpstreamClient(host)));
   await runStepsBeforeDaemon();
   initUpstream(host);
+  const started = await startDaemon(host);
+  // Takes as long as it likes, and agents keep their command also when the daemon can't run.
+  void ensureCliInstalled({ refreshOnly: true });
+  return started;
+}
+
+async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> {
   const started = new QuarnDaemon(host, { ...daemonHooks, sessionChanged: () => publish(started) });
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
@@ -30,8 +38,6 @@ export async function startQuarn(): Promise<QuarnDaemon | null> {
   startCommandCentre(started);
   await publish(started);
   await runStepsAfterDaemon();
-  // Takes as long as it likes: the daemon is there already.
-  void ensureCliInstalled({ refreshOnly: true });
   return started;
 }
 

@@ -3,6 +3,7 @@ import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
 import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
+import { isAnotherAppRunning } from './handshake';
 import { buildHostContext } from './host-context';
 
 type Step = [what: string, run: () => unknown];
@@ -14,8 +15,8 @@ type Step = [what: string, run: () => unknown];
 const beforeDaemon: Step[] = [
   ['find git', reportGit],
   ['read the login shell', warmAgentPath],
-  ['close interrupted jobs', whenSignedIn(reconcileInterruptedJobs)],
-  ['close interrupted steps', whenSignedIn(() => reconcileOpenRuns(getUpstream()))],
+  ['close interrupted jobs', leftOpen(reconcileInterruptedJobs)],
+  ['close interrupted steps', leftOpen(() => reconcileOpenRuns(getUpstream()))],
 ];
 
 /** What follows once the daemon listens. */
@@ -38,10 +39,13 @@ export async function guarded<T>(what: string, run: () => T | Promise<T>): Promi
   }
 }
 
-/** Without an account there is nothing to close, and nobody to ask. */
-function whenSignedIn(run: () => Promise<number>) {
+/**
+ * Closes records of work whose process died. Without an account there is nobody to ask; and while another
+ * app runs on this computer, what is open may be its work.
+ */
+function leftOpen(run: () => Promise<number>) {
   return async () => {
-    if (!buildHostContext().getBridgeJwt()) return;
+    if (!buildHostContext().getBridgeJwt() || (await isAnotherAppRunning())) return;
     const closed = await run();
     if (closed > 0)
       console.log(`[Brimlet Code] Closed ${closed} record(s) of work that an earlier run left open.`);
