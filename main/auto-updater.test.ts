@@ -1,0 +1,70 @@
+import { EventEmitter } from 'node:events';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { setPageChannels } from '@/system/page-channels';
+import {
+  cleanupAutoUpdater,
+  downloadUpdate,
+  getUpdateState,
+  initAutoUpdater,
+  type UpdateFacility,
+} from './auto-updater';
+
+vi.mock('./desktop', () => ({ app: { isPackaged: false } }));
+
+const answered = new Map<string, () => unknown>();
+const pushed: unknown[] = [];
+const facility = Object.assign(new EventEmitter(), {
+  checkForUpdates: vi.fn(async () => ({
+    isUpdateAvailable: false,
+    updateInfo: {},
+    cancellationToken: () => {},
+  })),
+  downloadUpdate: vi.fn(async () => {
+    throw new Error('Please check update first');
+  }),
+  quitAndInstall: vi.fn(),
+}) as unknown as UpdateFacility & EventEmitter;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  setPageChannels({
+    handle: (channel, answer) => {
+      answered.set(channel, answer as never);
+      return () => void answered.delete(channel);
+    },
+    broadcast: (_channel, payload) => void pushed.push(payload),
+    sendTo: () => {},
+  });
+  return () => vi.useRealTimers();
+});
+
+test('without a release feed a check says where updates come from', async () => {
+  await initAutoUpdater();
+  expect(await answered.get('updater:checkForUpdates')!()).toEqual({
+    error: expect.stringContaining('runs from its sources'),
+  });
+  cleanupAutoUpdater();
+});
+
+test('checks soon and then every hour, downloads only when asked, and tells every window', async () => {
+  await initAutoUpdater(async () => facility);
+  expect(facility.autoDownload).toBe(false);
+  expect(getUpdateState()).toEqual({ status: 'idle' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(60 * 60_000 - 10_000);
+  expect(facility.checkForUpdates).toHaveBeenCalledTimes(2);
+
+  facility.emit('update-available', { version: '2.0.0' });
+  facility.emit('download-progress', { percent: 1, bytesPerSecond: 2, total: 3, transferred: 4, delta: 5 });
+  expect(pushed.at(-2)).toEqual({ status: 'available', info: { version: '2.0.0' } });
+  expect(getUpdateState()).not.toHaveProperty('info');
+  expect(await downloadUpdate()).toEqual({ success: false, error: 'Please check update first' });
+  // The answer has to travel to a page.
+  expect(structuredClone(await answered.get('updater:checkForUpdates')!())).toBeTruthy();
+
+  cleanupAutoUpdater();
+  expect(answered.size).toBe(0);
+  await vi.advanceTimersByTimeAsync(2 * 60 * 60_000);
+  expect(facility.checkForUpdates).toHaveBeenCalledTimes(3);
+});
