@@ -1,6 +1,6 @@
 import { AGENTS } from '@/common/agents/agent-catalogue';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
-import { cn } from '@/src/components/kit';
+import { cn } from '@/src/components/kit/cn';
 
 /** The logo of an agent tool; takes either spelling of its id. */
 export function AgentMark({

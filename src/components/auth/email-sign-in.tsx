@@ -3,7 +3,7 @@
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { requestPasswordReset, signIn } from '@/src/actions/auth';
-import { Spinner } from '@/src/components/kit';
+import { Spinner } from '@/src/components/kit/spinner';
 import { enterApp } from './enter-app';
 import {
   BackToEmail,

@@ -3,8 +3,12 @@
 import { useRouter } from 'next/navigation';
 import { useEffect } from 'react';
 import { signOut, useAuth } from '@/src/auth/auth-context';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
+import { Button } from '@/src/components/kit/button';
+import { cn } from '@/src/components/kit/cn';
+import { ErrorNote } from '@/src/components/kit/error-note';
+import { Spinner } from '@/src/components/kit/spinner';
+import { prepareFrame } from '@/src/components/shell/frame';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { HeroBackdrop } from './hero-backdrop';
 import { SideSections } from './side-sections';
@@ -13,7 +17,7 @@ import { SignInCard } from './sign-in-card';
 const FORM_REASONS = ['email-login-success', 'google-login-success'];
 
 /** The first page of every window: on to the workspace for who is signed in, else the sign-in card. */
-export function EntryPage({ storedSession }: { storedSession: boolean }) {
+export function EntryPage() {
   const router = useRouter();
   const { status, session } = useAuth();
   const { status: loaded, reason, error, sessionEnded, bootstrap } = useBootstrapStore();
@@ -28,30 +32,48 @@ export function EntryPage({ storedSession }: { storedSession: boolean }) {
   }, [signedIn, loaded, router]);
 
   useEffect(() => {
+    router.prefetch('/home');
+    prepareFrame();
+  }, [router]);
+
+  useEffect(() => {
     if (signedIn && sessionEnded) void signOut();
   }, [signedIn, sessionEnded]);
 
   if (signedIn && loaded === 'ready') return <Waiting label="Taking you to your workspace..." />;
-  const formGoesOn = signedIn && FORM_REASONS.includes(reason ?? '');
-  // Before the page knows, the server's look at the cookies tells which of the two it will be.
-  const checking = (status === 'checking' && storedSession) || signedIn;
-  if (checking && !formGoesOn) {
+  if (signedIn && !FORM_REASONS.includes(reason ?? '')) {
+    if (!error) return <Waiting label="Checking your session..." />;
     return (
-      <Waiting label={error ? undefined : 'Checking your session...'}>
-        {error ? (
-          <div className="w-full max-w-md space-y-3">
-            <ErrorNote
-              reason={error}
-              onRetry={() => session && void bootstrap({ reason: 'app-start', session, force: true })}
-            />
-            <Button variant="link" className="px-0" onClick={() => void signOut()}>
-              Sign in with another account
-            </Button>
-          </div>
-        ) : null}
+      <Waiting>
+        <div className="w-full max-w-md space-y-3">
+          <ErrorNote
+            reason={error}
+            onRetry={() => session && void bootstrap({ reason: 'app-start', session, force: true })}
+          />
+          <Button variant="link" className="px-0" onClick={() => void signOut()}>
+            Sign in with another account
+          </Button>
+        </div>
       </Waiting>
     );
   }
+  // While the page doesn't know yet, the stored cookies decide which of the two is seen.
+  const checking = status === 'checking';
+  return (
+    <>
+      {checking ? (
+        <div className="if-session h-full">
+          <Waiting label="Checking your session..." />
+        </div>
+      ) : null}
+      <div className={cn('h-full', checking && 'if-no-session')}>
+        <SignInPage />
+      </div>
+    </>
+  );
+}
+
+function SignInPage() {
   return (
     <div className="grid h-full min-h-[40rem] grid-cols-1 lg:grid-cols-[minmax(26rem,5fr)_7fr]">
       <main className="drag relative flex flex-col items-center justify-center px-8 py-16">

@@ -1,6 +1,9 @@
 import { ArrowLeft, LoaderCircle } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
-import { Button, cn, ErrorNote, Input, Label } from '@/src/components/kit';
+import { Button } from '@/src/components/kit/button';
+import { cn } from '@/src/components/kit/cn';
+import { ErrorNote } from '@/src/components/kit/error-note';
+import { Input, Label } from '@/src/components/kit/field';
 
 export const SAMPLE_ADDRESS = 'jane@example.com';
 

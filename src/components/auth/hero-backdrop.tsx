@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cn } from '@/src/components/kit';
+import { cn } from '@/src/components/kit/cn';
 
 /**
  * The product's mark grown to a landscape: the filled bowl is the sea, its brim the horizon, the drop the

@@ -2,7 +2,9 @@
 
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { Button, Spinner, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
+import { Button } from '@/src/components/kit/button';
+import { Spinner } from '@/src/components/kit/spinner';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit/tabs';
 import { CANCELLED, signInThroughBrowser } from './browser-sign-in';
 import { EmailSignIn } from './email-sign-in';
 import { EmailSignUp } from './email-sign-up';

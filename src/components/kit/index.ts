@@ -5,6 +5,7 @@ export { cn } from './cn';
 export { CopyButton } from './copy-button';
 export * from './dialog';
 export { ErrorNote } from './error-note';
+export { Field, Input, Label, Textarea } from './field';
 export * from './fields';
 export * from './folder-status-icons';
 export { IconRenderer } from './icon-renderer';

@@ -44,6 +44,11 @@ export function Modal({
               className,
             )}
             {...(description ? {} : { 'aria-describedby': undefined })}
+            // A field that wants the focus has it by now; otherwise the dialog itself takes it, not its way out.
+            onOpenAutoFocus={(event) => {
+              event.preventDefault();
+              (event.currentTarget as HTMLElement).focus();
+            }}
           >
             <header className="flex items-start gap-4 px-5 pt-4 pb-3">
               <div className="min-w-0 flex-1 pt-0.5">

@@ -1,12 +1,19 @@
 'use client';
 
+import dynamic from 'next/dynamic';
 import { usePathname } from 'next/navigation';
 import type { ReactNode } from 'react';
 import { useShellLookStore } from '@/src/stores/shell';
-import { AuthenticatedLayout } from './authenticated-layout';
+
+/** A file of its own: the first page and the small windows do without it. */
+const loadFrame = () => import('./authenticated-layout').then((module) => module.AuthenticatedLayout);
+const AuthenticatedLayout = dynamic(loadFrame);
 
 /** The first page, and pages that fill a window of their own. */
 const FRAMELESS = ['', 'approval-hud', 'command-deck', 'floating-chat', 'kit', 'notification', 'voice-hud'];
+
+/** Fetches the frame while the user is still on the way to it. */
+export const prepareFrame = () => void loadFrame();
 
 /** Puts the signed-in frame around every page but those. */
 export function Frame({ children }: { children: ReactNode }) {

@@ -1,0 +1,59 @@
+'use client';
+
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import { cn } from './cn';
+import { ErrorNote } from './error-note';
+
+export const FIELD =
+  'w-full rounded-md border border-input bg-raised px-2.5 text-foreground text-sm outline-none transition-[border-color,box-shadow] hover:border-(--bm-text-tertiary)/60 focus-visible:border-primary focus-visible:ring-3 focus-visible:ring-primary/20 disabled:pointer-events-none disabled:opacity-50 aria-invalid:border-danger aria-invalid:ring-danger/20';
+
+export function Input({ className, type = 'text', ...rest }: ComponentProps<'input'>) {
+  return <input type={type} className={cn(FIELD, 'h-8', className)} {...rest} />;
+}
+
+export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
+  return (
+    <textarea
+      className={cn(FIELD, 'field-sizing-content min-h-16 resize-none py-1.5', className)}
+      {...rest}
+    />
+  );
+}
+
+export function Label({ className, ...rest }: ComponentProps<'label'>) {
+  // biome-ignore lint/a11y/noLabelWithoutControl: the caller ties it to its control
+  return <label className={cn('font-medium text-sm', className)} {...rest} />;
+}
+
+/** A control with its name above and a hint or the reason of its refusal below. */
+export function Field({
+  label,
+  hint,
+  error,
+  className,
+  children,
+}: {
+  label: ReactNode;
+  hint?: ReactNode;
+  error?: ReactNode;
+  className?: string;
+  children: (control: { id: string; 'aria-invalid'?: true; 'aria-describedby'?: string }) => ReactNode;
+}) {
+  const id = useId();
+  const note = error || hint ? `${id}-note` : undefined;
+  return (
+    <div className={cn('flex flex-col gap-1.5', className)}>
+      <Label htmlFor={id}>{label}</Label>
+      {children({
+        id,
+        ...(error ? { 'aria-invalid': true } : {}),
+        ...(note ? { 'aria-describedby': note } : {}),
+      })}
+      {note ? (
+        <div id={note}>
+          {error ? <ErrorNote compact reason={error} /> : <p className="text-faint text-xs">{hint}</p>}
+        </div>
+      ) : null}
+    </div>
+  );
+}
