@@ -44,7 +44,8 @@ const effortOption = (value: string): EffortOption => LEVELS[value] ?? { value, 
 
 export const modelsFor = (agent: string): readonly ModelOption[] => MODELS[agent] ?? [];
 
-export const effortsFor = (agent: string): readonly EffortOption[] => (EFFORTS[agent] ?? []).map(effortOption);
+export const effortsFor = (agent: string): readonly EffortOption[] =>
+  (EFFORTS[agent] ?? []).map(effortOption);
 
 export const supportsEffort = (agent: string, _model?: string | null) => agent in EFFORTS;
 

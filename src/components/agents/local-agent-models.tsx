@@ -205,7 +205,8 @@ function AgentModels({
 
   const choose = (next: string) => {
     const keeps =
-      supportsEffort(agent, next) && effortsForModel(agent, next, models).some(({ value }) => value === effort);
+      supportsEffort(agent, next) &&
+      effortsForModel(agent, next, models).some(({ value }) => value === effort);
     onSelect(localAgentModelValue(agent, next, keeps ? effort : undefined));
   };
   return (
