@@ -1,0 +1,173 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { initUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { agentEnvironment } from './agent-spawn';
+import { giveUpMessage, watchAttempt } from './attempt-watchdog';
+import { createJobRun, getJobRun, markJobStatus } from './job-runs';
+import { errorCardBlock, formatRunErrorMessage, keepTail, settleFinishReason } from './run-errors.pure';
+import { agentRequestHref } from './run-notices.pure';
+import { parseSubagentActions } from './subagent-trace';
+
+afterEach(() => vi.useRealTimers());
+
+it('words failures so that pages find the command and the address', () => {
+  const signIn = { label: 'Sign in to Claude Code in a terminal.', command: 'claude auth login' };
+  const error = { code: 'not_signed_in' as const, summary: "Claude Code isn't signed in.", fix: signIn };
+  expect(formatRunErrorMessage({ ...error, detail: '401' })).toBe(
+    "Claude Code isn't signed in. Sign in to Claude Code in a terminal. Run: `claude auth login`\nDetails: 401",
+  );
+  expect(formatRunErrorMessage({ code: 'failed', summary: 'It failed.' })).toBe('It failed.');
+  const [, card = ''] = errorCardBlock('T', 'See (https://status.openai.com/x).').split(
+    /```(?:brimlet-card)?/,
+  );
+  expect(JSON.parse(card).action).toEqual({
+    label: 'Open OpenAI status',
+    url: 'https://status.openai.com/x',
+  });
+  expect(errorCardBlock('T', 'No address')).not.toContain('action');
+});
+
+it.each([
+  [{ code: 0 }, 'stop'],
+  [{ code: 1, stopped: true, errorText: 'request aborted' }, 'cancelled'],
+  [{ code: 0, errorText: 'response was truncated' }, 'length'],
+  [{ code: 1, errorText: 'stopped by content filter' }, 'content_filter'],
+  [{ errorText: { code: 'timed_out', summary: 'x' } }, 'cancelled'],
+  [{ code: 1, errorText: { code: 'not_signed_in', summary: 'x' } }, 'error'],
+  [{ errorText: { code: 'upstream_error', summary: 'x', detail: 'context length exceeded' } }, 'length'],
+  [{ code: null }, 'cancelled'],
+  [{ code: 2 }, 'error'],
+] as const)('records %j as %s', (end, reason) => expect(settleFinishReason(end)).toBe(reason));
+
+it('keeps whole lines of what a tool complained about', () => {
+  const line = `${'x'.repeat(99)}\n`;
+  const tail = keepTail(line.repeat(81), line.repeat(5));
+  expect([tail.length, tail.startsWith('x'.repeat(99))]).toEqual([8_100, true]);
+  expect(keepTail('', 'y'.repeat(9_000))).toHaveLength(8_192);
+});
+
+it('links a request to the place where it is answered', () => {
+  const place = { projectId: 'project 1', projectChannelId: 'channel 1', projectTaskId: 'task 3' };
+  expect(agentRequestHref(place)).toBe('/projects/project%201/channel/channel%201?task=task%203');
+  expect(agentRequestHref({ projectId: 'p', parentTaskId: 'a', taskId: 'b' })).toBe('/projects/p/tasks/a');
+  expect([agentRequestHref({ projectId: 'p' }), agentRequestHref({ taskId: 't' })]).toEqual([
+    '/projects/p/home',
+    '/',
+  ]);
+});
+
+it('lets neither the app’s own surroundings nor a team’s settings say who a run is', () => {
+  const env = {
+    KEY: 'k',
+    BRIMLET_OWNER_DELEGATED_APPROVAL: '1',
+    BRIMLET_ROLE: 'pm',
+    BRIMLET_TASK_ID: 'forged',
+  };
+  const roleConfig = {
+    id: 'r',
+    role: 'qa',
+    agent: 'codex',
+    backupAgent: null,
+    enabled: true,
+    advanced: { env },
+  };
+  const identity = { runKey: 's1', agentType: 'codex' };
+  const step = { prompt: '', subtaskId: 's1', role: 'qa', roleConfig: roleConfig as never };
+  const built = agentEnvironment({ PATH: '/bin' }, step, identity);
+  expect(built).toMatchObject({ PATH: '/bin', KEY: 'k', BRIMLET_RUN_ID: 's1', BRIMLET_ROLE: 'qa' });
+  expect([built.BRIMLET_OWNER_DELEGATED_APPROVAL, built.BRIMLET_TASK_ID]).toEqual(['', undefined]);
+
+  const channel = { prompt: '', cliRole: 'pm', projectChannelId: 'c', projectChannelMessageId: 'm' };
+  expect(agentEnvironment({}, channel, identity).BRIMLET_OWNER_DELEGATED_APPROVAL).toBe('1');
+});
+
+it('gives up on silence, on work without an end and on a provider that only refuses', () => {
+  vi.useFakeTimers();
+  const minute = 60_000;
+  const limits = { idleMs: 20 * minute, ceilingMs: 90 * minute };
+  const state = { bytes: 0, waiting: false, refused: false };
+  const giveUp = vi.fn();
+  const watch = () =>
+    watchAttempt(
+      { bytesRead: () => state.bytes, isWaiting: () => state.waiting, isRefused: () => state.refused },
+      limits,
+      giveUp,
+    );
+  watch();
+  state.waiting = true; // The owner is at lunch.
+  vi.advanceTimersByTime(120 * minute);
+  state.waiting = false;
+  vi.advanceTimersByTime(19 * minute);
+  expect(giveUp).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(2 * minute);
+  expect(giveUp.mock.calls).toEqual([['idle']]);
+
+  watch();
+  const talking = setInterval(() => state.bytes++, minute);
+  vi.advanceTimersByTime(91 * minute);
+  expect(giveUp).toHaveBeenLastCalledWith('ceiling');
+  watch();
+  state.refused = true;
+  vi.advanceTimersByTime(4 * minute);
+  expect(giveUp).toHaveBeenLastCalledWith('refused');
+  clearInterval(talking);
+  expect(giveUpMessage('idle', limits)).toMatch(/^This step went quiet for 20 minutes, so I stopped it\./);
+});
+
+it('reads what a delegated agent did, and guesses nothing from plain text', () => {
+  const call = (id: number) => ({
+    type: 'assistant',
+    message: { content: [{ type: 'tool_use', id: `t${id}`, name: 'Read', input: { file_path: 'a.md' } }] },
+  });
+  const result = {
+    type: 'user',
+    message: { content: [{ type: 'tool_result', tool_use_id: 't1', content: 'x' }] },
+  };
+  const lines = [...Array.from({ length: 70 }, (_, i) => call(i)), result].map((line) =>
+    JSON.stringify(line),
+  );
+  const trace = parseSubagentActions('claude_code', ['Reading {', ...lines].join('\n'));
+  expect(trace).toMatchObject({ actionCount: 70 });
+  expect([trace?.actions.length, trace?.actions[0]?.status, trace?.actions[1]?.status]).toEqual([
+    60,
+    undefined,
+    'completed',
+  ]);
+  expect(parseSubagentActions('claude_code', 'All done {}')).toBeNull();
+});
+
+it('keeps one row for a piece of work on this device', async () => {
+  const calls: UpstreamRequest[] = [];
+  const answers: Partial<UpstreamResult>[] = [];
+  initUpstream({
+    async call(request: UpstreamRequest) {
+      calls.push(request);
+      return answers.shift();
+    },
+  } as never);
+  answers.push(
+    { ok: false, status: 409 },
+    {
+      ok: true,
+      data: [
+        { id: 'r1', run_key: 'other' },
+        { id: 'r2', run_key: 'c1' },
+      ],
+    },
+    { ok: true, data: {} },
+  );
+  expect(await createJobRun({ runKey: 'c1', optsSnapshot: { prompt: 'Work' } })).toBe('r2');
+  expect(calls.slice(1)).toMatchObject([
+    { path: '/job-runs', query: { own: 1, runKey: 'c1' } },
+    { path: '/job-runs/r2', method: 'PATCH', body: { status: 'running', optsSnapshot: { prompt: 'Work' } } },
+  ]);
+
+  answers.push({ ok: false, status: 409 }, { ok: true, data: [] }, { ok: false, status: 503 });
+  await expect(createJobRun({ runKey: 'c1' })).rejects.toThrow('Could not record job run (upstream 409).');
+  await expect(markJobStatus('r2', 'failed')).rejects.toThrow('Could not update job run r2 (upstream 503).');
+  answers.push(
+    { ok: false, status: 404 },
+    { ok: true, data: { id: 'r2', opts_snapshot: { prompt: 'Work' } } },
+  );
+  expect(await getJobRun('r9')).toBeUndefined();
+  expect(await getJobRun('r2')).toMatchObject({ optsSnapshot: '{"prompt":"Work"}', endedAt: null });
+});

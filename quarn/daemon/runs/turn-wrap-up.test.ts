@@ -1,0 +1,194 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { VerifyResult } from '@/common/apps/verify-result';
+import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-records';
+import { readJournal } from '@/quarn/daemon/context/run-journal';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { markRestorePoint } from '@/quarn/daemon/shipping/undo';
+import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
+import { runStructuredTurn } from './structured-turn';
+import { provideTurnServices, type TurnServices } from './turn-services';
+
+let home: string;
+let app: string;
+let agents: FakeAgents;
+let rows: Record<string, unknown>;
+
+const marked = (folder: string, marker: string, content: object) => {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, marker), JSON.stringify(content));
+  return folder;
+};
+const git = (folder: string, ...args: string[]) =>
+  execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'brimlet-wrap-'));
+  vi.stubEnv('HOME', home);
+  app = marked(join(home, 'brimlet/org/shop/web-1'), '.brimlet-app', { appId: 'a1' });
+  writeFileSync(join(app, 'page.html'), 'one\ntwo\n');
+  agents = fakeAgents();
+  rows = {};
+  initUpstream({
+    call: async ({ path }: { path: string }) => ({
+      ok: true,
+      status: 200,
+      data: rows[path] ?? { id: 'row' },
+    }),
+  } as never);
+});
+afterEach(() => {
+  agents.remove();
+  const none: Record<keyof TurnServices, undefined> = {
+    ...{ appPort: undefined, localAppUrl: undefined, syncPull: undefined, syncPush: undefined },
+    ...{ verify: undefined, checkPage: undefined, latestDecision: undefined, skillIndex: undefined },
+    ...{ managerBriefing: undefined, noteAgentRun: undefined },
+  };
+  provideTurnServices(none);
+  vi.unstubAllEnvs();
+});
+
+async function turn(opts: object = {}) {
+  const steps: RunStep[] = [];
+  const artifacts: RunArtifact[] = [];
+  const messages: RunMessage[] = [];
+  const end = await runStructuredTurn({
+    ...{ conversationId: 'c', projectId: 'p', webAppId: 'a1', prompt: 'Change the page', cwd: app },
+    sink: {
+      createMessage: async (message) => void messages.push(message),
+      createStep: async (step) => String(steps.push({ ...step }) - 1),
+      patchStep: async (id, patch) => void Object.assign(steps[Number(id)]!, patch),
+      createArtifact: async (artifact) => void artifacts.push(artifact),
+      setSession: async () => {},
+      lastMessageId: () => 'm1',
+    },
+    ...opts,
+  });
+  const summary = steps.find(({ refType }) => refType === 'change_summary');
+  return { end, steps, artifacts, messages, summary };
+}
+
+it('measures what a turn has changed against the moment before it, and leaves what is staged', async () => {
+  await markRestorePoint(app, 'an earlier turn');
+  writeFileSync(join(app, 'mine.txt'), 'mine\n');
+  agents.turn('claude', [
+    run('printf "one\\nthree\\nfour\\n" > page.html; git add page.html'),
+    write('new.css', 'a{}'),
+    say('Done.'),
+  ]);
+  const { end, summary, artifacts } = await turn();
+  expect(end).toEqual({ outcome: 'completed', completionSummary: 'Done.' });
+  expect(summary).toMatchObject({
+    status: 'completed',
+    messageId: 'm1',
+    output: { diff: { files: 2, insertions: 3, deletions: 1 }, restorePoint: { label: 'Change the page' } },
+  });
+  expect(artifacts.find(({ refType }) => refType === 'change_summary')).toMatchObject({
+    title: '2 files changed, 3 added, 1 removed',
+    data: { howItWorks: expect.stringContaining('Measured against Change the page') },
+  });
+  expect(git(app, 'log', '--format=%s').trim().split('\n')).toEqual([
+    'Brimlet: before "Change the page"',
+    'Brimlet: before "an earlier turn"',
+  ]);
+  expect(git(app, 'show', '--name-only', '--format=', 'HEAD').trim()).toBe('mine.txt');
+  expect(git(app, 'diff', '--cached', '--name-only').trim()).toBe('page.html');
+  expect(readFileSync(join(app, '.brimlet/memory/project.json'), 'utf8')).toContain('"files": 2');
+  expect(await readJournal()).toMatchObject([{ agent: 'claude_code', gate: 'skipped', step: false }]);
+});
+
+it('keeps an app below a project apart, and never makes a repository of somebody else’s folder', async () => {
+  const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });
+  agents.turn('claude', [run('echo new > web-1/page.html; echo plan > plan.md'), say('Done.')]);
+  const { summary } = await turn({ cwd: project, webAppId: undefined });
+  expect(summary).toMatchObject({ output: { diff: { files: 2 } } });
+  expect(git(project, 'ls-files').trim()).toBe('.brimlet-project');
+  const other = join(home, 'Documents');
+  mkdirSync(other);
+  writeFileSync(join(other, 'letter.txt'), 'Dear');
+  expect((await turn({ cwd: other })).summary).toBeUndefined();
+  expect(existsSync(join(other, '.git'))).toBe(false);
+});
+
+const checked = (ok: boolean): VerifyResult => ({
+  ...{ ok, cwd: app, ran: true },
+  checks: [
+    { name: 'lint', command: 'npm run lint', ok, exitCode: ok ? 0 : 1, durationMs: 1, output: 'no-var' },
+  ],
+});
+
+it('has the agent put right what the checks find, twice at most', { timeout: 40_000 }, async () => {
+  const results = [checked(false), checked(true)];
+  provideTurnServices({
+    verify: async () => results.shift() ?? checked(false),
+    localAppUrl: () => 'http://localhost:5801',
+    checkPage: async (url) => ({ ok: true, url, issues: [], screenshotPath: '/shot.png' }),
+  });
+  agents.turn('claude', [run('echo a >> page.html'), say('Done.')]);
+  agents.turn('claude', [run('echo b >> page.html'), say('Fixed.')], { when: 'no-var' });
+  const fixed = await turn();
+  expect(fixed.end).toEqual({
+    outcome: 'completed',
+    completionSummary: 'Fixed.',
+    checked: { gateFailed: false, summary: '1/1 checks passed' },
+  });
+  const ofTheGate = fixed.steps.filter(({ refType }) => refType === 'verify' || refType === 'page_check');
+  expect(ofTheGate.map(({ refType, status }) => [refType, status])).toEqual([
+    ['verify', 'failed'],
+    ['page_check', 'completed'],
+    ['verify', 'completed'],
+    ['page_check', 'completed'],
+  ]);
+  const starts = () => agents.calls('claude').filter(({ input }) => input !== '');
+  expect(starts()[1]?.args).toContain('--resume');
+
+  const before = starts().length;
+  const broken = await turn();
+  expect(broken.end?.checked).toEqual({ gateFailed: true, summary: '0/1 checks passed (lint failed)' });
+  expect(broken.end?.outcome).toBe('completed');
+  expect(broken.summary?.status).toBe('failed');
+  expect(starts().length - before).toBe(3);
+
+  // An answer changes nothing, so there is nothing to check, or to repair without being asked.
+  agents.turn('claude', [say('It sells shoes.')]);
+  expect((await turn()).steps.some(({ refType }) => refType === 'verify')).toBe(false);
+  expect((await turn({ subtaskId: 's', prompt: 'x' })).end?.checked).toBeUndefined();
+});
+
+it('reconciles each app’s own folder, and tells the owner only what the owner must settle', async () => {
+  const gone = join(home, 'gone');
+  rows['/app-folders'] = {
+    folders: [
+      { web_app_id: 'a1', local_path: app },
+      { web_app_id: 'a1', local_path: home },
+      { web_app_id: 'a2', local_path: gone },
+    ],
+  };
+  const pulled: unknown[] = [];
+  const pushed: unknown[] = [];
+  provideTurnServices({
+    syncPull: async (target) => {
+      pulled.push(target);
+      return { ok: false, state: 'diverged' };
+    },
+    syncPush: async (target) => {
+      pushed.push(target);
+      throw new Error('offline');
+    },
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const own = { projectId: 'p', webAppId: 'a1', folder: app };
+  const { end, messages } = await turn({ webAppId: undefined });
+  expect([end?.outcome, pulled, pushed]).toEqual(['completed', [own], [own]]);
+  expect(messages[0]?.content).toMatch(/have diverged/);
+
+  // One app and no links: the project's folder is still not its code.
+  rows = { '/app-folders': [], '/apps': [{ id: 'a1' }] };
+  const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });
+  await turn({ webAppId: undefined, cwd: project });
+  await turn({ webAppId: 'a1', cwd: project });
+  expect(pulled).toHaveLength(1);
+});
