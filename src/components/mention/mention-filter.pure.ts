@@ -1,0 +1,127 @@
+import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { MentionType } from '@/common/mentions/mention-tokens.pure';
+
+/** One thing that can be mentioned, as the list offers it. */
+export interface MentionItem {
+  id: string;
+  type: MentionType;
+  label: string;
+  description?: string;
+  /** Becomes the value of the mention; icon and markers are added when it is picked. */
+  value: string;
+  url?: string;
+  /** PNG data in Base64. */
+  icon?: string;
+  iconUrl?: string;
+  isWebRuntimeApp?: boolean;
+  appType?: string;
+  appFramework?: string;
+}
+
+/** What is gathered for a project, each list as its source gives it. */
+export interface MentionSources {
+  apps: readonly MentionItem[];
+  browserTabs: readonly MentionItem[];
+  skills: readonly MentionItem[];
+  connections: readonly MentionItem[];
+  workflows: readonly MentionItem[];
+  quarnApps: readonly MentionItem[];
+}
+
+export const NO_SOURCES: MentionSources = {
+  apps: [],
+  browserTabs: [],
+  skills: [],
+  connections: [],
+  workflows: [],
+  quarnApps: [],
+};
+
+export const BROWSE_FILE = '__browse_file__';
+export const BROWSE_FOLDER = '__browse_folder__';
+
+const PICKERS: readonly MentionItem[] = [
+  {
+    id: 'browse-file',
+    type: 'file',
+    label: 'Browse File...',
+    description: 'Open file picker to select any file',
+    value: BROWSE_FILE,
+  },
+  {
+    id: 'browse-folder',
+    type: 'folder',
+    label: 'Browse Folder...',
+    description: 'Open folder picker to select any folder',
+    value: BROWSE_FOLDER,
+  },
+];
+
+export interface UploadedFile {
+  id: string;
+  name: string;
+  /** Known once the upload has ended. */
+  url?: string;
+  description?: string;
+}
+
+export interface OwnMentions {
+  agents?: readonly MentionItem[];
+  uploadedFiles?: readonly UploadedFile[];
+  contextTags?: readonly ContextTag[];
+  folderFiles?: readonly MentionItem[];
+}
+
+const contextId = (type: string, value: string) => `ctx-${type}-${value}`;
+
+/** Everything on offer: what the page has itself first, then the project and this computer, then the pickers. */
+export function mentionItems(own: OwnMentions, sources: MentionSources): MentionItem[] {
+  const { agents = [], uploadedFiles = [], contextTags = [], folderFiles = [] } = own;
+  const ids = new Set<string>();
+  const first = (item: MentionItem) => !ids.has(item.id) && ids.add(item.id) !== undefined;
+  const ahead = [
+    ...agents.filter((item) => (item.type === 'agent' || item.type === 'cloud_agent') && first(item)),
+    ...uploadedFiles.flatMap(({ id, name, url, description }): MentionItem[] =>
+      url ? [{ id: `uploaded-${id}`, type: 'uploaded_file', label: name, description, value: url, url }] : [],
+    ),
+    ...contextTags.map(contextItem).filter(first),
+  ];
+  const listed = new Set(ahead.map(({ id }) => id));
+  // A thing that is in the prompt's context already isn't offered a second time.
+  const fresh = ({ type, value }: MentionItem) => !listed.has(contextId(type, value));
+  return [
+    ...ahead,
+    ...sources.quarnApps,
+    ...folderFiles,
+    ...sources.apps.filter(fresh),
+    ...sources.browserTabs.filter(fresh),
+    ...sources.skills.filter(fresh),
+    ...sources.connections,
+    ...sources.workflows,
+    ...PICKERS,
+  ];
+}
+
+const CONTEXT_TYPE: Partial<Record<ContextTag['type'], MentionType>> = {
+  main_directory: 'folder',
+  window: 'application',
+  screen: 'application',
+};
+
+const contextItem = ({ type, label, value, url, icon }: ContextTag): MentionItem => ({
+  id: contextId(type, value),
+  type: CONTEXT_TYPE[type] ?? (type as MentionType),
+  label,
+  description: type,
+  value,
+  url,
+  icon,
+});
+
+export function filterMentions(items: readonly MentionItem[], query: string): readonly MentionItem[] {
+  const wanted = query.toLowerCase();
+  if (!wanted) return items;
+  return items.filter(({ label, description = '' }) =>
+    [label, description].some((text) => text.toLowerCase().includes(wanted)),
+  );
+}

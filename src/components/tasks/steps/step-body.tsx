@@ -1,0 +1,230 @@
+'use client';
+
+import { Check, ChevronRight, X } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import type { VerifyView } from '@/common/apps/verify-result';
+import { toAgentAsk } from '@/common/cards/ai-request';
+import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
+import { ConnectionChip } from '@/src/components/connections/connection-mark';
+import { stepConnection } from '@/src/components/connections/step-connection.pure';
+import { CopyButton, cn } from '@/src/components/kit';
+import { AnsweredAskCard } from './answered-ask-card';
+import { StepDiffView, StepFileHeader, StepReadView } from './step-file-views';
+import { isFileReadStep, isImageFilePath, stepFilePath } from './step-files.pure';
+import { buildDiffLines, echoesOutput, readStep } from './step-reading.pure';
+import type { StepRowProps } from './step-row';
+
+/** What an opened step shows, with the part of its record that lists leave out. */
+export function StepBody({
+  step,
+  onLoadStepDetail,
+  cwd,
+}: Pick<StepRowProps, 'step' | 'onLoadStepDetail' | 'cwd'>) {
+  const { detail, state, retry } = useStepDetail(step, onLoadStepDetail);
+  return (
+    <>
+      <StepContent step={detail} cwd={cwd} />
+      {state === 'loading' ? <p className="py-1 text-faint text-xs">Loading…</p> : null}
+      {state === 'failed' ? (
+        <p className="flex items-center gap-2 py-1 text-muted-foreground text-xs">
+          Couldn’t load the full record.
+          <button type="button" onClick={retry} className="bm-focus rounded-sm text-link hover:underline">
+            Try again
+          </button>
+        </p>
+      ) : null}
+    </>
+  );
+}
+
+function useStepDetail(step: ConversationStep, load: StepRowProps['onLoadStepDetail']) {
+  const [loaded, setLoaded] = useState<ConversationStep | null>(null);
+  const [state, setState] = useState<'loading' | 'failed' | 'ready'>(load ? 'loading' : 'ready');
+  const latest = useRef(step);
+  latest.current = step;
+  const request = useRef(0);
+
+  const read = useCallback(() => {
+    if (!load) return;
+    const own = ++request.current;
+    setState('loading');
+    load(latest.current).then(
+      (found) => {
+        if (own !== request.current) return;
+        if (found) setLoaded(found);
+        setState('ready');
+      },
+      () => own === request.current && setState('failed'),
+    );
+  }, [load]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a step that ended has more to tell
+  useEffect(() => {
+    read();
+    return () => {
+      request.current++;
+    };
+  }, [read, step.id, step.status]);
+
+  const detail = loaded?.id === step.id ? { ...loaded, status: step.status, title: step.title } : step;
+  return { detail, state, retry: read };
+}
+
+function StepContent({ step, cwd }: { step: ConversationStep; cwd?: string | null }) {
+  if (step.ref_type === 'local_ask') return <LocalAskStep step={step} />;
+  const named = stepFilePath(step.input);
+  const edits = step.type === 'file_edit';
+  if (named && (edits || isFileReadStep(step))) {
+    const path = localArtifactPath(named, cwd) ?? named;
+    return <FileStep step={step} path={path} edits={edits} />;
+  }
+  return <RecordedStep step={step} />;
+}
+
+function FileStep({ step, path, edits }: { step: ConversationStep; path: string; edits: boolean }) {
+  const lines = edits && !isImageFilePath(path) ? buildDiffLines(step.input) : null;
+  const { error } = readStep(step);
+  return (
+    <div className="space-y-2">
+      <StepFileHeader path={path} />
+      {edits && !isImageFilePath(path) ? (
+        lines && <StepDiffView lines={lines} />
+      ) : (
+        <StepReadView step={step} path={path} fallback={null} />
+      )}
+      {error ? <Printed text={error} failed /> : null}
+    </div>
+  );
+}
+
+function RecordedStep({ step }: { step: ConversationStep }) {
+  const { command, description, path, verify, error, output, raw } = readStep(step);
+  const resource = stepResource(step);
+  const connection = stepConnection(step);
+  return (
+    <div className="space-y-2">
+      {connection ? <ConnectionChip connection={connection} /> : null}
+      {resource ? (
+        <p className="text-muted-foreground text-xs">
+          {RESOURCE_LABEL[resource.kind]}: {resource.label}
+          {resource.detail ? ` — ${resource.detail}` : ''}
+        </p>
+      ) : null}
+      {description ? <p className="text-muted-foreground">{description}</p> : null}
+      {path ? <p className="break-all font-mono text-muted-foreground text-xs">{path}</p> : null}
+      {verify ? <VerifyResultView view={verify} /> : null}
+      {command ? <CommandLine command={command} /> : null}
+      {error && !echoesOutput(error, output) ? <Printed text={error} failed /> : null}
+      {output ? <Printed text={output} failed={step.status === 'failed'} /> : null}
+      {raw ? <Printed text={raw} /> : null}
+    </div>
+  );
+}
+
+/** The command stays folded: the title has said what it is for. */
+function CommandLine({ command }: { command: string }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <div>
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="bm-focus flex items-center gap-1 rounded-sm text-faint text-xs hover:text-foreground"
+      >
+        Command
+        <ChevronRight aria-hidden="true" className={cn('size-3 transition-transform', open && 'rotate-90')} />
+      </button>
+      {open ? (
+        <div className="mt-1 flex items-start gap-1 rounded-lg border bg-sunken py-1.5 pr-1 pl-3">
+          <pre className="min-w-0 flex-1 whitespace-pre-wrap break-words py-0.5 font-mono text-xs leading-relaxed">
+            <span aria-hidden="true" className="select-none text-faint">
+              ${' '}
+            </span>
+            {command}
+          </pre>
+          <CopyButton text={command} iconOnly />
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+const MOST_PRINTED = 60_000;
+
+const Printed = ({ text, failed = false }: { text: string; failed?: boolean }) => (
+  <pre
+    className={cn(
+      'max-h-[260px] overflow-auto whitespace-pre-wrap break-words rounded-lg border bg-sunken px-3 py-2 font-mono text-muted-foreground text-xs leading-relaxed',
+      failed && 'border-danger/30',
+    )}
+  >
+    {text.length > MOST_PRINTED ? `${text.slice(0, MOST_PRINTED)}…` : text}
+  </pre>
+);
+
+/** What the checks of a change found. */
+export function VerifyResultView({ view }: { view: VerifyView }) {
+  return (
+    <div className="space-y-1.5">
+      <p>{view.headline}</p>
+      {view.checks.length > 0 ? (
+        <ul className="space-y-1">
+          {view.checks.map(({ name, ok, output }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two checks may share a name
+            <li key={index}>
+              <span className="flex items-center gap-1.5">
+                {ok ? (
+                  <Check role="img" aria-label="passed" className="size-3.5 text-success" />
+                ) : (
+                  <X role="img" aria-label="failed" className="size-3.5 text-warning" />
+                )}
+                <span className={cn(ok && 'text-muted-foreground')}>{name}</span>
+              </span>
+              {output ? (
+                <pre className="mt-1 ml-5 max-h-52 overflow-auto whitespace-pre-wrap break-words rounded-md bg-sunken px-2.5 py-1.5 font-mono text-muted-foreground text-xs">
+                  {output}
+                </pre>
+              ) : null}
+            </li>
+          ))}
+        </ul>
+      ) : null}
+      {view.note ? <p className="text-muted-foreground">{view.note}</p> : null}
+    </div>
+  );
+}
+
+/** A question that an agent put while it worked, from the record of its step. */
+function LocalAskStep({ step }: { step: ConversationStep }): ReactNode {
+  const { input, output, status } = step;
+  const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+  const ask = toAgentAsk({
+    id: step.ref_id || step.id,
+    type: text(input?.askType) ?? 'input',
+    title: step.title ?? undefined,
+    message: text(input?.message),
+    options: input?.options,
+    metadata: input?.metadata as Record<string, unknown> | null,
+  });
+  if (!ask) return null;
+  const said = text(output?.output) ?? null;
+  const answered = status === 'completed';
+  return (
+    <div className="space-y-1.5">
+      <AnsweredAskCard
+        ask={ask}
+        answer={answered ? said : null}
+        answerSource={answered ? 'recorded' : 'unknown'}
+      />
+      {status === 'cancelled' ? (
+        <p className="text-muted-foreground text-xs">
+          {output?.resolution === 'timeout' ? 'This request timed out.' : 'This request was cancelled.'}{' '}
+          {said}
+        </p>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+'use client';
+
+import { ChevronRight } from 'lucide-react';
+import { memo, type ReactNode, useMemo, useState } from 'react';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import { cn } from '@/src/components/kit';
+import { WORK_ICON } from './kind-meta';
+import { StepRow, type StepRowProps } from './step-row';
+import {
+  groupKind,
+  redundantSoleGroup,
+  segmentWorkLog,
+  summarise,
+  type WorkLogEntry,
+  type WorkNote,
+} from './work-log.pure';
+
+type PassedOn = Omit<StepRowProps, 'step'>;
+
+const NO_NOTES: readonly WorkNote[] = [];
+
+/** How an answer came about: one line, and everything behind it for those who open it. */
+export const TaskWorkLog = memo(function TaskWorkLog({
+  steps,
+  notes = NO_NOTES,
+  running = false,
+  label,
+  ...passedOn
+}: PassedOn & {
+  steps: readonly ConversationStep[];
+  notes?: readonly WorkNote[];
+  /** Open at first while the work goes on. */
+  running?: boolean;
+  label?: string;
+}) {
+  const [open, setOpen] = useState(running);
+  const summary = useMemo(() => summarise(steps), [steps]);
+  const entries = useMemo(() => segmentWorkLog(steps, notes), [steps, notes]);
+  if (entries.length === 0) return null;
+
+  const told = steps.length > 0 ? summary : 'How it got there';
+  const heading = label ? `${label} · ${told.charAt(0).toLowerCase()}${told.slice(1)}` : told;
+  const sole = redundantSoleGroup(entries, summary);
+  return (
+    <section className="mt-1.5">
+      <Fold open={open} onToggle={() => setOpen(!open)}>
+        {heading}
+      </Fold>
+      {open ? (
+        <div className={cn('mt-0.5', sole && 'ml-[7px] border-l pl-3.5')}>
+          {sole ? (
+            <Steps steps={sole.steps} {...passedOn} />
+          ) : (
+            entries.map((entry) => <Entry key={entry.key} entry={entry} {...passedOn} />)
+          )}
+        </div>
+      ) : null}
+    </section>
+  );
+});
+
+function Entry({ entry, ...passedOn }: PassedOn & { entry: WorkLogEntry }) {
+  if (entry.kind === 'step') return <StepRow step={entry.step} {...passedOn} />;
+  if (entry.kind === 'group') return <StepGroup label={entry.label} steps={entry.steps} {...passedOn} />;
+  return (
+    <div className="my-1.5 max-w-[68ch] text-muted-foreground">
+      <MarkdownView compact isAssistantContent content={entry.note.text} />
+    </div>
+  );
+}
+
+/** Several steps in a row that need no look of their own. */
+export function StepGroup({
+  label,
+  steps,
+  ...passedOn
+}: PassedOn & { label: string; steps: readonly ConversationStep[] }) {
+  const [open, setOpen] = useState(false);
+  const Icon = WORK_ICON[groupKind(steps)];
+  return (
+    <div>
+      <Fold
+        open={open}
+        onToggle={() => setOpen(!open)}
+        icon={<Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />}
+      >
+        {label}
+      </Fold>
+      {open ? (
+        <div className="ml-[7px] border-l pl-3.5">
+          <Steps steps={steps} {...passedOn} />
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+/** The newest of a long row; who wants the rest can have it. */
+const SHOWN = 60;
+
+function Steps({ steps, ...passedOn }: PassedOn & { steps: readonly ConversationStep[] }) {
+  const [more, setMore] = useState(0);
+  const from = Math.max(0, steps.length - SHOWN - more);
+  return (
+    <>
+      {from > 0 ? (
+        <button
+          type="button"
+          onClick={() => setMore(more + 5 * SHOWN)}
+          className="bm-focus rounded-sm py-1 text-link text-xs hover:underline"
+        >
+          Show earlier steps ({from})
+        </button>
+      ) : null}
+      {steps.slice(from).map((step) => (
+        <StepRow key={step.id} step={step} {...passedOn} />
+      ))}
+    </>
+  );
+}
+
+function Fold({
+  open,
+  onToggle,
+  icon,
+  children,
+}: {
+  open: boolean;
+  onToggle: () => void;
+  icon?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <button
+      type="button"
+      aria-expanded={open}
+      onClick={onToggle}
+      className="group/fold bm-focus flex min-h-7 max-w-full items-center gap-2 rounded-sm py-1 pr-1 text-left text-muted-foreground text-sm hover:text-foreground"
+    >
+      {icon}
+      <span className="truncate">{children}</span>
+      <ChevronRight
+        aria-hidden="true"
+        className={cn(
+          'size-3.5 shrink-0 text-faint transition',
+          icon && !open && 'opacity-0 group-hover/fold:opacity-100 group-focus-visible/fold:opacity-100',
+          open && 'rotate-90',
+        )}
+      />
+    </button>
+  );
+}

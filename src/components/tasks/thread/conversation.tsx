@@ -1,0 +1,272 @@
+'use client';
+
+import { ArrowDown } from 'lucide-react';
+import {
+  createContext,
+  type Key,
+  type ReactElement,
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  useCallback,
+  useContext,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { Virtualizer, type VirtualizerHandle } from 'virtua';
+import { Button, cn, EmptyState, Spinner } from '@/src/components/kit';
+
+interface Log {
+  scroller: RefObject<HTMLDivElement | null>;
+  atBottom: boolean;
+  scrollToBottom: () => void;
+  /** The content grew or shrank: whoever was at the end stays there. */
+  onGrowth: () => void;
+}
+
+const LogContext = createContext<Log | null>(null);
+
+function useLog(): Log {
+  const log = useContext(LogContext);
+  if (!log) throw new Error('This part of a conversation must stand inside <Conversation>.');
+  return log;
+}
+
+/** So close to the end that one reads the newest message. */
+const NEAR = 48;
+
+/**
+ * The scrolling log of a talk. It opens at its end and stays there while new things arrive, until the reader
+ * scrolls up to read.
+ */
+export function Conversation({
+  label = 'Conversation',
+  className,
+  children,
+}: {
+  label?: string;
+  className?: string;
+  children: ReactNode;
+}) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const following = useRef(true);
+  const opened = useRef(false);
+  const last = useRef({ top: 0, height: 0 });
+  const [atBottom, setAtBottom] = useState(true);
+
+  const follow = useCallback((follows: boolean) => {
+    following.current = follows;
+    setAtBottom(follows);
+  }, []);
+
+  const onScroll = useCallback(() => {
+    const { scrollTop, scrollHeight, clientHeight } = scroller.current!;
+    const { top, height } = last.current;
+    last.current = { top: scrollTop, height: scrollHeight };
+    if (scrollHeight - scrollTop - clientHeight <= NEAR) follow(true);
+    // Rows that turn out lower than expected also move the view up; only a reader does so in a log that didn't shrink.
+    else if (scrollTop < top && scrollHeight >= height) follow(false);
+  }, [follow]);
+
+  const scrollToBottom = useCallback(() => {
+    follow(true);
+    scroller.current?.scrollTo({ top: scroller.current.scrollHeight, behavior: 'smooth' });
+  }, [follow]);
+
+  const onGrowth = useCallback(() => {
+    const log = scroller.current;
+    if (!log || !following.current) return;
+    const missing = log.scrollHeight - log.scrollTop - log.clientHeight;
+    if (missing < 1) return;
+    // A long talk opens at its end. Only what arrives later is worth a movement, and only a short one.
+    const smooth = opened.current && missing < log.clientHeight;
+    log.scrollTo({ top: log.scrollHeight, behavior: smooth ? 'smooth' : 'instant' });
+  }, []);
+
+  useEffect(() => {
+    const settled = setTimeout(() => {
+      opened.current = true;
+    }, 600);
+    const resized = new ResizeObserver(onGrowth);
+    resized.observe(scroller.current!);
+    return () => {
+      clearTimeout(settled);
+      resized.disconnect();
+    };
+  }, [onGrowth]);
+
+  const log = useMemo(
+    () => ({ scroller, atBottom, scrollToBottom, onGrowth }),
+    [atBottom, scrollToBottom, onGrowth],
+  );
+  return (
+    <LogContext value={log}>
+      <div className={cn('relative flex min-h-0 flex-1 flex-col', className)}>
+        <div
+          ref={scroller}
+          role="log"
+          aria-label={label}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+          tabIndex={0}
+          onScroll={onScroll}
+          className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden outline-none [overflow-anchor:none]"
+        >
+          {children}
+        </div>
+      </div>
+    </LogContext>
+  );
+}
+
+/** The column that holds the rows. */
+export function ConversationContent({ className, children }: { className?: string; children: ReactNode }) {
+  const { onGrowth } = useLog();
+  const column = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const resized = new ResizeObserver(onGrowth);
+    resized.observe(column.current!);
+    return () => resized.disconnect();
+  }, [onGrowth]);
+  return (
+    <div ref={column} className={cn('mx-auto w-full max-w-[52rem] px-6 pb-6', className)}>
+      {children}
+    </div>
+  );
+}
+
+export interface ConversationRowsHandle {
+  scrollToIndex: (index: number) => void;
+}
+
+/** Room above the rows; the control for earlier messages stands in it. */
+const TOP = 48;
+
+/**
+ * The rows of a log, of which only those in view are drawn. Rows that are added before the first one don't
+ * move what is being read.
+ */
+export function ConversationRows<T>({
+  ref,
+  rows,
+  keyOf,
+  children,
+  top,
+}: {
+  ref?: Ref<ConversationRowsHandle>;
+  rows: readonly T[];
+  keyOf: (row: T) => Key;
+  children: (row: T) => ReactElement;
+  top?: ReactNode;
+}) {
+  const { scroller } = useLog();
+  const list = useRef<VirtualizerHandle>(null);
+  const ends = useRef<{ first?: Key; last?: Key; count: number }>({ count: 0 });
+
+  const first = rows[0] && keyOf(rows[0]);
+  const final = rows.at(-1);
+  const lastKey = final && keyOf(final);
+  const { current: before } = ends;
+  const grewAtTop =
+    before.count > 0 && rows.length > before.count && before.first !== first && before.last === lastKey;
+  useEffect(() => {
+    ends.current = { first, last: lastKey, count: rows.length };
+  });
+
+  useImperativeHandle(ref, () => ({
+    scrollToIndex: (index) => list.current?.scrollToIndex(index, { align: 'start', offset: -16 }),
+  }));
+
+  return (
+    <>
+      <div className="flex items-center justify-center" style={{ height: TOP }}>
+        {top}
+      </div>
+      <Virtualizer
+        ref={list}
+        scrollRef={scroller}
+        startMargin={TOP}
+        shift={grewAtTop}
+        bufferSize={800}
+        data={rows}
+      >
+        {(row: T) => <Row key={keyOf(row)}>{children(row)}</Row>}
+      </Virtualizer>
+    </>
+  );
+}
+
+const Row = ({ children }: { children: ReactNode }) => children as ReactElement;
+
+export function ConversationEmptyState({
+  title = 'No messages yet',
+  description = 'Start a conversation to see messages here',
+  icon,
+  children,
+}: {
+  title?: ReactNode;
+  description?: ReactNode;
+  icon?: ReactNode;
+  children?: ReactNode;
+}) {
+  return (
+    <div className="grid min-h-full place-items-center p-8">
+      {children ?? (
+        <EmptyState icon={icon} title={title}>
+          {description}
+        </EmptyState>
+      )}
+    </div>
+  );
+}
+
+/** Reads older messages. The rows keep the reader's place. */
+export function ConversationScrollback({
+  hasMore,
+  busy = false,
+  onLoad,
+  label = 'Load earlier messages',
+}: {
+  hasMore: boolean;
+  busy?: boolean;
+  onLoad: () => Promise<unknown>;
+  label?: string;
+}) {
+  const [loading, setLoading] = useState(false);
+  if (!hasMore) return null;
+  if (busy || loading) return <Spinner label="Loading earlier messages…" className="text-xs" />;
+  const load = async () => {
+    setLoading(true);
+    await onLoad().catch(() => {});
+    setLoading(false);
+  };
+  return (
+    <Button variant="ghost" size="xs" onClick={load}>
+      {label}
+    </Button>
+  );
+}
+
+/** Leads back to the end once the reader has left it. */
+export function ProjectChatNewActivityButton() {
+  const { atBottom, scrollToBottom } = useLog();
+  if (atBottom) return null;
+  return (
+    <div className="-mt-12 pointer-events-none sticky bottom-4 z-10 flex h-12 items-end justify-center">
+      <Button
+        variant="outline"
+        size="sm"
+        onClick={scrollToBottom}
+        className="pointer-events-auto rounded-full bg-raised shadow-lg"
+      >
+        <ArrowDown aria-hidden="true" />
+        New activity
+      </Button>
+    </div>
+  );
+}
+
+export const useConversationLog = useLog;

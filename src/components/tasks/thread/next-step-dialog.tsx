@@ -1,0 +1,66 @@
+'use client';
+
+import { useEffect, useRef, useState } from 'react';
+import { Button, Modal, Textarea } from '@/src/components/kit';
+
+/** A suggestion of an agent on its way to become the person's next message. */
+export function NextStepDialog({
+  open,
+  onOpenChange,
+  title,
+  detail,
+  onSend,
+}: {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: string;
+  detail: string;
+  onSend: (text: string) => unknown;
+}) {
+  const [text, setText] = useState(detail);
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (!open) return;
+    setText(detail);
+    field.current?.focus();
+  }, [open, detail]);
+  if (!open) return null;
+
+  const send = () => {
+    const message = text.trim();
+    if (!message) return;
+    onOpenChange(false);
+    onSend(message);
+  };
+  return (
+    <Modal
+      title={title}
+      description="This is what will be sent as your next message. Edit it if it is not quite what you meant."
+      onClose={() => onOpenChange(false)}
+      footer={
+        <>
+          <Button variant="ghost" size="sm" onClick={() => onOpenChange(false)}>
+            Cancel
+          </Button>
+          <Button size="sm" disabled={!text.trim()} onClick={send}>
+            Send it
+          </Button>
+        </>
+      }
+    >
+      <Textarea
+        ref={field}
+        rows={4}
+        aria-label="Your next message"
+        value={text}
+        onFocus={(event) => event.currentTarget.select()}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          send();
+        }}
+      />
+    </Modal>
+  );
+}
