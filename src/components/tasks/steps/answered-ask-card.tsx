@@ -1,12 +1,13 @@
 'use client';
 
 import { Check, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { cn } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import type { AskHistoryEntry } from './ask-history.pure';
+import { useKeptState } from './kept-state';
 
 const ANSWER_HEADING: Record<AskHistoryEntry['answerSource'], string> = {
   recorded: 'Your response',
@@ -24,7 +25,7 @@ export function AnsweredAskCard({
   answer: string | null;
   answerSource?: AskHistoryEntry['answerSource'];
 }) {
-  const [open, setOpen] = useState(false);
+  const [open, setOpen] = useKeptState(`ask:${ask.id}`, false);
   const recorded = answerSource === 'recorded' && answer !== null;
   const app = ask.kind === 'create_app' ? resolveAppTypeKey(ask.appType, ask.appFramework) : null;
   const about = [ask.appName, ask.appType, ask.appFramework].filter(Boolean).join(' · ');

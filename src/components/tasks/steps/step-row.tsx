@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowUpRight, ChevronRight, LoaderCircle, X } from 'lucide-react';
-import { memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
@@ -9,6 +9,7 @@ import { getFileIcon } from '@/src/components/common/file-icons';
 import { ConnectionMark } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { cn } from '@/src/components/kit';
+import { useKeptState } from './kept-state';
 import { REFERENCE_ICON, WORK_ICON } from './kind-meta';
 import { StepBody } from './step-body';
 import { isFileReadStep, stepFilePath } from './step-files.pure';
@@ -25,7 +26,7 @@ export interface StepRowProps {
 
 /** One step as a sentence; what it did in detail shows when it is opened. */
 export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDetail, cwd }: StepRowProps) {
-  const [open, setOpen] = useState(false);
+  const [open, setOpen] = useKeptState(`step:${step.id}`, false);
   const failed = step.status === 'failed';
   const resource = stepResource(step);
   const entity = onOpenEntity ? entityOf(step) : null;

@@ -1,10 +1,11 @@
 'use client';
 
 import { ChevronRight } from 'lucide-react';
-import { memo, type ReactNode, useMemo, useState } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cn } from '@/src/components/kit';
+import { useKeptState } from './kept-state';
 import { WORK_ICON } from './kind-meta';
 import { StepRow, type StepRowProps } from './step-row';
 import {
@@ -34,7 +35,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   running?: boolean;
   label?: string;
 }) {
-  const [open, setOpen] = useState(running);
+  const [open, setOpen] = useKeptState(`log:${steps[0]?.id ?? notes[0]?.id}`, running);
   const summary = useMemo(() => summarise(steps), [steps]);
   const entries = useMemo(() => segmentWorkLog(steps, notes), [steps, notes]);
   if (entries.length === 0) return null;
@@ -76,7 +77,7 @@ export function StepGroup({
   steps,
   ...passedOn
 }: PassedOn & { label: string; steps: readonly ConversationStep[] }) {
-  const [open, setOpen] = useState(false);
+  const [open, setOpen] = useKeptState(`group:${steps[0]?.id}`, false);
   const Icon = WORK_ICON[groupKind(steps)];
   return (
     <div>
@@ -100,7 +101,7 @@ export function StepGroup({
 const SHOWN = 60;
 
 function Steps({ steps, ...passedOn }: PassedOn & { steps: readonly ConversationStep[] }) {
-  const [more, setMore] = useState(0);
+  const [more, setMore] = useKeptState(`more:${steps[0]?.id}`, 0);
   const from = Math.max(0, steps.length - SHOWN - more);
   return (
     <>

@@ -1,13 +1,13 @@
 'use client';
 
 import { Check } from 'lucide-react';
-import { useState } from 'react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
+import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 import { isLongSummary, SHOWN_BULLETS, summaryProse } from './summary-prose.pure';
 
 /** A closing message: its first sentence, what was done, and the rest when it is asked for. */
 export function SummaryText({ text }: { text: string }) {
-  const [whole, setWhole] = useState(false);
+  const [whole, setWhole] = useKeptState(`summary:${text.slice(0, 80)}`, false);
   const prose = summaryProse(text);
   const { lead, bullets, paragraphs } = prose;
   const long = isLongSummary(prose);

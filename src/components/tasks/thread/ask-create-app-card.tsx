@@ -1,0 +1,91 @@
+'use client';
+
+import { useId, useState } from 'react';
+import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { askTitle } from '@/common/cards/agent-blocks.pure';
+import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+
+export interface NewApp {
+  name: string;
+  type: string;
+  framework?: string;
+}
+
+/** An agent would like another app in the project. Agents can't make one; the owner's yes does. */
+export function AskCreateAppCard({
+  ask,
+  disabled = false,
+  onAnswer,
+  onCreateApp,
+}: {
+  ask: AgentAsk;
+  disabled?: boolean;
+  onAnswer: (text: string) => unknown;
+  /** Makes the app, or throws with the reason why it couldn't. */
+  onCreateApp?: (app: NewApp) => Promise<unknown>;
+}) {
+  const id = useId();
+  const { appType = '', appFramework, appName, why } = ask;
+  const { label } = appTypeMeta(appType, appFramework);
+  const [name, setName] = useState(appName ?? '');
+  const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
+  const [error, setError] = useState<string | null>(null);
+  const locked = disabled || state !== 'open';
+
+  const create = async () => {
+    const wanted = name.trim();
+    setState('busy');
+    setError(null);
+    try {
+      await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
+      await onAnswer(onCreateApp ? `The app “${wanted}” is there now.` : `Yes, add the app “${wanted}”.`);
+      setState('answered');
+    } catch (thrown) {
+      setError(
+        thrown instanceof Error && thrown.message ? thrown.message : 'The app couldn’t be made. Try again.',
+      );
+      setState('open');
+    }
+  };
+  const decline = () => {
+    setState('answered');
+    onAnswer('Don’t add this app.');
+  };
+
+  return (
+    <section aria-label={askTitle(ask)} className="w-full max-w-[40rem] rounded-lg border bg-surface p-3.5">
+      <div className="flex gap-3">
+        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-muted">
+          <AppTypeIcon type={appType} framework={appFramework} />
+        </span>
+        <div className="min-w-0 flex-1">
+          <h3 className="font-semibold">{askTitle(ask)}</h3>
+          <p className="text-muted-foreground">{why ?? label}</p>
+        </div>
+      </div>
+      <div className="mt-3 flex flex-wrap items-center gap-1.5">
+        <label htmlFor={id} className="sr-only">
+          Name of the app
+        </label>
+        <Input
+          id={id}
+          value={name}
+          disabled={locked}
+          placeholder={`Name of the ${label.toLowerCase()}`}
+          onChange={(event) => setName(event.target.value)}
+          className="w-56"
+        />
+        <Button size="sm" disabled={locked || !name.trim()} onClick={create}>
+          {state === 'busy' ? <Spinner className="text-inherit" /> : null}
+          Add the app
+        </Button>
+        <Button size="sm" variant="ghost" disabled={locked} onClick={decline}>
+          Not now
+        </Button>
+      </div>
+      {error ? <ErrorNote compact reason={error} className="mt-2" /> : null}
+    </section>
+  );
+}

@@ -1,0 +1,94 @@
+'use client';
+
+import { useMemo, useState } from 'react';
+import {
+  parseAgentAsks,
+  parseAgentCards,
+  stripAgentAsks,
+  stripAgentCards,
+} from '@/common/cards/agent-blocks.pure';
+import { type NextStepLabel, nextStepLabels, parseNextSteps } from '@/common/cards/next-steps.pure';
+import { NextStepDialog } from './next-step-dialog';
+import { NextStepIcon } from './next-steps';
+import { AgentOutputCard, type AgentOutputCardProps } from './output-cards';
+import { SummaryText } from './summary-text';
+import { TaskAskCard } from './task-ask-card';
+
+/** What a finished step of the plan has to say: its result, questions that are left, and what could come next. */
+export function SubtaskSummaryCard({
+  text,
+  onNextStep,
+  ...cards
+}: Omit<AgentOutputCardProps, 'card' | 'compact' | 'className'> & {
+  text: string;
+  onNextStep?: (text: string) => unknown;
+}) {
+  const [chosen, setChosen] = useState<NextStepLabel | null>(null);
+  const parts = useMemo(() => {
+    const plain = stripAgentCards(text);
+    const { body, steps } = parseNextSteps(stripAgentAsks(plain));
+    return { asks: parseAgentAsks(plain), cards: parseAgentCards(text), body, steps: nextStepLabels(steps) };
+  }, [text]);
+
+  return (
+    <div className="w-full max-w-[40rem] space-y-3 rounded-lg border bg-surface px-3.5 py-3">
+      <SummaryText text={parts.body} />
+      {parts.asks.map((ask) => (
+        <TaskAskCard
+          key={ask.id}
+          ask={ask}
+          disabled={!onNextStep}
+          standalone={false}
+          onAnswer={(answer) => onNextStep?.(answer)}
+        />
+      ))}
+      {parts.cards.map((card) => (
+        <AgentOutputCard key={card.id} card={card} compact {...cards} />
+      ))}
+      {parts.steps.length > 0 ? (
+        <div>
+          <h4 className="font-medium text-faint text-xs">What’s next</h4>
+          <ul className="-mx-1.5 mt-1">
+            {parts.steps.map((step) => (
+              <li key={step.detail}>
+                {onNextStep ? (
+                  <button
+                    type="button"
+                    onClick={() => setChosen(step)}
+                    className="bm-focus flex w-full items-baseline gap-2 rounded-md px-1.5 py-1 text-left hover:bg-accent"
+                  >
+                    <StepWords step={step} />
+                  </button>
+                ) : (
+                  <p className="flex items-baseline gap-2 px-1.5 py-1">
+                    <StepWords step={step} />
+                  </p>
+                )}
+              </li>
+            ))}
+          </ul>
+        </div>
+      ) : null}
+      <NextStepDialog
+        open={chosen !== null}
+        onOpenChange={() => setChosen(null)}
+        title={chosen?.title ?? ''}
+        detail={chosen?.detail ?? ''}
+        onSend={(message) => onNextStep?.(message)}
+      />
+    </div>
+  );
+}
+
+function StepWords({ step: { title, detail, icon } }: { step: NextStepLabel }) {
+  const repeats = detail.toLowerCase().startsWith(title.replace(/…$/, '').toLowerCase());
+  return (
+    <>
+      <span className="self-center">
+        <NextStepIcon icon={icon} />
+      </span>
+      <span className="shrink-0 font-medium">{title}</span>
+      {repeats ? null : <span className="truncate text-muted-foreground text-xs">{detail}</span>}
+    </>
+  );
+}
