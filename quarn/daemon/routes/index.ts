@@ -8,6 +8,7 @@ import { handleConversations } from './conversations';
 import { handleJobs } from './jobs';
 import { handleLocalAgents } from './local-agents';
 import { handleMeta } from './meta';
+import { handleProjectChannels } from './project-channels';
 import { handleProjects } from './projects';
 import { handleRuns } from './runs';
 import { handleTasks } from './tasks';
@@ -28,6 +29,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleConversations,
   handleJobs,
   handleLocalAgents,
+  handleProjectChannels,
   handleRuns,
   handleTasks,
   handleUnfurl,

@@ -1,0 +1,60 @@
+import { homedir } from 'node:os';
+import { basename, dirname } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import { UNKNOWN_ORG } from '@/quarn/daemon/server/folder-markers';
+import { getActiveScope } from '@/quarn/daemon/server/project-scope';
+import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import {
+  defaultProjectFolder,
+  type FolderNames,
+  findProjectFolder,
+  prepareProjectFolder,
+} from './app-workspace';
+import type { WithUpstream } from './resolve-app';
+
+export type ProjectFolder = { ok: true; path: string; created: boolean } | { ok: false; message: string };
+
+/**
+ * The folder for work on a whole project, made when there is none yet. A folder that is marked as the project's counts
+ * wherever it lies. Only a new one needs to know the organization: under a placeholder it would be found for ever.
+ */
+export async function ensureProjectFolder(
+  context: WithUpstream,
+  projectId: string,
+  projectName = '',
+  home = homedir(),
+): Promise<ProjectFolder> {
+  const found = findProjectFolder({ home }, projectId);
+  const names: FolderNames =
+    found && !hasNoOrg(found)
+      ? { projectId, projectName: projectName || null }
+      : await lookupProject(context, projectId, projectName);
+  const target = found ?? defaultProjectFolder({ home }, names);
+  if (!names.orgId && hasNoOrg(target)) {
+    const message =
+      "Couldn't reach Brimlet to find out which organization this project belongs to, so there is nowhere to put its folder yet. Check your connection and try again.";
+    return { ok: false, message };
+  }
+  const prepared = prepareProjectFolder(target, names);
+  if (prepared.ok) return { ok: true, path: prepared.path, created: prepared.created };
+  return { ok: false, message: prepared.reason || "Couldn't use that folder." };
+}
+
+const hasNoOrg = (folder: string) => basename(dirname(folder)) === UNKNOWN_ORG;
+
+/** The names that make up the path of a new folder. The project that is open in the app is known already. */
+async function lookupProject(
+  { upstream }: WithUpstream,
+  projectId: string,
+  projectName: string,
+): Promise<FolderNames> {
+  const open = getActiveScope();
+  if (open.projectId === projectId && open.orgId && (projectName || open.projectName)) {
+    return { projectId, projectName: projectName || open.projectName, orgId: open.orgId };
+  }
+  const answer = await upstream.call({ path: upstreamPath('projects', projectId) });
+  const row = answer.ok && isRecord(answer.data) ? answer.data : {};
+  const name = typeof row.name === 'string' ? row.name : projectId.slice(0, 8);
+  return { projectId, projectName: projectName || name, orgId: orgOfRow(row) };
+}

@@ -1,0 +1,171 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isRecord } from '@/common/daemon/json.pure';
+import { detectAgents } from '@/quarn/cli/agent-detector';
+import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { resolveEffectiveRoleAgent } from '@/quarn/daemon/context/agent-config.pure';
+import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
+import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
+import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { channelResumeSession, makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
+import {
+  appendProjectChannelFileMentions,
+  appendProjectChannelPmInstructions,
+  formatProjectChannelHistory,
+  projectChannelOrigin,
+  projectChannelRunKey,
+} from '@/quarn/daemon/runs/project-channel-turn';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { getActiveScope } from '@/quarn/daemon/server/project-scope';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { statusFor } from './agents-config';
+import { ownProject, passScope } from './record-scope';
+import { answerStart, refuseTurn, startOnce, stopTurnUnder, textOf } from './turn-start';
+import { canRunHere, teamForTurn, teamOf } from './turn-team';
+
+/** How many messages a new agent is told of at most. */
+const HISTORY = 100;
+
+/** The rooms in which the owner talks to the project's team: the cloud keeps them, the team answers from here. */
+export const handleProjectChannels: RouteHandler = async (request, response, context) => {
+  const { method, segments, query, upstream } = context;
+  const [family, channelId, area, action, more] = segments;
+  if (family !== 'project-channels' || more) return false;
+  if (!channelId) {
+    if (method !== 'GET') return false;
+    return relay(request, response, context, {
+      query: { project: ownProject(context), ...pickQuery(query) },
+    });
+  }
+  const verb = area === 'turn' && `${method} ${action ?? ''}`.trim();
+  if (verb !== 'GET' && verb !== 'POST' && verb !== 'POST stop') return false;
+  const channel = () => upstream.call({ path: upstreamPath('project-channels', channelId) });
+  if (!(await passScope(response, context, channel))) return true;
+
+  const key = projectChannelRunKey(channelId);
+  if (verb === 'POST') return startTurn(request, response, context, channelId);
+  if (verb === 'GET') sendData(response, { active: isRunActive(key), activeSubtaskIds: [] });
+  else sendData(response, { stopped: stopTurnUnder(key) });
+  return true;
+};
+
+/** The owner's message is in the channel already; this has it answered, and doesn't wait for the answer. */
+async function startTurn(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  channelId: string,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const body = await readFields(request);
+  const key = projectChannelRunKey(channelId);
+  return answerStart(response, await startOnce(key, () => prepare(response, context, channelId, body)));
+}
+
+async function prepare(
+  response: ServerResponse,
+  context: RouteContext,
+  channelId: string,
+  body: Record<string, unknown>,
+): Promise<RunTurnOpts | undefined> {
+  const { upstream } = context;
+  const messageId = textOf(body.messageId);
+  if (!messageId) {
+    sendError(response, 'bad_request', 'Say in `messageId` which message is to be answered.');
+    return undefined;
+  }
+
+  // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
+  const open = getActiveScope().projectId;
+  const early = open ? readFacts(context, open) : undefined;
+  const [channel, page] = await Promise.all([
+    upstream.call({ path: upstreamPath('project-channels', channelId) }),
+    upstream.call({
+      path: upstreamPath('project-channels', channelId, 'messages'),
+      query: { limit: HISTORY },
+    }),
+  ]);
+  const failed = [channel, page].find(({ ok }) => !ok);
+  if (failed) {
+    relayUpstream(response, failed);
+    return undefined;
+  }
+  const projectId = textOf((channel.data as Record<string, unknown>).project_id) ?? '';
+  const facts = await (early && projectId === open ? early : readFacts(context, projectId));
+  const messages = messagesIn(page.data);
+  const request = textOf(messages.find(({ id }) => id === messageId)?.content)?.trim();
+  if (!request) return refuseTurn(response, 'empty_prompt');
+
+  const addressed = textOf(body.agentRole);
+  const role = addressed === 'pm' ? undefined : addressed;
+  const chosen = teamForTurn(facts.team, {
+    agentType: textOf(body.agentType),
+    agentRole: role,
+    // An empty text is a choice too: the tool's own default.
+    model: typeof body.model === 'string' ? body.model : undefined,
+    effort: typeof body.effort === 'string' ? body.effort : undefined,
+  });
+  const runsOn = role && !textOf(body.agentType) ? await replaceMissing(chosen) : chosen;
+  const agentType = runsOn.agentType ?? 'claude_code';
+  if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
+  if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
+  const { folder, businessContext, connectedApps, projectBrief } = facts;
+  if (!folder.ok) {
+    sendError(response, 'folder_unavailable', folder.message, 409);
+    return undefined;
+  }
+
+  const prompt = appendProjectChannelFileMentions(request, body.mentions);
+  const resumeSessionId = channelResumeSession(channelId, agentType, role);
+  const history = resumeSessionId ? undefined : formatProjectChannelHistory(messages, messageId);
+  return {
+    ...runsOn,
+    ...projectChannelOrigin(channelId, messageId, role),
+    runKey: projectChannelRunKey(channelId),
+    agentType,
+    projectId,
+    cwd: folder.path,
+    prompt: role ? prompt : appendProjectChannelPmInstructions(prompt),
+    resumeSessionId,
+    ...{ businessContext, connectedApps, projectBrief },
+    taskHistory: history && `What was said in this channel before:\n\n${history}`,
+    verify: false,
+    sink: makeProjectChannelSink({
+      ...{ upstream, channelId, messageId, role },
+      agentId: agentType,
+      model: runsOn.model,
+    }),
+  };
+}
+
+/** A teammate whose tools aren't here is helped out by another tool, on a model of its own. */
+async function replaceMissing(
+  runsOn: ReturnType<typeof teamForTurn>,
+): Promise<ReturnType<typeof teamForTurn>> {
+  const { roleConfig, agentType } = runsOn;
+  if (!roleConfig || (await canRunHere(runsOn))) return runsOn;
+  const detected = await detectAgents();
+  const agent = resolveEffectiveRoleAgent(roleConfig, (one) => statusFor(one, detected).installed);
+  return agent
+    ? { ...runsOn, agentType: agent, model: undefined, effort: undefined }
+    : { ...runsOn, agentType };
+}
+
+/** What a turn is told of its project, who of the team takes it, and where. */
+async function readFacts(context: RouteContext, projectId: string) {
+  const { upstream } = context;
+  const [team, folder, businessContext, connectedApps, projectBrief] = await Promise.all([
+    teamOf(upstream, projectId),
+    ensureProjectFolder(context, projectId),
+    fetchBusinessContext(upstream, projectId),
+    fetchConnectedApps(upstream, projectId),
+    fetchProjectBrief(upstream, projectId),
+  ]);
+  return { team, folder, businessContext, connectedApps, projectBrief };
+}
+
+const messagesIn = (page: unknown): Record<string, unknown>[] =>
+  isRecord(page) && Array.isArray(page.data) ? page.data.filter(isRecord) : [];

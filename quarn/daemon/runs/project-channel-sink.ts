@@ -1,0 +1,86 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { conversationSessionKey } from './run-identity.pure';
+import type { RunSink } from './run-sink';
+
+/**
+ * Where the turns of a project channel report: the team's words become messages of the channel, what it does becomes
+ * steps below the message that started the turn. A channel has no conversation record, so the agents' sessions are kept
+ * here; after a restart its stored history takes their place.
+ */
+
+/** By channel, then by teammate and tool: two teammates on one tool never read each other's context. */
+const sessions = new Map<string, Map<string, string>>();
+
+export const channelSessionKey = conversationSessionKey;
+
+export const channelResumeSession = (channelId: string, agentId: string, role?: string): string | undefined =>
+  sessions.get(channelId)?.get(channelSessionKey(agentId, role));
+
+export interface ChannelSinkOptions {
+  upstream: UpstreamLike;
+  channelId: string;
+  /** The message that started the turn. */
+  messageId: string;
+  agentId: string;
+  model?: string;
+  /** The teammate who was addressed; the manager when nobody was. */
+  role?: string;
+}
+
+export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
+  const { upstream, channelId, messageId, agentId, model, role } = options;
+  const send = async (request: UpstreamRequest): Promise<unknown> => {
+    try {
+      return (await upstream.call(request)).data;
+    } catch {
+      return undefined;
+    }
+  };
+
+  return {
+    async createMessage({ content, sender, context }) {
+      const text = redact(content).trim();
+      if (!text) return;
+      const agentType = sender && sender !== 'brimlet' ? sender : agentId;
+      // Another tool that took over doesn't run on the model that was chosen for this one.
+      const own = agentType === agentId ? model : undefined;
+      const named = isRecord(context) && typeof context.model === 'string' ? context.model : undefined;
+      await send({
+        path: upstreamPath('project-channels', channelId, 'messages'),
+        method: 'POST',
+        body: {
+          content: text,
+          agentRole: role ?? 'pm',
+          agentType,
+          agentModel: named || own || 'Agent default',
+        },
+      });
+    },
+
+    async createStep({ type, title, status, agent, refType, refId, input, output }) {
+      const step = { type, title, status, agent, refType, refId, input, output };
+      const row = await send({
+        path: upstreamPath('project-channels', channelId, 'steps'),
+        method: 'POST',
+        body: { messageId, ...(redactValue(step) as object) },
+      });
+      return isRecord(row) && typeof row.id === 'string' ? row.id : undefined;
+    },
+
+    async patchStep(stepId, patch) {
+      const path = upstreamPath('project-channels', channelId, 'steps', stepId);
+      await send({ path, method: 'PATCH', body: redactValue(patch) });
+    },
+
+    // What is made for the owner belongs to the tasks that are filed here.
+    async createArtifact() {},
+
+    async setSession(agent, sessionId) {
+      const own = sessions.get(channelId) ?? new Map<string, string>();
+      sessions.set(channelId, own.set(channelSessionKey(agent, role), sessionId));
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
+import { PLAN_RULES } from '@/common/tasks/planning-rules.pure';
+
+/** What a turn in a project channel is called, and what its agent is told. */
+
+/** Apart from conversations, tasks and steps; a channel has one turn at a time. */
+export const projectChannelRunKey = (channelId: string) => `channel:${channelId}`;
+
+/**
+ * Which message a turn answers and with whose rights. The manager's verbs of the command-line tool are only for a turn
+ * that addressed nobody.
+ */
+export const projectChannelOrigin = (channelId: string, messageId: string, role?: string) => ({
+  projectChannelId: channelId,
+  projectChannelMessageId: messageId,
+  cliRole: role || 'pm',
+});
+
+const MAX_HISTORY = 12_000;
+
+/** What was said in the channel before this message; the latest part when it was much. */
+export function formatProjectChannelHistory(
+  messages: readonly unknown[],
+  currentMessageId: string,
+): string | undefined {
+  const entries = messages.filter(isRecord).flatMap((message) => {
+    if (message.id === currentMessageId) return [];
+    const attachments = Array.isArray(message.attachments) ? message.attachments.filter(isRecord) : [];
+    const said = typeof message.content === 'string' ? message.content.trim() : '';
+    const body = [said, ...attachments.flatMap(taskLine)].filter(Boolean).join('\n');
+    const { authorKind, agentRole, agentType } = message;
+    const speaker = authorKind === 'agent' ? agentRole || agentType || 'Agent' : 'User';
+    return body ? `${speaker}: ${body}` : [];
+  });
+  return entries.join('\n\n').slice(-MAX_HISTORY) || undefined;
+}
+
+function taskLine({ resourceType, task }: Record<string, unknown>): string[] {
+  if (resourceType !== 'task') return [];
+  if (!isRecord(task)) return ['[Task attachment]'];
+  return [`[Task ${task.key ?? ''}: ${task.title || 'Untitled'}]`];
+}
+
+export const appendProjectChannelFileMentions = appendFileMentions;
+
+const PM_INSTRUCTIONS = `YOU ANSWER IN A PROJECT CHANNEL, as the project's manager. Filing work as tasks is the one change you make in this turn. You never implement, build or deploy anything yourself.
+
+WHEN IT IS WORK
+- Answer simple questions and casual discussion; don't make tasks of them.
+- When the request is unclear, ask one question in place of filing an empty task.
+- Two or more deliveries that the owner would notice are a goal: \`brimlet goal create "<title>" --outcome "<what will be different>" --phase "<name>" --criterion "<what is true then>"\`, with 2 to 6 phases that each end in an outcome. File the task of the present phase only and let the goal keep track of the rest. A goal is nothing the owner has to approve before you can plan; never present it that way.
+
+HOW WORK IS FILED
+- First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task.
+- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. Whoever does it has not read this channel: the detail says everything they need.
+
+HOW A PLAN LOOKS
+${PLAN_RULES.map((rule) => `- ${rule}\n`).join('')}
+APPROVAL AND START
+- Never approve, implement, build or deploy a plan in the turn that files it.
+- When the message you answer now explicitly approves the work, record that with \`brimlet task approval approve --task <task-id>\`, which does the same as the button on the task, and then start the work with \`brimlet task start <task-id>\`. Never send the owner to the task to press a button. Praise, a question about how it is going or casual talk is not an approval.
+- You may start work that has been approved. A plan that has not been is refused.
+- Never say that work is queued or about to start unless \`brimlet task start\` reported steps that really started. When it reports none, say what it says they wait for.
+
+YOUR REPLY
+- The card of the task already shows its key, the number of steps and the button to approve. Don't repeat them.
+- You may say what the plan covers, as a short list. A plan of one step is one sentence.`;
+
+export const appendProjectChannelPmInstructions = (prompt: string) => `${prompt}\n\n${PM_INSTRUCTIONS}`;

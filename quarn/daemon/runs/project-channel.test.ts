@@ -1,0 +1,94 @@
+import { expect, it, vi } from 'vitest';
+import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
+import {
+  appendProjectChannelPmInstructions,
+  formatProjectChannelHistory,
+  projectChannelOrigin,
+} from './project-channel-turn';
+
+it('tells a new agent what was said before, latest words first to stay', () => {
+  const messages = [
+    { id: 'm1', authorKind: 'user', content: ' Build a shop ' },
+    {
+      id: 'm2',
+      authorKind: 'agent',
+      agentRole: 'pm',
+      content: 'Filed.',
+      attachments: [
+        { resourceType: 'task', task: { key: 'SHO-1', title: 'Shop' } },
+        { resourceType: 'task' },
+        { resourceType: 'file' },
+      ],
+    },
+    { id: 'm3', authorKind: 'agent', agentType: 'codex', content: ' ' },
+    { id: 'm4', authorKind: 'user', content: 'Go on' },
+  ];
+  expect(formatProjectChannelHistory(messages, 'm4')).toBe(
+    'User: Build a shop\n\npm: Filed.\n[Task SHO-1: Shop]\n[Task attachment]',
+  );
+  expect(formatProjectChannelHistory(messages.slice(3), 'm4')).toBeUndefined();
+  const long = formatProjectChannelHistory(
+    [{ id: 'm', authorKind: 'user', content: 'x'.repeat(11_995) }],
+    '',
+  );
+  expect([long?.length, long?.startsWith('ser: x')]).toEqual([12_000, true]);
+  expect(projectChannelOrigin('c', 'm', 'designer').cliRole).toBe('designer');
+});
+
+it('plans by the rules every planner follows', () => {
+  const prompt = appendProjectChannelPmInstructions('Build a shop');
+  for (const words of [
+    'One subtask is a complete plan',
+    'most requests are one or two steps',
+    'CEILING, not the target',
+    'Never split one change into',
+    "TESTING IS THE TESTER'S JOB, ONCE",
+    'At most ONE qa subtask per task',
+    'never plan a testing step for the role that wrote the code',
+    'typecheck, lint, build, and the app starts',
+    'Skip the qa step entirely for work the owner can judge on sight',
+    ...['AGENT CLOUD', 'prepaid AI credits', 'Mastra', 'why you skipped'],
+  ])
+    expect(prompt).toContain(words);
+  expect(prompt.startsWith('Build a shop\n\n')).toBe(true);
+});
+
+it('speaks in the channel as who really answers, and keeps a session for each', async () => {
+  const sent: { path: string; body: Record<string, unknown> }[] = [];
+  const call = vi.fn(async (request) => {
+    sent.push(request);
+    return { ok: true, status: 201, data: { id: 's/1' } };
+  });
+  const options = { upstream: { call }, channelId: 'c/1', messageId: 'm1', agentId: 'claude_code' } as never;
+  const sink = makeProjectChannelSink({ ...(options as object), model: 'opus' } as never);
+  await sink.createMessage({ role: 'assistant', sender: 'claude_code', content: ' On it. ' });
+  await sink.createMessage({
+    role: 'assistant',
+    sender: 'codex',
+    content: 'I took over.',
+    context: { model: 'gpt-5.6' },
+  });
+  await sink.createMessage({ role: 'assistant', sender: 'codex', content: 'Done.' });
+  await sink.createMessage({ role: 'system', sender: 'brimlet', content: '  ' });
+  expect(sent.map(({ body }) => Object.values(body))).toEqual([
+    ['On it.', 'pm', 'claude_code', 'opus'],
+    ['I took over.', 'pm', 'codex', 'gpt-5.6'],
+    ['Done.', 'pm', 'codex', 'Agent default'],
+  ]);
+
+  const id = await sink.createStep({ type: 'command', title: 'Look', status: 'in_progress' });
+  await sink.patchStep(String(id), { status: 'completed' });
+  expect(sent.at(-2)).toMatchObject({ path: '/project-channels/c%2F1/steps', body: { messageId: 'm1' } });
+  expect(sent.at(-1)).toMatchObject({ path: '/project-channels/c%2F1/steps/s%2F1', method: 'PATCH' });
+
+  await sink.setSession('codex', 'manager');
+  await makeProjectChannelSink({ ...(options as object), role: 'designer' } as never).setSession(
+    'codex',
+    'other',
+  );
+  expect([
+    channelResumeSession('c/1', 'codex'),
+    channelResumeSession('c/1', 'codex', 'designer'),
+    channelResumeSession('c/1', 'claude_code'),
+  ]).toEqual(['manager', 'other', undefined]);
+});
