@@ -40,10 +40,12 @@ export async function closeFolder(
   agent: TurnAgent,
   before: readonly Restorable[],
 ): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {
-  const touched = before.length > 0 ? (await measure(before)).diff.files > 0 : turn.edited;
+  let change = await measure(before);
+  const touched = before.length > 0 ? change.diff.files > 0 : turn.edited;
   const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
   if (turn.control.stopped) return {};
-  await emitChangeSummary(turn, agent, before, gate).catch((error) => {
+  if (gate?.fixes) change = await measure(before);
+  await emitChangeSummary(turn, agent, change, gate).catch((error) => {
     console.warn('[Brimlet Code] Could not record what a turn changed:', error);
   });
   if (!gate) return {};
@@ -145,8 +147,13 @@ function summaryOf({ checks }: VerifyResult): string {
   return failed.length > 0 ? `${counted} (${failed.join(', ')} failed)` : counted;
 }
 
-/** The most changed repository stands for the turn: it is the one that undo is wanted for. */
-async function measure(before: readonly Restorable[]) {
+interface Change {
+  diff: DiffStat;
+  /** The most changed repository stands for the turn: it is the one that undo is wanted for. */
+  main?: Restorable;
+}
+
+async function measure(before: readonly Restorable[]): Promise<Change> {
   const diffs = await Promise.all(before.map(({ folder, point }) => diffStat(folder, point.ref)));
   const most = diffs.reduce((best, { files }, i) => (files > (diffs[best]?.files ?? 0) ? i : best), 0);
   return { diff: addDiffs(diffs), main: before[most] };
@@ -155,12 +162,11 @@ async function measure(before: readonly Restorable[]) {
 async function emitChangeSummary(
   turn: LiveTurn,
   agent: TurnAgent,
-  before: readonly Restorable[],
+  { diff, main }: Change,
   gate: Gate | undefined,
 ): Promise<void> {
   const { opts, run, sink } = turn;
   const { verify, page } = gate ?? {};
-  const { diff, main } = await measure(before);
   if (main) {
     const decision = opts.conversationId
       ? await turnServices.latestDecision?.(opts.conversationId).catch(() => undefined)
