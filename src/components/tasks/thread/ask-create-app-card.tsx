@@ -6,12 +6,7 @@ import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
-
-export interface NewApp {
-  name: string;
-  type: string;
-  framework?: string;
-}
+import type { NewApp } from './types';
 
 /** An agent would like another app in the project. Agents can't make one; the owner's yes does. */
 export function AskCreateAppCard({

@@ -140,6 +140,7 @@ export function ConversationContent({ className, children }: { className?: strin
 
 export interface ConversationRowsHandle {
   scrollToIndex: (index: number) => void;
+  scrollToBottom: () => void;
 }
 
 /** Room above the rows; the control for earlier messages stands in it. */
@@ -162,7 +163,7 @@ export function ConversationRows<T>({
   children: (row: T) => ReactElement;
   top?: ReactNode;
 }) {
-  const { scroller } = useLog();
+  const { scroller, scrollToBottom } = useLog();
   const list = useRef<VirtualizerHandle>(null);
   const ends = useRef<{ first?: Key; last?: Key; count: number }>({ count: 0 });
 
@@ -178,6 +179,7 @@ export function ConversationRows<T>({
 
   useImperativeHandle(ref, () => ({
     scrollToIndex: (index) => list.current?.scrollToIndex(index, { align: 'start', offset: -16 }),
+    scrollToBottom,
   }));
 
   return (

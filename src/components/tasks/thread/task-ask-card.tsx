@@ -3,8 +3,9 @@
 import { MessageCircleQuestionMark } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
-import { Button, cn, ErrorNote, Field, Input } from '@/src/components/kit';
-import { AskCreateAppCard, type NewApp } from './ask-create-app-card';
+import { Button, cn, Field, Input } from '@/src/components/kit';
+import { AskCreateAppCard } from './ask-create-app-card';
+import type { NewApp } from './types';
 
 export interface TaskAskCardProps {
   ask: AgentAsk;

@@ -36,6 +36,13 @@ export interface ThreadSubtask {
   agentEffort?: string | null;
 }
 
+/** An app that an agent would like the project to have. */
+export interface NewApp {
+  name: string;
+  type: string;
+  framework?: string;
+}
+
 /** A local file in a set that a viewer beside the conversation can step through. */
 export interface ArtifactSetEntry {
   id: string;
@@ -66,7 +73,11 @@ export interface Openers {
  * An answer to an agent's question. A secret stays apart from texts on purpose: it goes where it is kept,
  * and the conversation hears only that it was given.
  */
-export type AskAnswer = { sourceMessageId: string; ask: AgentAsk } & ({ text: string } | { secret: string });
+export type AskAnswer = {
+  ask: AgentAsk;
+  /** The message that asks; null for a question that an agent put outside its text. */
+  sourceMessageId: string | null;
+} & ({ text: string } | { secret: string });
 
 export interface TaskThreadProps extends Openers {
   /** All that has been read so far, oldest first; unchanged records stay the same objects. */
@@ -96,6 +107,8 @@ export interface TaskThreadProps extends Openers {
   /** Sends a text as the person's next message: a suggestion, a picked option. */
   onSend?: (text: string) => unknown;
   onAnswerAsk?: (answer: AskAnswer) => unknown;
+  /** Makes the app that an agent asked for, or throws with the reason why it couldn't. */
+  onCreateApp?: (app: NewApp) => Promise<unknown>;
   onStop?: () => unknown;
   onStopSubtask?: (subtask: ThreadSubtask) => unknown;
   onRemoveSubtask?: (subtask: ThreadSubtask) => unknown;
@@ -105,8 +118,11 @@ export interface TaskThreadProps extends Openers {
 
   /** The plan's decision card; it stands under the turn that proposed the plan. */
   decision?: ReactNode;
-  /** Draws the questions that can be answered now; without it each is a card of its own. */
-  renderAsks?: (asks: readonly AgentAsk[], answer: (answer: AskAnswer) => unknown) => ReactNode;
+  /** Draws the questions that can be answered now, other than for a new app; without it each is a card of its own. */
+  renderAsks?: (
+    asks: readonly AgentAsk[],
+    options: { sourceMessageId: string | null; disabled: boolean },
+  ) => ReactNode;
   /** What a subtask is about: its files and addresses. */
   renderSubtaskBrief?: (subtask: ThreadSubtask) => ReactNode;
   /** Buttons to what a finished subtask built. */

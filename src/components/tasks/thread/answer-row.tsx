@@ -1,0 +1,123 @@
+'use client';
+
+import { ListTree } from 'lucide-react';
+import { memo, type ReactNode, useMemo } from 'react';
+import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
+import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { Button } from '@/src/components/kit';
+import { AnsweredAskCard } from '@/src/components/tasks/steps/answered-ask-card';
+import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
+import type { WorkNote } from '@/src/components/tasks/steps/work-log.pure';
+import { ActivityLine } from './activity-line';
+import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
+import { MessageArtifacts } from './message-artifacts';
+import { AgentOutputCard } from './output-cards';
+import { LiveAsks } from './thread-asks';
+import { useThread } from './thread-context';
+import type { AnswerRow } from './thread-rows.pure';
+import { cardsOf, carriesPlan, ranBy, visibleContent } from './turns.pure';
+import type { Runner } from './types';
+
+/** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
+export const TurnAnswer = memo(function TurnAnswer({
+  row,
+  decision,
+}: {
+  row: AnswerRow;
+  decision?: ReactNode;
+}) {
+  const thread = useThread();
+  const { turn, steps, artifacts, asks, pendingAsks, live, decides } = row;
+  const { runsOn, viewer, task } = thread;
+  const message = useMemo(() => toChatMessage(row, runsOn), [row, runsOn]);
+  const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
+  const cards = useMemo(() => dropAnsweredWaits(cardsOf(turn), task ? [task] : []), [turn, task]);
+  const open = asks.filter((ask) => ask.live);
+  const past = asks.filter((ask) => !ask.live);
+  const waits = !live && (decides || open.length + pendingAsks.length > 0);
+
+  return (
+    <ProjectChatMessageRow
+      message={message}
+      viewer={viewer}
+      status={waits ? 'Needs you' : undefined}
+      onNextStep={thread.onSend}
+      onOpenPath={thread.onOpenPath}
+    >
+      {thread.onShowSubtasks && carriesPlan(turn.outcome?.content) ? (
+        <Button variant="outline" size="xs" className="mt-2" onClick={thread.onShowSubtasks}>
+          <ListTree aria-hidden="true" />
+          See the subtasks
+        </Button>
+      ) : null}
+      <MessageArtifacts
+        artifacts={artifacts}
+        cwd={thread.cwd}
+        onOpenTab={thread.onOpenTab}
+        onOpenPage={thread.onOpenPage}
+        onOpenArtifactSet={thread.onOpenArtifactSet}
+      />
+      <TaskWorkLog
+        steps={steps}
+        notes={notes}
+        running={live}
+        cwd={thread.cwd}
+        onOpenEntity={thread.onOpenEntity}
+        onLoadStepDetail={thread.onLoadStepDetail}
+      />
+      {live ? (
+        <ActivityLine steps={steps} startedAt={turn.prompt?.created_at} onStop={thread.onStop} />
+      ) : null}
+      <Cards cards={cards} />
+      {past.map(({ ask, answer, answerSource }) => (
+        <div key={ask.id} className="mt-2 max-w-[40rem]">
+          <AnsweredAskCard ask={ask} answer={answer} answerSource={answerSource} />
+        </div>
+      ))}
+      {[...Map.groupBy(open, ({ messageId }) => messageId)].map(([messageId, list]) => (
+        <LiveAsks key={messageId} asks={list.map(({ ask }) => ask)} sourceMessageId={messageId} waitForTurn />
+      ))}
+      {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}
+      {decides ? <div className="mt-3">{decision}</div> : null}
+    </ProjectChatMessageRow>
+  );
+});
+
+function Cards({ cards }: { cards: readonly AgentCard[] }) {
+  const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
+  if (cards.length === 0) return null;
+  const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
+  const openers = { onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab };
+  return (
+    <div className="mt-3 space-y-2">
+      {cards.map((card) => (
+        <AgentOutputCard key={card.id} card={card} cwd={cwd} onPickOption={pick} {...openers} />
+      ))}
+    </div>
+  );
+}
+
+function toNote({ id, content, created_at }: ConversationMessage): WorkNote[] {
+  const text = visibleContent(content);
+  return text ? [{ id, text, at: created_at }] : [];
+}
+
+/** While nothing has been said yet, the row belongs to whoever is at work. */
+function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatMessage {
+  const spoken = turn.outcome ?? turn.narration.at(-1);
+  const ran = spoken ? ranBy(spoken, runsOn) : (runsOn ?? {});
+  return {
+    id: turn.outcome?.id ?? `${turn.id}:work`,
+    content: visibleContent(turn.outcome?.content),
+    createdAt:
+      (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? spoken ?? turn.prompt)?.created_at ?? '',
+    note: turn.outcome?.sender === 'brimlet' && !turn.outcome.agent_role,
+    authorKind: 'agent',
+    agentRole: spoken?.agent_role,
+    agentType: ran.agentType,
+    agentModel: ran.model,
+    agentEffort: ran.effort,
+    mentions: turn.outcome?.mentions,
+  };
+}

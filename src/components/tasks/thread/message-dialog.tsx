@@ -1,0 +1,35 @@
+'use client';
+
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { Modal } from '@/src/components/kit';
+import { timeOfDay } from './chat-message-row';
+import { MessageText } from './message-text';
+import { isFromUser } from './turns.pure';
+
+/** One message in full, away from the talk around it. */
+export function MessageDialog({
+  message,
+  title,
+  onClose,
+}: {
+  message: ConversationMessage;
+  title?: string;
+  onClose: () => void;
+}) {
+  const role = roleMeta(message.agent_role || 'pm')?.label ?? 'Project Manager';
+  const author = isFromUser(message) ? (
+    'You'
+  ) : (
+    <span className="flex items-center gap-2">
+      <RoleIcon role={message.agent_role} size={18} />
+      {role}
+    </span>
+  );
+  return (
+    <Modal title={title ?? author} description={timeOfDay(message.created_at)} width="wide" onClose={onClose}>
+      <MessageText content={message.content} />
+    </Modal>
+  );
+}

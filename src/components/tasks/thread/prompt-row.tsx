@@ -1,0 +1,56 @@
+'use client';
+
+import { memo, useMemo, useState } from 'react';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { BrimletMark } from '@/src/components/kit/brand';
+import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
+import { MessageDialog } from './message-dialog';
+import { useThread } from './thread-context';
+import { isBriefing, visibleContent } from './turns.pure';
+
+/** What a person wrote. */
+export const TurnPrompt = memo(function TurnPrompt({ message }: { message: ConversationMessage }) {
+  const { viewer, onOpenFile, onOpenPath } = useThread();
+  const shown = useMemo<ChatMessage>(
+    () => ({
+      id: message.id,
+      content: visibleContent(message.content),
+      createdAt: message.created_at,
+      authorKind: 'user',
+      authorId: message.user_id,
+      authorEmail: message.author?.email,
+      authorAvatarUrl: message.author?.image_url,
+      mentions: message.mentions,
+    }),
+    [message],
+  );
+  if (isBriefing(message.content)) return <Briefing message={message} />;
+  return (
+    <ProjectChatMessageRow message={shown} viewer={viewer} onOpenFile={onOpenFile} onOpenPath={onOpenPath} />
+  );
+});
+
+/** The manager's instructions are long, and written for the manager. */
+function Briefing({ message }: { message: ConversationMessage }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <div id={`msg-${message.id}`} className="flex items-center gap-3 py-3 text-muted-foreground">
+      <span className="grid w-7 shrink-0 place-items-center">
+        <BrimletMark size={18} />
+      </span>
+      <p>
+        The task was handed to the Project Manager.{' '}
+        <button
+          type="button"
+          onClick={() => setOpen(true)}
+          className="bm-focus rounded-sm text-link hover:underline"
+        >
+          See what it was told
+        </button>
+      </p>
+      {open ? (
+        <MessageDialog message={message} title="What the manager was told" onClose={() => setOpen(false)} />
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,179 @@
+'use client';
+
+import { Trash2 } from 'lucide-react';
+import { memo, useEffect, useMemo, useState } from 'react';
+import { agentProductName } from '@/common/agents/agent-catalogue';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { Button, StatusDot } from '@/src/components/kit';
+import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
+import { RunnerLine } from '@/src/components/tasks/runner-line';
+import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
+import { ActivityLine, ResultLine } from './activity-line';
+import { retryOnAgent, subtaskRunner, subtaskRunningNow } from './manager-rules.pure';
+import { SubtaskSummaryCard } from './subtask-summary-card';
+import { subtaskCompletionSummary } from './summary-prose.pure';
+import { useThread } from './thread-context';
+import type { SubtaskRowData } from './thread-rows.pure';
+import { canRemoveSubtask, subtaskSay } from './timeline.pure';
+import { visibleContent } from './turns.pure';
+import type { ThreadSubtask } from './types';
+
+const BUILT = ['ready', 'accepted', 'archived'];
+
+/** A step of the plan, from its start to what it left. */
+export const SubtaskRow = memo(function SubtaskRow({
+  row,
+  activeIds,
+}: {
+  row: SubtaskRowData;
+  activeIds: ReadonlySet<string> | null;
+}) {
+  const thread = useThread();
+  const { subtask, index, steps, messages, artifacts } = row;
+  const running = subtaskRunningNow(subtask, steps, activeIds);
+  const runner = subtaskRunner(subtask, thread.runsOn);
+  const role = roleMeta(subtask.role)?.label;
+
+  const notes = useMemo(
+    () =>
+      messages.flatMap(({ id, content, created_at }) => {
+        const text = visibleContent(content);
+        return text ? [{ id, text: content, at: created_at }] : [];
+      }),
+    [messages],
+  );
+  const summary = useMemo(
+    () => (running ? null : subtaskCompletionSummary({ ...subtask, artifacts, notes })),
+    [running, subtask, artifacts, notes],
+  );
+  const logNotes = useMemo(
+    () =>
+      notes
+        .filter(({ id }) => id !== summary?.sourceNoteId)
+        .map((note) => ({ ...note, text: visibleContent(note.text) })),
+    [notes, summary],
+  );
+  const said = subtaskSay(subtask);
+  const result = summary && said.tone === 'done' ? { ...said, text: 'Finished.' } : said;
+  const { onStopSubtask, onRemoveSubtask } = thread;
+
+  return (
+    <section aria-label={subtask.title} className="flex gap-3 py-3">
+      <span className="mt-0.5 grid size-7 shrink-0 place-items-center rounded-md bg-muted text-muted-foreground">
+        <RoleIcon role={subtask.role} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <header className="flex min-h-5 items-center gap-1.5">
+          <h3 className="min-w-0 truncate font-semibold">{subtask.title}</h3>
+          <span className="shrink-0 text-faint text-xs tabular-nums">#{index}</span>
+          {running ? <StatusDot status="working" size={6} /> : null}
+          <SubtaskStatus
+            subtask={subtask}
+            agent={thread.runsOn}
+            running={running}
+            failed={said.tone === 'failed'}
+          />
+          {!running && onRemoveSubtask && canRemoveSubtask(subtask) ? (
+            <RemoveButton title={subtask.title} onRemove={() => onRemoveSubtask(subtask)} />
+          ) : null}
+        </header>
+        <div className="mb-1 flex min-w-0 items-center gap-1 text-faint text-xs">
+          {role ? <span className="shrink-0">{role}</span> : null}
+          {role && runner.agentType ? <span aria-hidden="true">·</span> : null}
+          <RunnerLine {...runner} planned={!subtask.startedAt && !running} />
+        </div>
+        {subtask.summary ? <p className="max-w-[68ch] text-muted-foreground">{subtask.summary}</p> : null}
+        {thread.renderSubtaskBrief?.(subtask)}
+        {running ? null : <ResultLine {...result} />}
+        <TaskWorkLog
+          steps={steps}
+          notes={logNotes}
+          running={running}
+          cwd={thread.cwd}
+          onOpenEntity={thread.onOpenEntity}
+          onLoadStepDetail={thread.onLoadStepDetail}
+        />
+        {summary ? (
+          <div className="mt-2">
+            <SubtaskSummaryCard
+              text={summary.text}
+              onNextStep={thread.onSend}
+              cwd={thread.cwd}
+              onOpenTab={thread.onOpenTab}
+              onOpenPage={thread.onOpenPage}
+              onOpenArtifactSet={thread.onOpenArtifactSet}
+              onOpenApp={thread.onOpenApp}
+              onOpenProjectTab={thread.onOpenProjectTab}
+            />
+          </div>
+        ) : null}
+        <div className="mt-2 empty:hidden">
+          <SubtaskArtifacts
+            variant="cards"
+            artifacts={artifacts.filter(({ kind }) => kind !== 'summary')}
+            cwd={thread.cwd}
+            onOpenTab={thread.onOpenTab}
+            onOpenPage={thread.onOpenPage}
+            onOpenArtifactSet={thread.onOpenArtifactSet}
+          />
+        </div>
+        {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
+        {running ? (
+          <ActivityLine
+            steps={steps}
+            startedAt={subtask.startedAt}
+            stopLabel="Stop this subtask"
+            onStop={onStopSubtask && (() => onStopSubtask(subtask))}
+          />
+        ) : null}
+      </div>
+    </section>
+  );
+});
+
+function SubtaskStatus({
+  subtask,
+  agent,
+  running,
+  failed,
+}: {
+  subtask: ThreadSubtask;
+  agent?: { agentType?: string | null };
+  running: boolean;
+  failed: boolean;
+}) {
+  const retry = retryOnAgent(subtask, agent, running);
+  const text = retry
+    ? retry.switched && retry.agent
+      ? `Trying again on ${agentProductName(retry.agent)}`
+      : 'Trying again'
+    : failed && !running
+      ? 'Didn’t finish'
+      : null;
+  return text ? <span className="shrink-0 font-medium text-warning text-xs">{text}</span> : null;
+}
+
+const SURE_MS = 4000;
+
+/** Asks once, and forgets that it did. */
+function RemoveButton({ title, onRemove }: { title: string; onRemove: () => unknown }) {
+  const [asks, setAsks] = useState(false);
+  useEffect(() => {
+    if (!asks) return;
+    const timer = setTimeout(() => setAsks(false), SURE_MS);
+    return () => clearTimeout(timer);
+  }, [asks]);
+  return (
+    <Button
+      variant={asks ? 'destructive' : 'ghost'}
+      size="xs"
+      title={`Remove “${title}” from the plan`}
+      onClick={() => (asks ? onRemove() : setAsks(true))}
+      className="ml-auto"
+    >
+      <Trash2 aria-hidden="true" />
+      {asks ? 'Remove it?' : 'Remove'}
+    </Button>
+  );
+}

@@ -1,0 +1,122 @@
+'use client';
+
+import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { KeepsState } from '@/src/components/tasks/steps/kept-state';
+import { TurnAnswer } from './answer-row';
+import { ProjectChatSkeleton } from './chat-message-row';
+import {
+  Conversation,
+  ConversationContent,
+  ConversationEmptyState,
+  ConversationRows,
+  type ConversationRowsHandle,
+  ConversationScrollback,
+  ProjectChatNewActivityButton,
+} from './conversation';
+import { taskShowsLiveTurn } from './manager-rules.pure';
+import { TurnPrompt } from './prompt-row';
+import { SubtaskRow } from './subtask-row';
+import { ThreadScopeProvider } from './thread-context';
+import { createThreadLayout, rowIndexOf, type ThreadRow } from './thread-rows.pure';
+import type { TaskThreadHandle, TaskThreadProps, ThreadSubtask } from './types';
+
+const NO_ASKS: readonly AgentAsk[] = [];
+const NO_SUBTASKS: readonly ThreadSubtask[] = [];
+const NO_ARTIFACTS: readonly ConversationArtifact[] = [];
+
+/** A task's conversation: what people asked, what the team did about it, and what it needs to go on. */
+export function TaskThread({
+  ref,
+  messages,
+  steps,
+  artifacts = NO_ARTIFACTS,
+  subtasks = NO_SUBTASKS,
+  loading = false,
+  earlier,
+  viewer,
+  runsOn,
+  cwd,
+  task,
+  running = false,
+  activeSubtaskIds,
+  pendingAsks = NO_ASKS,
+  decision,
+  empty,
+  ...handlers
+}: TaskThreadProps & { ref?: Ref<TaskThreadHandle> }) {
+  const [layOut] = useState(createThreadLayout);
+  const live = taskShowsLiveTurn(task?.status, running);
+  const activeKey = activeSubtaskIds?.join(' ');
+  const activeIds = useMemo(
+    () => (activeKey === undefined ? null : new Set(activeKey.split(' ').filter(Boolean))),
+    [activeKey],
+  );
+  const deciding = Boolean(decision);
+  const rows = useMemo(
+    () =>
+      layOut({
+        messages,
+        steps,
+        artifacts,
+        subtasks,
+        pendingAsks,
+        running: live,
+        deciding,
+        activeSubtaskIds: activeIds ?? undefined,
+      }),
+    [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
+  );
+
+  const list = useRef<ConversationRowsHandle>(null);
+  useImperativeHandle(ref, () => ({
+    scrollToMessage: (messageId) => {
+      const index = rowIndexOf(rows, messageId);
+      if (index >= 0) list.current?.scrollToIndex(index);
+      return index >= 0;
+    },
+    scrollToBottom: () => list.current?.scrollToBottom(),
+  }));
+
+  const draw = (row: ThreadRow) => {
+    if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
+    if (row.kind === 'subtask') return <SubtaskRow row={row} activeIds={activeIds} />;
+    return <TurnAnswer row={row} decision={row.decides ? decision : undefined} />;
+  };
+
+  return (
+    <KeepsState>
+      <ThreadScopeProvider
+        viewer={viewer}
+        runsOn={runsOn}
+        cwd={cwd}
+        task={task}
+        running={live}
+        handlers={handlers}
+      >
+        <Conversation>
+          {rows.length > 0 ? (
+            <ConversationContent>
+              <ConversationRows
+                ref={list}
+                rows={rows}
+                keyOf={(row) => row.key}
+                top={earlier ? <ConversationScrollback {...earlier} /> : null}
+              >
+                {draw}
+              </ConversationRows>
+            </ConversationContent>
+          ) : loading ? (
+            <ConversationContent>
+              <ProjectChatSkeleton />
+            </ConversationContent>
+          ) : (
+            <ConversationEmptyState>{empty}</ConversationEmptyState>
+          )}
+          <ProjectChatNewActivityButton />
+        </Conversation>
+      </ThreadScopeProvider>
+    </KeepsState>
+  );
+}

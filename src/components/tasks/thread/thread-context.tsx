@@ -1,0 +1,109 @@
+'use client';
+
+import { createContext, type ReactNode, useContext, useMemo, useRef } from 'react';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
+import type { Openers, Runner, TaskThreadProps, Viewer } from './types';
+
+/** What every row of a thread needs and no row owns. */
+export interface ThreadScope
+  extends Openers,
+    Pick<
+      TaskThreadProps,
+      | 'onSend'
+      | 'onAnswerAsk'
+      | 'onCreateApp'
+      | 'onStop'
+      | 'onStopSubtask'
+      | 'onRemoveSubtask'
+      | 'onShowSubtasks'
+      | 'onLoadStepDetail'
+      | 'renderAsks'
+      | 'renderSubtaskBrief'
+      | 'renderSeeIt'
+    > {
+  viewer: Viewer;
+  runsOn?: Runner;
+  cwd?: string | null;
+  /** A turn is under way: questions wait until it is over. */
+  running: boolean;
+  /** What the work as a whole waits for. */
+  task?: TaskThreadProps['task'];
+  /** Lets the person choose where a file opens that is named in a text. */
+  onOpenPath: (path: string) => void;
+}
+
+const Scope = createContext<ThreadScope | null>(null);
+
+export function useThread(): ThreadScope {
+  const scope = useContext(Scope);
+  if (!scope) throw new Error('Rows of a thread must stand inside one.');
+  return scope;
+}
+
+type Handlers = Omit<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task' | 'onOpenPath'>;
+
+/**
+ * Pages hand in new functions with every render. Rows get the same ones all the time, which call the latest,
+ * so that a keystroke in the composer draws no message again.
+ */
+function useSteadyHandlers<H extends object>(handlers: H): H {
+  const latest = useRef(handlers);
+  latest.current = handlers;
+  const given = Object.entries(handlers)
+    .filter(([, handler]) => typeof handler === 'function')
+    .map(([name]) => name)
+    .join(' ');
+  return useMemo(() => {
+    const steady = given
+      .split(' ')
+      .filter(Boolean)
+      .map((name) => {
+        const call = (...args: unknown[]) =>
+          (latest.current as Record<string, (...args: unknown[]) => unknown>)[name]?.(...args);
+        return [name, call];
+      });
+    return Object.fromEntries(steady) as H;
+  }, [given]);
+}
+
+export function ThreadScopeProvider({
+  viewer,
+  runsOn,
+  cwd,
+  running,
+  task,
+  handlers: given,
+  children,
+}: Pick<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task'> & {
+  handlers: Handlers;
+  children: ReactNode;
+}) {
+  const handlers = useSteadyHandlers(given);
+  const { choose, dialogs } = useArtifactChoice({ ...handlers, cwd });
+  const scope = useMemo(
+    () => ({
+      ...handlers,
+      viewer,
+      runsOn,
+      cwd,
+      running,
+      task,
+      onOpenPath: (path: string) => choose(fileNamed(path)),
+    }),
+    [handlers, viewer, runsOn, cwd, running, task, choose],
+  );
+  return (
+    <Scope value={scope}>
+      {children}
+      {dialogs}
+    </Scope>
+  );
+}
+
+const fileNamed = (path: string): ConversationArtifact => ({
+  id: path,
+  kind: path.endsWith('/') ? 'folder' : 'file',
+  title: path.split(/[\\/]/).filter(Boolean).pop() ?? path,
+  local_path: path,
+});

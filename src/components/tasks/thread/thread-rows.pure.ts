@@ -1,0 +1,201 @@
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type {
+  ConversationArtifact,
+  ConversationMessage,
+  ConversationStep,
+} from '@/common/steps/conversation-records';
+import { type AskHistoryEntry, askHistory } from '@/src/components/tasks/steps/ask-history.pure';
+import { groupStepsByReply, LIVE } from '@/src/components/tasks/steps/work-log.pure';
+import { buildTimeline, stepsBySubtask } from './timeline.pure';
+import {
+  artifactsByTurn,
+  asksOf,
+  decisionAnchor,
+  groupIntoTurns,
+  messagesOf,
+  splitBySubtask,
+  type Turn,
+  visibleContent,
+} from './turns.pure';
+import type { ThreadSubtask } from './types';
+
+/** The rows that a thread draws: what somebody wrote, what the team answered, and the steps of a plan. */
+export interface PromptRow {
+  kind: 'prompt';
+  key: string;
+  message: ConversationMessage;
+}
+
+export interface AnswerRow {
+  kind: 'answer';
+  key: string;
+  turn: Turn;
+  steps: readonly ConversationStep[];
+  artifacts: readonly ConversationArtifact[];
+  asks: readonly AskHistoryEntry[];
+  /** Questions put outside the text. */
+  pendingAsks: readonly AgentAsk[];
+  /** Its agent is at work. */
+  live: boolean;
+  /** The plan's decision card stands here. */
+  decides: boolean;
+}
+
+export interface SubtaskRowData {
+  kind: 'subtask';
+  key: string;
+  subtask: ThreadSubtask;
+  index: number;
+  steps: readonly ConversationStep[];
+  messages: readonly ConversationMessage[];
+  artifacts: readonly ConversationArtifact[];
+}
+
+export type ThreadRow = PromptRow | AnswerRow | SubtaskRowData;
+
+export interface ThreadRecords {
+  messages: readonly ConversationMessage[];
+  steps: readonly ConversationStep[];
+  artifacts: readonly ConversationArtifact[];
+  subtasks: readonly ThreadSubtask[];
+  pendingAsks: readonly AgentAsk[];
+  running: boolean;
+  deciding: boolean;
+  activeSubtaskIds?: ReadonlySet<string>;
+}
+
+const NONE: readonly never[] = [];
+
+/** What follows from the messages alone. It is kept while only steps arrive, as they do most of the time. */
+interface Talk {
+  messages: readonly ConversationMessage[];
+  conversation: ConversationMessage[];
+  bySubtask: Map<string, ConversationMessage[]>;
+  turns: Turn[];
+  asks: { liveTurnId: string | null; byTurn: Map<string, AskHistoryEntry[]> } | null;
+}
+
+/**
+ * Lays a thread out, again for every new step. Rows that stay as they were are the same objects as before, so
+ * that nothing draws them again.
+ */
+export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
+  let talk: Talk | null = null;
+  let known = new Map<string, ThreadRow>();
+
+  return (records) => {
+    if (talk?.messages !== records.messages) talk = readTalk(records.messages);
+    const { turns } = talk;
+    const lastId = turns.at(-1)?.id ?? null;
+    if (talk.asks?.liveTurnId !== lastId)
+      talk.asks = { liveTurnId: lastId, byTurn: asksByTurn(turns, lastId) };
+
+    const next = new Map<string, ThreadRow>();
+    for (const row of rowsOf(talk, records)) {
+      const before = known.get(row.key);
+      next.set(row.key, before && isSameRow(before, row) ? before : row);
+    }
+    known = next;
+    return [...next.values()];
+  };
+}
+
+function readTalk(messages: readonly ConversationMessage[]): Talk {
+  const { conversation, bySubtask } = splitBySubtask(messages);
+  return { messages, conversation, bySubtask, turns: groupIntoTurns(conversation), asks: null };
+}
+
+function asksByTurn(turns: readonly Turn[], liveTurnId: string | null): Map<string, AskHistoryEntry[]> {
+  const asking = turns.map((turn) => ({
+    id: turn.id,
+    prompt: turn.prompt && visibleContent(turn.prompt.content),
+    asks: asksOf(turn),
+    replies: messagesOf(turn).flatMap((message) => message.ask_replies ?? []),
+  }));
+  const byTurn = new Map<string, AskHistoryEntry[]>();
+  for (const entry of askHistory(asking, liveTurnId)) {
+    const list = byTurn.get(entry.turnId);
+    if (list) list.push(entry);
+    else byTurn.set(entry.turnId, [entry]);
+  }
+  return byTurn;
+}
+
+function* rowsOf(
+  { conversation, bySubtask, turns, asks }: Talk,
+  records: ThreadRecords,
+): Generator<ThreadRow> {
+  const subtaskSteps = stepsBySubtask(records.steps);
+  const replySteps = groupStepsByReply(
+    subtaskSteps.size > 0 ? records.steps.filter((step) => !step.subtask_id) : records.steps,
+    conversation,
+  );
+  const made = artifactsByTurn(
+    turns,
+    records.artifacts.filter((artifact) => !artifact.subtask_id),
+  );
+  const anchor = decisionAnchor(turns, records.deciding);
+  const last = turns.at(-1);
+
+  for (const entry of buildTimeline(turns, records.subtasks, records)) {
+    if (entry.kind === 'subtask') {
+      const { id } = entry.subtask;
+      yield {
+        kind: 'subtask',
+        key: entry.key,
+        subtask: entry.subtask,
+        index: entry.index,
+        steps: subtaskSteps.get(id) ?? NONE,
+        messages: bySubtask.get(id) ?? NONE,
+        artifacts: records.artifacts.filter((artifact) => artifact.subtask_id === id),
+      };
+      continue;
+    }
+    const { turn } = entry;
+    const newest = turn === last;
+    const key = turn.prompt?.id ?? turn.narration[0]?.id ?? turn.id;
+    if (turn.prompt) yield { kind: 'prompt', key: `prompt:${key}`, message: turn.prompt };
+    const steps = [...turn.narration, ...(turn.outcome ? [turn.outcome] : [])].flatMap(
+      (message) => replySteps.get(message.id) ?? [],
+    );
+    if (newest) steps.push(...(replySteps.get(LIVE) ?? []));
+    const answer: AnswerRow = {
+      kind: 'answer',
+      key: `answer:${key}`,
+      turn,
+      steps: steps.length > 0 ? steps : NONE,
+      artifacts: made.get(turn.id) ?? NONE,
+      asks: asks?.byTurn.get(turn.id) ?? NONE,
+      pendingAsks: newest ? records.pendingAsks : NONE,
+      live: newest && records.running,
+      decides: turn.id === anchor,
+    };
+    if (hasAnswer(answer)) yield answer;
+  }
+}
+
+const hasAnswer = ({ turn, steps, artifacts, pendingAsks, live, decides }: AnswerRow) =>
+  Boolean(turn.outcome) ||
+  live ||
+  decides ||
+  turn.narration.length + steps.length + artifacts.length + pendingAsks.length > 0;
+
+function isSameRow(a: ThreadRow, b: ThreadRow): boolean {
+  const before = a as unknown as Record<string, unknown>;
+  return Object.entries(b).every(([name, value]) => isSame(before[name], value));
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (!Array.isArray(a) || !Array.isArray(b)) return false;
+  return a.length === b.length && a.every((entry, index) => entry === b[index]);
+}
+
+/** The row in which a message stands, for those who look for it; -1 when it isn't there. */
+export function rowIndexOf(rows: readonly ThreadRow[], messageId: string): number {
+  return rows.findIndex((row) => {
+    if (row.kind === 'prompt') return row.message.id === messageId;
+    const messages = row.kind === 'subtask' ? row.messages : [...row.turn.narration, row.turn.outcome];
+    return messages.some((message) => message?.id === messageId);
+  });
+}
