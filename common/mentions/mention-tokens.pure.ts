@@ -48,6 +48,22 @@ export function parseMentions(text: string): Mention[] {
   }));
 }
 
+export type TextPiece = { text: string; mention?: undefined } | { text: string; mention: Mention };
+
+/** The text in its order: words as they are, and tokens, each with the mention it stands for. */
+export function textPieces(text: string): TextPiece[] {
+  const pieces: TextPiece[] = [];
+  let at = 0;
+  for (const match of text.matchAll(TOKEN)) {
+    const [token, type, label = '', value = ''] = match;
+    if (match.index > at) pieces.push({ text: text.slice(at, match.index) });
+    pieces.push({ text: token, mention: { type: type as MentionType, label, value } });
+    at = match.index + token.length;
+  }
+  if (at < text.length) pieces.push({ text: text.slice(at) });
+  return pieces;
+}
+
 /** The text with each token replaced by what `write` makes of it. */
 export function replaceMentions(text: string, write: (mention: Mention) => string): string {
   return text.replace(TOKEN, (_, type: MentionType, label: string, value: string) =>

@@ -226,9 +226,11 @@ function load(projectId: string | undefined): Promise<void> {
     memory = { projectId, loadedAt: Date.now(), sources };
     store(memory);
   };
-  const own = { projectId, load: run().finally(() => inFlight === own && (inFlight = undefined)) };
-  inFlight = own;
-  return own.load;
+  const started = run().finally(() => {
+    if (inFlight?.load === started) inFlight = undefined;
+  });
+  inFlight = { projectId, load: started };
+  return started;
 }
 
 function whenIdle(run: () => void): () => void {

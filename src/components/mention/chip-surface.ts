@@ -1,0 +1,143 @@
+import { type Mention, textPieces } from '@/common/mentions/mention-tokens.pure';
+import { type HighlightKind, highlightsOf } from './inline-highlight.pure';
+import { FILLER, MARKER, readSurface, surfacePlace, textOffset } from './surface-offsets.pure';
+
+/** The visible half of a mention field: it draws a text and tells where the caret is, and decides nothing. */
+
+export interface Chip {
+  element: HTMLElement;
+  token: string;
+  mention: Mention;
+}
+
+type Wanted = { run: string } | { token: string; mention: Mention };
+
+/** Runs and chips take turns, so that the caret has a place on either side of every chip. */
+function wantedNodes(text: string): Wanted[] {
+  const nodes: Wanted[] = [];
+  let run = '';
+  for (const piece of textPieces(text)) {
+    if (!piece.mention) run += piece.text;
+    else {
+      nodes.push({ run: run || FILLER }, { token: piece.text, mention: piece.mention });
+      run = '';
+    }
+  }
+  // The last line only shows once something stands on it.
+  if (run.endsWith('\n')) run += FILLER;
+  if (nodes.length > 0) nodes.push({ run: run || FILLER });
+  else if (run) nodes.push({ run });
+  return nodes;
+}
+
+/** Changes only what differs: marks of the spell checker and running animations stay. */
+export function drawSurface(surface: HTMLElement, text: string): Chip[] {
+  const { ownerDocument: page } = surface;
+  const chips: Chip[] = [];
+  let node: ChildNode | null = surface.firstChild;
+  for (const wanted of wantedNodes(text)) {
+    if ('run' in wanted) {
+      if (node?.nodeType === 3) {
+        changeRun(node as Text, wanted.run);
+        node = node.nextSibling;
+      } else surface.insertBefore(page.createTextNode(wanted.run), node);
+      continue;
+    }
+    const { token, mention } = wanted;
+    let element = node as HTMLElement | null;
+    if (element?.nodeType === 1 && element.getAttribute(MARKER) === token) node = element.nextSibling;
+    else {
+      element = page.createElement('span');
+      element.className = 'mention-pill';
+      element.contentEditable = 'false';
+      element.setAttribute(MARKER, token);
+      if (node?.nodeType === 1) {
+        const replaced = node;
+        node = node.nextSibling;
+        replaced.replaceWith(element);
+      } else surface.insertBefore(element, node);
+    }
+    chips.push({ element: element!, token, mention });
+  }
+  while (node) {
+    const extra: ChildNode = node;
+    node = node.nextSibling;
+    extra.remove();
+  }
+  highlight(surface);
+  return chips;
+}
+
+function changeRun(run: Text, text: string): void {
+  const old = run.data;
+  if (old === text) return;
+  let start = 0;
+  while (start < old.length && old[start] === text[start]) start++;
+  let end = 0;
+  const rest = Math.min(old.length, text.length) - start;
+  while (end < rest && old[old.length - 1 - end] === text[text.length - 1 - end]) end++;
+  run.replaceData(start, old.length - start - end, text.slice(start, text.length - end));
+}
+
+export { readSurface };
+
+/** The selected stretch of the text; nothing while the selection lies elsewhere. */
+export function selectionIn(surface: HTMLElement): [from: number, to: number] | null {
+  const selection = surface.ownerDocument.getSelection();
+  if (!selection?.rangeCount) return null;
+  const range = selection.getRangeAt(0);
+  if (!surface.contains(range.startContainer) || !surface.contains(range.endContainer)) return null;
+  return rangeIn(surface, range);
+}
+
+export const rangeIn = (surface: HTMLElement, range: AbstractRange): [from: number, to: number] => [
+  textOffset(surface, range.startContainer, range.startOffset),
+  textOffset(surface, range.endContainer, range.endOffset),
+];
+
+export function select(surface: HTMLElement, from: number, to = from): void {
+  const [start, end] = [surfacePlace(surface, from), surfacePlace(surface, to)];
+  const range = surface.ownerDocument.createRange();
+  range.setStart(start.node, start.offset);
+  range.setEnd(end.node, end.offset);
+  const selection = surface.ownerDocument.getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** The ranges that each surface has coloured, in lists that all of a page share. */
+const coloured = new WeakMap<HTMLElement, [highlight: Highlight, range: Range][]>();
+
+/** Markdown marks get their colour without a change to the surface itself. */
+function highlight(surface: HTMLElement): void {
+  if (typeof CSS === 'undefined' || !('highlights' in CSS)) return;
+  clearHighlights(surface);
+  const ranges: [Highlight, Range][] = [];
+  for (const node of surface.childNodes) {
+    if (node.nodeType !== 3) continue;
+    for (const { kind, from, to } of highlightsOf((node as Text).data)) {
+      const range = surface.ownerDocument.createRange();
+      range.setStart(node, from);
+      range.setEnd(node, to);
+      const list = highlightList(kind);
+      list.add(range);
+      ranges.push([list, range]);
+    }
+  }
+  coloured.set(surface, ranges);
+}
+
+export function clearHighlights(surface: HTMLElement): void {
+  for (const [list, range] of coloured.get(surface) ?? []) list.delete(range);
+  coloured.delete(surface);
+}
+
+function highlightList(kind: HighlightKind): Highlight {
+  const name = `mention-text-${kind}`;
+  let list = CSS.highlights.get(name);
+  if (!list) {
+    list = new Highlight();
+    CSS.highlights.set(name, list);
+  }
+  return list;
+}

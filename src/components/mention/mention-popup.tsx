@@ -1,0 +1,131 @@
+'use client';
+
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { MentionType } from '@/common/mentions/mention-tokens.pure';
+import { cn, Spinner } from '@/src/components/kit';
+import type { MentionItem } from './mention-filter.pure';
+import { mentionIcon } from './mention-look';
+
+const HEADINGS: Readonly<Record<MentionType, string>> = {
+  agent: 'AI Team',
+  cloud_agent: 'Zeraz Urova employees',
+  file: 'Files',
+  uploaded_file: 'Uploaded Files',
+  folder: 'Folders',
+  application: 'Applications',
+  browser_tab: 'Browser Tabs',
+  skill: 'Skills',
+  executable: 'CLI',
+  connection: 'Connections',
+  connection_data: 'Connection Data',
+  workflow: 'Workflows',
+  quarn_app: 'Your Apps',
+};
+
+/** Rows that are drawn at first, and with every scroll to their end. */
+const ROWS = 80;
+const HIGHEST = 280;
+const LOWEST = 120;
+
+/** As high as there is room between the top of the window and the field it belongs to. */
+export const popupHeight = (anchorBottom: number) => Math.min(HIGHEST, Math.max(LOWEST, anchorBottom - 12));
+
+/** What can be mentioned, above the text field. Stands in a positioned element around that field. */
+export function MentionPopup({
+  isOpen,
+  isLoading,
+  items,
+  selectedIndex,
+  onSelect,
+  onClose,
+  variant = 'light',
+}: {
+  isOpen: boolean;
+  isLoading: boolean;
+  items: readonly MentionItem[];
+  selectedIndex: number;
+  onSelect: (item: MentionItem) => void;
+  onClose: () => void;
+  variant?: 'light' | (string & {});
+}) {
+  const list = useRef<HTMLDivElement>(null);
+  const [height, setHeight] = useState(HIGHEST);
+  const [limit, setLimit] = useState(ROWS);
+  const shown = items.slice(0, Math.max(limit, selectedIndex + ROWS / 2));
+
+  useLayoutEffect(() => {
+    if (!isOpen) return;
+    const measure = () => {
+      const anchor = list.current?.offsetParent;
+      if (anchor) setHeight(popupHeight(anchor.getBoundingClientRect().top));
+    };
+    measure();
+    window.addEventListener('resize', measure);
+    return () => window.removeEventListener('resize', measure);
+  }, [isOpen]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another row is in view
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
+  }, [selectedIndex, items]);
+
+  useEffect(() => {
+    if (!isOpen) return;
+    const onPress = (event: PointerEvent) => {
+      if (!list.current?.contains(event.target as Node)) onClose();
+    };
+    document.addEventListener('pointerdown', onPress);
+    return () => document.removeEventListener('pointerdown', onPress);
+  }, [isOpen, onClose]);
+
+  if (!isOpen) return null;
+  return (
+    <div
+      ref={list}
+      role="listbox"
+      aria-label="Mention"
+      tabIndex={-1}
+      data-theme={variant === 'light' ? undefined : 'dark'}
+      className="absolute bottom-full left-0 z-40 mb-1.5 w-88 max-w-full animate-brimlet-in overflow-y-auto rounded-lg bg-popover p-1 text-popover-foreground shadow-lg"
+      style={{ maxHeight: height }}
+      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
+        if (scrollTop + clientHeight > scrollHeight - HIGHEST) setLimit(shown.length + ROWS);
+      }}
+    >
+      {shown.map((item, index) => (
+        <div key={item.id}>
+          {items[index - 1]?.type !== item.type ? (
+            <p className="px-2 pt-1.5 pb-1 text-faint text-xs">{HEADINGS[item.type]}</p>
+          ) : null}
+          <button
+            type="button"
+            role="option"
+            aria-selected={index === selectedIndex}
+            tabIndex={-1}
+            // Keeps the caret in the text field.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => onSelect(item)}
+            className={cn(
+              'flex w-full items-center gap-2 rounded-sm px-2 py-1 text-left text-sm hover:bg-accent',
+              index === selectedIndex && 'bg-accent',
+            )}
+          >
+            {mentionIcon(faceOf(item), 15)}
+            <span className="min-w-0 shrink-0 truncate">{item.label}</span>
+            <span className="min-w-0 truncate text-faint text-xs">{item.description}</span>
+          </button>
+        </div>
+      ))}
+      {isLoading ? <Spinner label="Looking around…" className="px-2 py-1.5 text-xs" /> : null}
+      {items.length === 0 && !isLoading ? (
+        <p className="px-2 py-1.5 text-muted-foreground text-xs">Nothing here goes by that name.</p>
+      ) : null}
+    </div>
+  );
+}
+
+const faceOf = ({ type, label, value, icon }: MentionItem) => ({
+  type,
+  label,
+  value: icon ? `${value}||${icon}` : value,
+});

@@ -1,0 +1,304 @@
+'use client';
+
+import './mention-textarea.css';
+import {
+  type ChangeEvent,
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  type Ref,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { cn } from '@/src/components/kit';
+import {
+  type Chip,
+  clearHighlights,
+  drawSurface,
+  rangeIn,
+  readSurface,
+  select,
+  selectionIn,
+} from './chip-surface';
+import { type DroppedPath, dropPaths } from './dropped-files';
+import { mentionIcon } from './mention-look';
+import { insertMentionsAt } from './mention-trigger.pure';
+import { deletedRange, deletionOf, EditHistory, replaceRange, type TextState } from './surface-edits.pure';
+
+export interface MentionTextareaProps {
+  value: string;
+  /** Its target is a text area with the new text and the caret, as if the user had written in one. */
+  onChange: (event: ChangeEvent<HTMLTextAreaElement>) => void;
+  /** Comes before the field's own keys; preventing the default keeps the field from acting on it. */
+  onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void;
+  textareaRef?: Ref<HTMLTextAreaElement>;
+  variant?: 'light' | (string & {});
+  rows?: number;
+  placeholder?: string;
+  className?: string;
+  disabled?: boolean;
+  autoFocus?: boolean;
+  'aria-label'?: string;
+  /** Takes over every file that is dropped or pasted. */
+  onFilesDropped?: (files: File[]) => void;
+  /** Hears of dropped files and folders once their mentions stand in the text. */
+  onPathsDropped?: (paths: DroppedPath[]) => void;
+}
+
+/**
+ * A text field in which mentions are chips. The text itself lies in a hidden text area, which the page holds; what
+ * one sees is a surface that is drawn from it. Every edit goes to the text first and comes back as a drawing.
+ */
+export function MentionTextarea({
+  value,
+  onChange,
+  onKeyDown,
+  textareaRef,
+  variant = 'light',
+  rows = 1,
+  placeholder,
+  className,
+  disabled = false,
+  autoFocus = false,
+  onFilesDropped,
+  onPathsDropped,
+  ...rest
+}: MentionTextareaProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  const hidden = useRef<HTMLTextAreaElement>(null);
+  const composing = useRef(false);
+  const history = useRef(new EditHistory());
+  const [chips, setChips] = useState<Chip[]>([]);
+  const [dragDepth, setDragDepth] = useState(0);
+
+  /** Hands a new text to the page as a text area's change. */
+  const write = useCallback((next: TextState) => {
+    const field = hidden.current;
+    if (!field) return;
+    setNativeValue(field, next.text);
+    field.setSelectionRange(next.caret, next.caret);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  }, []);
+
+  const edit = useCallback(
+    (next: TextState, typing = false) => {
+      const field = hidden.current;
+      if (!field) return;
+      history.current.remember({ text: field.value, caret: field.selectionStart }, typing);
+      write(next);
+    },
+    [write],
+  );
+
+  useLayoutEffect(() => {
+    const element = surface.current;
+    const field = hidden.current;
+    if (!element || !field || composing.current) return;
+    const changed = readSurface(element) !== value;
+    const next = drawSurface(element, value);
+    setChips((known) =>
+      known.length === next.length && known.every((chip, index) => chip.element === next[index]?.element)
+        ? known
+        : next,
+    );
+    if (changed && document.activeElement === element) select(element, field.selectionStart);
+  }, [value]);
+
+  useEffect(() => {
+    const element = surface.current;
+    if (!element) return;
+    if (autoFocus) element.focus();
+    return () => clearHighlights(element);
+  }, [autoFocus]);
+
+  // What the page does to the text area, the surface does with it.
+  const connect = useCallback(
+    (field: HTMLTextAreaElement | null) => {
+      hidden.current = field;
+      if (field) {
+        const setRange = HTMLTextAreaElement.prototype.setSelectionRange.bind(field);
+        field.focus = () => surface.current?.focus();
+        field.setSelectionRange = (from, to, direction) => {
+          setRange(from, to, direction);
+          const element = surface.current;
+          if (element && document.activeElement === element) select(element, from ?? 0, to ?? 0);
+        };
+      }
+      if (typeof textareaRef === 'function') textareaRef(field);
+      else if (textareaRef) textareaRef.current = field;
+    },
+    [textareaRef],
+  );
+
+  useEffect(() => {
+    const element = surface.current;
+    if (!element) return;
+    const onInput = (event: InputEvent) => {
+      const field = hidden.current;
+      if (!field || event.isComposing) return;
+      if (event.inputType.startsWith('history')) return event.preventDefault();
+      const next = textAfter(event, element, field.value);
+      if (!next) return;
+      event.preventDefault();
+      if (next.text !== field.value) edit(next, event.inputType === 'insertText');
+    };
+    // Follows the caret, so that the page knows where the next mention goes.
+    const onSelection = () => {
+      const range = composing.current ? null : selectionIn(element);
+      const field = hidden.current;
+      if (range && field) HTMLTextAreaElement.prototype.setSelectionRange.call(field, ...range);
+    };
+    element.addEventListener('beforeinput', onInput);
+    document.addEventListener('selectionchange', onSelection);
+    return () => {
+      element.removeEventListener('beforeinput', onInput);
+      document.removeEventListener('selectionchange', onSelection);
+    };
+  }, [edit]);
+
+  const keyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    onKeyDown?.(event);
+    const field = hidden.current;
+    if (event.defaultPrevented || !field || !(event.metaKey || event.ctrlKey) || event.altKey) return;
+    const key = event.key.toLowerCase();
+    const direction = key === 'y' || (key === 'z' && event.shiftKey) ? 'redo' : key === 'z' ? 'undo' : null;
+    if (!direction) return;
+    event.preventDefault();
+    const state = history.current.step({ text: field.value, caret: field.selectionStart }, direction);
+    if (state) write(state);
+  };
+
+  const copy = (event: ClipboardEvent) => {
+    const range = surface.current && selectionIn(surface.current);
+    const field = hidden.current;
+    if (!range || !field || range[0] === range[1]) return;
+    event.preventDefault();
+    event.clipboardData.setData('text/plain', field.value.slice(...range));
+    if (event.type === 'cut') edit(replaceRange(field.value, ...range, ''));
+  };
+
+  const paste = (event: ClipboardEvent) => {
+    const field = hidden.current;
+    const range = surface.current && selectionIn(surface.current);
+    if (!field || !range) return;
+    event.preventDefault();
+    const files = [...event.clipboardData.files];
+    if (files.length > 0 && onFilesDropped) return onFilesDropped(files);
+    const text = event.clipboardData.getData('text/plain').replaceAll('\r\n', '\n');
+    if (text) edit(replaceRange(field.value, ...range, text));
+  };
+
+  const drop = async (event: DragEvent) => {
+    setDragDepth(0);
+    const files = [...event.dataTransfer.files];
+    if (files.length === 0) return;
+    event.preventDefault();
+    if (onFilesDropped) return onFilesDropped(files);
+    const paths = await dropPaths(files);
+    const field = hidden.current;
+    if (paths.length === 0 || !field) return;
+    const mentions = paths.map(({ path, name, type }) => ({
+      type: type === 'directory' ? ('folder' as const) : ('file' as const),
+      label: name,
+      value: path,
+    }));
+    edit(insertMentionsAt(field.value, field.selectionStart ?? field.value.length, mentions));
+    onPathsDropped?.(paths);
+  };
+
+  const dragsFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
+  return (
+    <div
+      data-theme={variant === 'light' ? undefined : 'dark'}
+      className={cn(
+        'relative min-w-0',
+        dragDepth > 0 && 'rounded-md outline-2 outline-primary/60 outline-dashed',
+      )}
+    >
+      {value === '' && placeholder ? (
+        <span
+          aria-hidden="true"
+          className={cn('pointer-events-none absolute inset-0 truncate text-faint', className)}
+        >
+          {placeholder}
+        </span>
+      ) : null}
+      {/* biome-ignore lint/a11y/useSemanticElements: no text field of the browser can hold chips */}
+      <div
+        ref={surface}
+        role="textbox"
+        tabIndex={disabled ? -1 : 0}
+        aria-multiline="true"
+        aria-label={rest['aria-label'] ?? placeholder}
+        aria-placeholder={placeholder}
+        aria-disabled={disabled || undefined}
+        contentEditable={!disabled}
+        suppressContentEditableWarning
+        spellCheck
+        className={cn('mention-surface', className)}
+        style={{ minHeight: `${rows}lh` }}
+        onKeyDown={keyDown}
+        onCopy={copy}
+        onCut={copy}
+        onPaste={paste}
+        onCompositionStart={() => {
+          composing.current = true;
+        }}
+        onCompositionEnd={() => {
+          composing.current = false;
+          const element = surface.current;
+          if (element) edit({ text: readSurface(element), caret: selectionIn(element)?.[1] ?? 0 });
+        }}
+        onDragEnter={(event) => dragsFiles(event) && setDragDepth((depth) => depth + 1)}
+        onDragLeave={(event) => dragsFiles(event) && setDragDepth((depth) => Math.max(0, depth - 1))}
+        onDragOver={(event) => dragsFiles(event) && event.preventDefault()}
+        onDrop={drop}
+      />
+      <textarea
+        ref={connect}
+        value={value}
+        onChange={onChange}
+        aria-hidden="true"
+        tabIndex={-1}
+        className="pointer-events-none absolute size-px opacity-0"
+      />
+      {chips.map(({ element, token, mention }) =>
+        createPortal(
+          <>
+            {mentionIcon(mention)}
+            <span className="truncate">{mention.label}</span>
+          </>,
+          element,
+          token,
+        ),
+      )}
+    </div>
+  );
+}
+
+/** React hears of a change only when the value comes past its own setter. */
+function setNativeValue(field: HTMLTextAreaElement, text: string): void {
+  Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(field, text);
+}
+
+/** What an edit makes of the text; nothing for one that the browser may do by itself. */
+function textAfter(event: InputEvent, surface: HTMLElement, text: string): TextState | null {
+  const { inputType } = event;
+  const [target] = event.getTargetRanges?.() ?? [];
+  const selected = selectionIn(surface) ?? [text.length, text.length];
+  if (inputType.startsWith('delete')) {
+    const deletion = deletionOf(inputType);
+    const isCaret = selected[0] === selected[1];
+    const range = isCaret && deletion ? deletedRange(text, selected[0], deletion) : selected;
+    return replaceRange(text, ...range, '');
+  }
+  if (!inputType.startsWith('insert')) return null;
+  const breaks = inputType === 'insertParagraph' || inputType === 'insertLineBreak';
+  const inserted = breaks ? '\n' : (event.data ?? event.dataTransfer?.getData('text/plain') ?? '');
+  const range = inputType === 'insertReplacementText' && target ? rangeIn(surface, target) : selected;
+  return replaceRange(text, ...range, inserted);
+}

@@ -1,0 +1,170 @@
+// @vitest-environment jsdom
+import { cleanup, render } from '@testing-library/react';
+import { useState } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { drawSurface, select, selectionIn } from './chip-surface';
+import { highlightsOf } from './inline-highlight.pure';
+import { type MentionItem, mentionItems, NO_SOURCES } from './mention-filter.pure';
+import { MentionTextarea } from './mention-textarea';
+import { findTrigger, insertMention, insertMentionsAt, mentionOf } from './mention-trigger.pure';
+import { deletedRange, EditHistory } from './surface-edits.pure';
+import { readSurface } from './surface-offsets.pure';
+
+afterEach(cleanup);
+
+const FILE = '@[file:plan.md](/work/plan.md)';
+const APP = '@[application:Slack](Slack||webruntime)';
+
+test.each([
+  ['@', 1, { at: 0, query: '' }],
+  ['see @pla', 8, { at: 4, query: 'pla' }],
+  ['see @plan now', 13, null],
+  ['me@example.com', 14, null],
+  ['a\n@b', 4, { at: 2, query: 'b' }],
+])('the caret in %j opens %j', (text, caret, trigger) => {
+  expect(findTrigger(text, caret)).toEqual(trigger);
+});
+
+test('a picked item takes the place of what was typed', () => {
+  const tab: MentionItem = {
+    id: 't',
+    type: 'browser_tab',
+    label: 'Docs',
+    value: 'Docs | https://a.io',
+    icon: 'PNG',
+    iconUrl: 'https://a.io/i.png',
+  };
+  const next = insertMention('see @do now', { at: 4 }, 7, mentionOf(tab));
+  expect(next.text).toBe('see @[browser_tab:Docs](Docs | https://a.io||url:https://a.io/i.png)  now');
+  expect(next.text.slice(next.caret)).toBe(' now');
+  const slack: MentionItem = {
+    id: 's',
+    type: 'application',
+    label: 'Slack',
+    value: 'Slack',
+    isWebRuntimeApp: true,
+  };
+  expect(mentionOf(slack).value).toBe('Slack||webruntime');
+  expect(insertMentionsAt('ab', 1, [{ type: 'folder', label: 'x', value: '/x' }])).toEqual({
+    text: 'a @[folder:x](/x) b',
+    caret: 17,
+  });
+});
+
+test('what the prompt has in its context is not offered twice', () => {
+  const item = (type: MentionItem['type'], value: string): MentionItem => ({
+    id: value,
+    type,
+    label: value,
+    value,
+  });
+  const items = mentionItems(
+    {
+      agents: [item('agent', 'qa'), item('agent', 'qa'), item('file', 'x')],
+      contextTags: [{ type: 'browser_tab', label: 'Docs', value: 'Docs' }],
+    },
+    { ...NO_SOURCES, browserTabs: [item('browser_tab', 'Docs'), item('browser_tab', 'Mail')] },
+  );
+  expect(items.map(({ id }) => id)).toEqual([
+    'qa',
+    'ctx-browser_tab-Docs',
+    'Mail',
+    'browse-file',
+    'browse-folder',
+  ]);
+});
+
+test.each([
+  ['', 0],
+  ['plain *words*\nand more\n', 0],
+  [`${FILE} and ${APP}`, 2],
+  [`${FILE}${APP}`, 2],
+  [`first\n${FILE}\n`, 1],
+])('a surface reads back as the text it shows: %j', (text, chips) => {
+  const surface = document.body.appendChild(document.createElement('div'));
+  expect(drawSurface(surface, text)).toHaveLength(chips);
+  expect(readSurface(surface)).toBe(text);
+  for (const offset of [0, text.length]) {
+    select(surface, offset);
+    expect(selectionIn(surface)?.[0]).toBe(offset);
+  }
+  // Drawn over what was there before.
+  drawSurface(surface, `${APP} x`);
+  drawSurface(surface, text);
+  expect(readSurface(surface)).toBe(text);
+  surface.remove();
+});
+
+test('a place within a mention is behind its chip', () => {
+  const surface = document.body.appendChild(document.createElement('div'));
+  drawSurface(surface, `a ${FILE} b`);
+  select(surface, 5);
+  expect(selectionIn(surface)?.[0]).toBe(2 + FILE.length);
+});
+
+test.each([
+  [`a ${FILE}`, 2 + FILE.length, 'character', true, [2, 2 + FILE.length]],
+  [`${FILE} b`, 0, 'word', false, [0, FILE.length]],
+  ['one two  ', 9, 'word', true, [4, 9]],
+  ['👩‍👧', 5, 'character', true, [0, 5]],
+  ['one\ntwo', 7, 'line', true, [4, 7]],
+  ['one\n', 4, 'line', true, [3, 4]],
+] as const)('deleting in %j at %i takes a %s', (text, caret, unit, backward, range) => {
+  expect(deletedRange(text, caret, { unit, backward })).toEqual(range);
+});
+
+test('typing without a pause is taken back in one step', () => {
+  const history = new EditHistory();
+  history.remember({ text: '', caret: 0 }, true, 0);
+  history.remember({ text: 'a', caret: 1 }, true, 100);
+  history.remember({ text: 'ab', caret: 2 }, false, 200);
+  const now = { text: 'ab @x', caret: 5 };
+  expect(history.step(now, 'undo')).toEqual({ text: 'ab', caret: 2 });
+  expect(history.step({ text: 'ab', caret: 2 }, 'undo')).toEqual({ text: '', caret: 0 });
+  expect(history.step({ text: '', caret: 0 }, 'redo')).toEqual({ text: 'ab', caret: 2 });
+});
+
+test('markdown is marked where it begins first, with its signs apart', () => {
+  const text = 'see [docs](https://a.io) and `code *x*`';
+  expect(highlightsOf(text).map(({ kind, from, to }) => `${kind} ${text.slice(from, to)}`)).toEqual([
+    'syntax [',
+    'link docs',
+    'syntax ](https://a.io)',
+    'syntax `',
+    'code code *x*',
+    'syntax `',
+  ]);
+});
+
+function Field({ onChange }: { onChange: (text: string, caret: number) => void }) {
+  const [text, setText] = useState(`${FILE} b`);
+  return (
+    <MentionTextarea
+      aria-label="Message"
+      value={text}
+      onChange={({ target }) => {
+        onChange(target.value, target.selectionStart);
+        setText(target.value);
+      }}
+    />
+  );
+}
+
+test('an edit reaches the page as a change of a text area, and comes back as chips', () => {
+  const onChange = vi.fn();
+  const { getByRole } = render(<Field onChange={onChange} />);
+  const surface = getByRole('textbox', { name: 'Message' });
+  expect(surface.querySelector('.mention-pill')?.textContent).toBe('plan.md');
+  surface.focus();
+  const press = (inputType: string, data?: string) =>
+    surface.dispatchEvent(
+      new InputEvent('beforeinput', { inputType, data, cancelable: true, bubbles: true }),
+    );
+  select(surface, FILE.length);
+  press('insertText', '!');
+  expect(onChange).toHaveBeenLastCalledWith(`${FILE}! b`, FILE.length + 1);
+  press('deleteContentBackward');
+  press('deleteContentBackward');
+  expect(onChange).toHaveBeenLastCalledWith(' b', 0);
+  expect(surface.querySelector('.mention-pill')).toBeNull();
+});
