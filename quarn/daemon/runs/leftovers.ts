@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { djb2 } from '@/common/text/hash.pure';
 import { runProcess } from '@/system/run-process';
 
 /**
@@ -9,8 +11,9 @@ import { runProcess } from '@/system/run-process';
  */
 export const MARK = 'BRIMLET_PROCESS_MARK';
 
-/** Names this process first: whose agents are abandoned can be told from that. */
-export const newMark = () => `${process.pid}-${randomUUID()}`;
+/** Says whose agent it is: of which home folder, of which process. */
+export const newMark = () => `${homeMark()}-${process.pid}-${randomUUID()}`;
+const homeMark = () => (djb2(homedir()) >>> 0).toString(36);
 
 const GRACE_MS = 2_000;
 
@@ -18,12 +21,16 @@ const GRACE_MS = 2_000;
 export const endLeftovers = (mark: string): Promise<number> => endWhere((found) => found === mark);
 
 /** Ends the agents, and what they left running, of an app that is no more. For the start, before any run. */
-export const endAbandonedAgents = (): Promise<number> =>
-  endWhere((found) => !isAlive(Number.parseInt(found, 10)));
+export const endAbandonedAgents = (): Promise<number> => endOf((pid) => !isAlive(pid));
 
 /** Ends everything that agents of this process still have running, such as dev servers. For the end of the app. */
-export const endOwnLeftovers = (): Promise<number> =>
-  endWhere((found) => Number.parseInt(found, 10) === process.pid);
+export const endOwnLeftovers = (): Promise<number> => endOf((pid) => pid === process.pid);
+
+const endOf = (isMeant: (pid: number) => boolean) =>
+  endWhere((mark) => {
+    const [home, pid] = mark.split('-');
+    return home === homeMark() && isMeant(Number(pid));
+  });
 
 async function endWhere(isMeant: (mark: string) => boolean): Promise<number> {
   const ended = new Set<number>();

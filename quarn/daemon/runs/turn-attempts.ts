@@ -1,5 +1,6 @@
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import { detectAgent } from '@/quarn/cli/agent-detector';
+import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { isHalted } from './active-runs';
@@ -31,7 +32,8 @@ export class TurnAgent {
     const backup = slotFor(turn.opts, 'backup');
     const agent = new TurnAgent(turn, briefing, main, backup?.agentId === main.agentId ? undefined : backup);
     if (agent.backup && !(await detectAgent(toDetectorId(main.agentId)))?.installed) {
-      await agent.failOver("The chosen agent isn't installed on this computer.");
+      const summary = "The chosen agent isn't installed on this computer.";
+      await agent.failOver({ code: 'not_installed', summary });
     }
     return agent;
   }
@@ -47,7 +49,7 @@ export class TurnAgent {
         await tell(turn, "The last session couldn't be continued, so I'm starting a fresh session.");
         this.session = undefined;
       } else if (this.backup) {
-        await this.failOver(result.error?.summary);
+        await this.failOver(result.error);
       } else return result;
       mayStartAfresh = false;
     }
@@ -75,10 +77,14 @@ export class TurnAgent {
     }
   }
 
-  private async failOver(reason = ''): Promise<void> {
+  private async failOver(error?: RunError): Promise<void> {
     const { backup, turn } = this;
     if (!backup) return;
-    await tell(turn, `${reason} I'm failing over to backup agent ${backup.agentId}.`.trim());
+    const detail = error?.detail ? `\nDetails: ${error.detail}` : '';
+    await tell(
+      turn,
+      `${error?.summary ?? ''} I'm failing over to backup agent ${backup.agentId}.${detail}`.trim(),
+    );
     this.backup = undefined;
     this.session = undefined;
     this.use(backup);

@@ -1,13 +1,22 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { initUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { agentEnvironment } from './agent-spawn';
 import { giveUpMessage, watchAttempt } from './attempt-watchdog';
 import { createJobRun, getJobRun, markJobStatus } from './job-runs';
+import { endAbandonedAgents, endOwnLeftovers, MARK, newMark } from './leftovers';
 import { errorCardBlock, formatRunErrorMessage, keepTail, settleFinishReason } from './run-errors.pure';
 import { agentRequestHref } from './run-notices.pure';
 import { parseSubagentActions } from './subagent-trace';
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
 
 it('words failures so that pages find the command and the address', () => {
   const signIn = { label: 'Sign in to Claude Code in a terminal.', command: 'claude auth login' };
@@ -171,3 +180,21 @@ it('keeps one row for a piece of work on this device', async () => {
   expect(await getJobRun('r9')).toBeUndefined();
   expect(await getJobRun('r2')).toMatchObject({ optsSnapshot: '{"prompt":"Work"}', endedAt: null });
 });
+
+it.runIf(process.platform === 'linux')(
+  'ends what the agents of a dead app left running, and nobody else’s',
+  async () => {
+    vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'brimlet-left-')));
+    const mark = newMark();
+    const dead = spawnSync('true').pid;
+    const start = (value: string) => spawn('sleep', ['60'], { env: { ...process.env, [MARK]: value } });
+    const abandoned = start(mark.replace(`-${process.pid}-`, `-${dead}-`));
+    const [ours, others] = [start(mark), start(`other-${dead}-x`)];
+    await Promise.all([abandoned, ours, others].map((child) => once(child, 'spawn')));
+    expect(await endAbandonedAgents()).toBe(1);
+    await vi.waitFor(() => expect(abandoned.signalCode).toBe('SIGTERM'));
+    expect([ours.signalCode, others.signalCode]).toEqual([null, null]);
+    expect(await endOwnLeftovers()).toBe(1);
+    others.kill();
+  },
+);
