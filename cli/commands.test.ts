@@ -3,10 +3,8 @@ import { createServer, type IncomingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { findCommand, readInput } from './arguments';
 import { GROUPS } from './commands';
-import { projectOfFolder } from './place';
 import { run } from './run';
 
 interface Call {
@@ -186,36 +184,6 @@ test.each<[string, string[], Record<string, string>, string]>([
     error: { code, message: expect.stringMatching(/\.$/) },
   });
   expect([exitCode, calls]).toEqual([code === 'usage' ? 2 : 4, []]);
-});
-
-test('reads the project of a folder as the daemon does', () => {
-  const marker = (at: string, name: string, content: object) => {
-    mkdirSync(join(home, at, name, '..'), { recursive: true });
-    writeFileSync(join(home, at, name), JSON.stringify(content));
-  };
-  marker('shop', '.brimlet-project', { projectId: 'shop' });
-  marker('shop/web/src', '.brimlet-app', { appId: 'web', projectId: 'elsewhere' });
-  marker('shop/linked', join('.brimlet', 'project.json'), { projectId: 'linked' });
-  marker('moved/app', '.brimlet-app', { appId: 'app', projectId: 'moved' });
-  marker('moved/app/inner', '.brimlet-app', { appId: 'inner' });
-  marker('broken', '.brimlet-project', ['projectId']);
-  const folders = ['shop', 'shop/web/src', 'shop/linked', 'moved/app', 'moved/app/inner', 'broken', '.'];
-  const found = folders.map((name) => projectOfFolder(join(home, name)));
-  expect(found.map((place) => place?.projectId)).toEqual([
-    'shop',
-    'shop',
-    'linked',
-    'moved',
-    undefined,
-    undefined,
-    undefined,
-  ]);
-  expect(found).toEqual(
-    folders.map((name) => {
-      const { projectId, projectRoot } = readFolderScope(join(home, name));
-      return projectId && { projectId, root: projectRoot };
-    }),
-  );
 });
 
 test('the texts that teach agents name commands that work as written', () => {

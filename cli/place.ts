@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { projectOfFolder } from '@/common/daemon/folder-project.pure';
+import { isRecord } from '@/common/daemon/json.pure';
 import type { SessionHandshake } from '@/common/daemon/session';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
@@ -26,14 +28,10 @@ export interface Place {
   projectRoot?: string;
 }
 
-export interface FolderProject {
-  projectId: string;
-  root: string;
-}
-
 export function findPlace(env: Environment, session: SessionHandshake | undefined, named?: string): Place {
   const cwd = currentFolder();
-  const folder = cwd === undefined ? undefined : projectOfFolder(cwd);
+  const folder =
+    cwd === undefined ? undefined : projectOfFolder(cwd, { home: homedir(), parentOf: dirname, readMarker });
   // The variables of a run that has none of something are empty.
   const read = (name: string) => env[name] || undefined;
   const parent = read('BRIMLET_PARENT_TASK_ID');
@@ -61,33 +59,10 @@ function currentFolder(): string | undefined {
   }
 }
 
-/**
- * The project a folder belongs to, by the markers in it and above it. The daemon walks the same way and
- * turns away what it reads differently: the link and the project's marker count before an app's, and nothing
- * above the home folder does.
- */
-export function projectOfFolder(start: string): FolderProject | undefined {
-  let app: FolderProject | undefined;
-  let appSeen = false;
-  for (let folder = start, visited = 0; visited < 64; folder = dirname(folder), visited += 1) {
-    const marker = appSeen ? undefined : readMarker(folder, '.brimlet-app');
-    if (typeof marker?.appId === 'string') {
-      appSeen = true;
-      if (typeof marker.projectId === 'string') app = { projectId: marker.projectId, root: folder };
-    }
-    for (const name of [join('.brimlet', 'project.json'), '.brimlet-project']) {
-      const projectId = readMarker(folder, name)?.projectId;
-      if (typeof projectId === 'string') return { projectId, root: folder };
-    }
-    if (folder === homedir() || folder === dirname(folder)) break;
-  }
-  return app;
-}
-
 function readMarker(folder: string, name: string): Record<string, unknown> | undefined {
   try {
     const value: unknown = JSON.parse(readFileSync(join(folder, name), 'utf8'));
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
+    return isRecord(value) ? value : undefined;
   } catch {
     return undefined;
   }

@@ -2,12 +2,10 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 
-/** Small files that say whose folder this is. */
-export const APP_MARKER = '.brimlet-app';
-export const PROJECT_MARKER = '.brimlet-project';
+export { APP_MARKER, PROJECT_MARKER } from '@/common/daemon/folder-project.pure';
+
+/** Marks an agent's own folder. */
 export const AGENT_MARKER = '.brimlet-agent';
-/** Written by the `brimlet` tool when a folder is linked to a project by hand. */
-export const PROJECT_LINK = join('.brimlet', 'project.json');
 /** Stands in a folder path for an organization nobody could name. */
 export const UNKNOWN_ORG = 'no-org';
 

@@ -34,6 +34,7 @@ test('a folder belongs to the project whose marker is nearest, an app’s own ma
   mark(join(project, 'app/.brimlet-app'), { appId: 'a1', projectId: 'other' });
   mark(join(project, 'app/src/deep/.brimlet-project'), 'not json');
   mark(join(home, 'moved/.brimlet-app'), { appId: 'a2', projectId: 'p2' });
+  mark(join(home, 'moved/inner/.brimlet-app'), { appId: 'a3' });
   mark(join(home, 'linked/.brimlet-project'), { projectId: 'p1' });
   mark(join(home, 'linked/.brimlet/project.json'), { projectId: 'p3', projectName: 'Three' });
   mark(join(top, '.brimlet-project'), { projectId: 'everything' });
@@ -45,7 +46,8 @@ test('a folder belongs to the project whose marker is nearest, an app’s own ma
     projectRoot: join(home, 'moved'),
   });
   expect(readFolderScope(join(home, 'linked'))).toMatchObject({ projectId: 'p3', projectName: 'Three' });
-  expect(readFolderScope(join(home, 'elsewhere'))).toEqual(UNSCOPED);
+  for (const folder of ['elsewhere', 'moved/inner'])
+    expect(readFolderScope(join(home, folder))).toEqual(UNSCOPED);
 
   setActiveScope({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
   expect(resolveRequestScope(project)).toEqual(inProject);

@@ -1,10 +1,9 @@
 import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
-import { APP_MARKER, PROJECT_LINK, PROJECT_MARKER, readMarker } from './folder-markers';
+import { projectOfFolder } from '@/common/daemon/folder-project.pure';
+import { readMarker } from './folder-markers';
 import { UNSCOPED } from './project-scope.pure';
 import type { RequestScope } from './types';
-
-const MAX_FOLDERS = 64;
 
 /** The project open in the desktop. It stands in for callers whose folder belongs to no project. */
 let active = UNSCOPED;
@@ -37,45 +36,27 @@ export function resolveRequestScope(cwd: string | undefined): RequestScope {
   return folder.projectId ? folder : active;
 }
 
-/**
- * Finds the project of a folder by the markers in it and above it, up to the home folder: a marker above
- * home would claim the whole computer. A project marker anywhere above counts before an app's own, which
- * decides only for an app that was moved out of its project's folder.
- */
+/** The scope that the markers of a folder give. */
 export function readFolderScope(cwd: string | undefined): RequestScope {
-  if (!cwd) return UNSCOPED;
-  let folder: string;
-  try {
-    folder = resolve(cwd);
-  } catch {
-    return UNSCOPED;
-  }
-  const home = homedir();
-  let app: { folder: string; marker: Record<string, unknown> } | undefined;
-  for (let visited = 0; visited < MAX_FOLDERS; visited++) {
-    if (!app) {
-      const marker = readMarker(folder, APP_MARKER);
-      if (typeof marker?.appId === 'string') app = { folder, marker };
-    }
-    const scope =
-      scopeFrom(folder, readMarker(folder, PROJECT_LINK)) ??
-      scopeFrom(folder, readMarker(folder, PROJECT_MARKER));
-    if (scope) return scope;
-    const parent = dirname(folder);
-    if (folder === home || parent === folder) break;
-    folder = parent;
-  }
-  return (app && scopeFrom(app.folder, app.marker)) ?? UNSCOPED;
-}
-
-function scopeFrom(folder: string, marker: Record<string, unknown> | undefined): RequestScope | undefined {
-  const { projectId, orgId, projectName } = marker ?? {};
-  if (typeof projectId !== 'string') return undefined;
+  const folder = absolute(cwd);
+  const found = folder && projectOfFolder(folder, { home: homedir(), parentOf: dirname, readMarker });
+  if (!found) return UNSCOPED;
+  const { projectId, root, marker } = found;
+  const { orgId, projectName } = marker;
   return {
     source: 'folder',
     projectId,
     ...(typeof orgId === 'string' && { orgId }),
     ...(typeof projectName === 'string' && { projectName }),
-    projectRoot: folder,
+    projectRoot: root,
   };
+}
+
+/** Nothing for a relative path when the folder this process was started in is gone. */
+function absolute(path: string | undefined): string | undefined {
+  try {
+    return path && resolve(path);
+  } catch {
+    return undefined;
+  }
 }
