@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { McpConnection } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { type FakeAgents, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
@@ -61,9 +61,10 @@ describe('runRole', () => {
     expect(await run('opencode', { timeoutMs: 1_000 })).toMatchObject({ output: 'working\n', exitCode: 124 });
     expect(await run('brimlet_code', { readOnly: true })).toMatchObject({ output: '', exitCode: 1 });
     const stopped = new AbortController();
-    setTimeout(() => stopped.abort(), 500);
+    void vi
+      .waitUntil(() => agents.calls('opencode').length === 2, { timeout: 10_000 })
+      .then(() => stopped.abort());
     expect(await run('opencode', { signal: stopped.signal })).toMatchObject({ exitCode: 130 });
-    expect(agents.calls('opencode')).toHaveLength(2);
     agents.remove();
     expect((await run('copilot')).stderr).toMatch(/^Could not start copilot/);
   });
