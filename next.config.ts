@@ -19,6 +19,8 @@ const config: NextConfig = {
   output: 'standalone',
   distDir: ownFolder || '.next',
   env: { NEXT_PUBLIC_BRIMLET_VERSION: version },
+  // Pages for those who build the app end in `.dev.tsx`.
+  pageExtensions: ['tsx', 'ts', ...(process.env.NODE_ENV === 'development' ? ['dev.tsx'] : [])],
   reactStrictMode: true,
   poweredByHeader: false,
   devIndicators: false,

@@ -1,0 +1,5 @@
+import { ProjectsPage } from '@/src/components/dashboard/projects-page';
+
+export default async function Page({ params }: { params: Promise<{ organizationId: string }> }) {
+  return <ProjectsPage organizationId={(await params).organizationId} />;
+}

@@ -1,0 +1,240 @@
+'use client';
+
+import { AppWindow, Bot, FolderOpen, Plus, Search } from 'lucide-react';
+import Link from 'next/link';
+import { sortApps, statusBadge } from '@/common/apps/app-types.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import type { Project } from '@/src/actions/records';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import {
+  Button,
+  cn,
+  EmptyState,
+  getTaskStatusColor,
+  Input,
+  Skeleton,
+  Spinner,
+  type Status,
+  StatusDot,
+  StatusPill,
+} from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import type { ShellApp } from '@/src/components/shell/recent-work';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { switchActiveProject } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+/** One page of an organization's projects. Whoever shows it owns the search and the paging. */
+export function OrganizationProjects({
+  projects,
+  isLoading,
+  page,
+  limit,
+  totalProjects,
+  search,
+  onPageChange,
+  onSearchChange,
+  onCreateProject,
+  returnTo,
+}: {
+  projects: Project[];
+  isLoading: boolean;
+  page: number;
+  limit: number;
+  totalProjects: number;
+  search: string;
+  onPageChange: (page: number) => void;
+  onSearchChange: (search: string) => void;
+  onCreateProject?: () => void;
+  /** A page of the app area that the cards lead to instead of the project's home. */
+  returnTo?: string;
+}) {
+  const pages = Math.ceil(totalProjects / limit);
+  const { data, loading: appsLoading } = useQuarnFetch<ShellApp[]>('/apps');
+  const appsOf = (id: string) => sortApps((data ?? []).filter(({ projectId }) => projectId === id));
+
+  return (
+    <div>
+      <div className="relative mb-4 max-w-sm">
+        <Search
+          aria-hidden="true"
+          className="pointer-events-none absolute top-2 left-2.5 size-4 text-faint"
+        />
+        <Input
+          type="search"
+          aria-label="Search projects"
+          placeholder="Search projects..."
+          className="pl-8.5"
+          value={search}
+          onChange={(event) => onSearchChange(event.target.value)}
+        />
+      </div>
+      {isLoading ? (
+        <div className="grid h-40 place-items-center">
+          <Spinner label="Loading projects…" />
+        </div>
+      ) : projects.length === 0 ? (
+        <NoProjects searched={search !== ''} onCreate={onCreateProject} />
+      ) : (
+        <div className="grid gap-4 lg:grid-cols-2">
+          {projects.map((project) => (
+            <ProjectCard
+              key={project.id}
+              project={project}
+              apps={appsOf(project.id)}
+              appsLoading={appsLoading}
+              returnTo={returnTo}
+            />
+          ))}
+        </div>
+      )}
+      {pages > 1 ? (
+        <nav aria-label="Pages" className="mt-6 flex items-center justify-center gap-3">
+          <Button size="sm" variant="outline" disabled={page <= 1} onClick={() => onPageChange(page - 1)}>
+            Previous
+          </Button>
+          <span className="text-muted-foreground tabular-nums">
+            Page {page} of {pages}
+          </span>
+          <Button size="sm" variant="outline" disabled={page >= pages} onClick={() => onPageChange(page + 1)}>
+            Next
+          </Button>
+        </nav>
+      ) : null}
+    </div>
+  );
+}
+
+function NoProjects({ searched, onCreate }: { searched: boolean; onCreate?: () => void }) {
+  if (searched) {
+    return <EmptyState title="No projects found">Try adjusting your search query</EmptyState>;
+  }
+  return (
+    <EmptyState
+      icon={<FolderOpen />}
+      title="No projects yet"
+      action={
+        onCreate ? (
+          <Button size="sm" onClick={onCreate}>
+            <Plus /> Create Your First Project
+          </Button>
+        ) : null
+      }
+    >
+      Create your first project to get started
+    </EmptyState>
+  );
+}
+
+const MOST_APPS = 4;
+
+export function ProjectCard({
+  project,
+  apps = [],
+  appsLoading = false,
+  returnTo,
+}: {
+  project: Project;
+  apps?: ShellApp[];
+  appsLoading?: boolean;
+  returnTo?: string;
+}) {
+  const userId = useBrimletUserStore(({ id }) => id);
+  const { data: tasks, loading } = useCloudRead(userId ? `project-card ${project.id}` : null, () =>
+    getAiAgentTasksByProjectId(project.id, true, { limit: 5, sort: 'desc' }),
+  );
+  return (
+    <Link
+      href={returnTo ? `/quarn/${returnTo}` : projectHref(project.id)}
+      title={project.name}
+      onClick={() => void switchActiveProject(project, userId)}
+      className="bm-focus block rounded-lg border bg-raised p-4 shadow-sm transition-colors hover:border-input"
+    >
+      <div className="flex items-center gap-3">
+        {project.image_url ? (
+          // biome-ignore lint/performance/noImgElement: a small picture from the account's storage
+          <img
+            src={project.image_url}
+            alt=""
+            width={32}
+            height={32}
+            className="size-8 rounded-md object-cover"
+          />
+        ) : (
+          <span className="grid size-8 shrink-0 place-items-center rounded-md bg-muted text-muted-foreground">
+            <AppWindow aria-hidden="true" className="size-4" />
+          </span>
+        )}
+        <div className="min-w-0">
+          <p className="truncate font-medium text-base">{project.name || 'Project'}</p>
+          {project.description ? (
+            <p className="truncate text-muted-foreground text-xs">{project.description}</p>
+          ) : null}
+        </div>
+      </div>
+      <CardApps apps={apps} loading={appsLoading} />
+      {loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
+      {tasks?.length ? <CardTasks tasks={tasks} /> : null}
+    </Link>
+  );
+}
+
+function CardApps({ apps, loading }: { apps: ShellApp[]; loading: boolean }) {
+  if (apps.length === 0) {
+    return loading ? (
+      <div className="mt-4 grid grid-cols-2 gap-2">
+        <Skeleton className="h-10" />
+        <Skeleton className="h-10" />
+      </div>
+    ) : null;
+  }
+  const more = apps.length - MOST_APPS;
+  return (
+    <div className="mt-4">
+      <p className="mb-1.5 text-faint text-xs">Apps ({apps.length})</p>
+      <div className="grid grid-cols-2 gap-2">
+        {apps.slice(0, MOST_APPS).map((app) => {
+          const { label, tone } = statusBadge(app.status);
+          return (
+            <div
+              key={app.id}
+              className="flex h-10 min-w-0 items-center gap-2 rounded-md border bg-surface px-2.5"
+            >
+              <AppTypeIcon type={app.type} framework={app.framework} size={15} className="shrink-0" />
+              <span className="min-w-0 flex-1 truncate">{app.name || 'Untitled app'}</span>
+              <StatusPill label={label} tone={tone} />
+            </div>
+          );
+        })}
+      </div>
+      {more > 0 ? <p className="mt-1.5 text-faint text-xs">+{more} more</p> : null}
+    </div>
+  );
+}
+
+const TASK_DOT: Partial<Record<string, Status>> = {
+  in_progress: 'working',
+  failed: 'failed',
+  completed: 'success',
+  pending: 'waiting',
+};
+
+function CardTasks({ tasks }: { tasks: AiAgentTask[] }) {
+  return (
+    <div className="mt-4">
+      <p className="mb-1 text-faint text-xs">AI Tasks ({tasks.length})</p>
+      {tasks.map((task) => {
+        const dot = TASK_DOT[task.status];
+        return (
+          <div key={task.id} className="flex h-6 items-center gap-2">
+            <Bot aria-hidden="true" className={cn('size-3.5 shrink-0', getTaskStatusColor(task.status))} />
+            <span className="min-w-0 flex-1 truncate">{task.name || task.task || 'Untitled task'}</span>
+            {dot ? <StatusDot status={dot} size={6} /> : null}
+          </div>
+        );
+      })}
+    </div>
+  );
+}
