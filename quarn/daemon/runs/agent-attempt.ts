@@ -1,11 +1,9 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import type { Socket } from 'node:net';
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
-import type { AgentAdapter, ParsedEvent, RunError } from '@/quarn/daemon/agents/adapter-types';
-import { meaningfulError, refusalIn } from '@/quarn/daemon/agents/agent-health.pure';
-import { eachEvent, eachLine } from '@/quarn/daemon/agents/agent-output';
+import type { AgentAdapter, RunError } from '@/quarn/daemon/agents/adapter-types';
+import { meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
 import { ensureAgentPermissions } from '@/quarn/daemon/agents/agent-permissions';
 import { promptFor } from '@/quarn/daemon/agents/long-prompt';
 import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
@@ -14,12 +12,13 @@ import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
+import { AttemptOutput } from './attempt-output';
 import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
 import { endLeftovers, MARK, newMark } from './leftovers';
 import { type LiveTurn, tell } from './live-turn';
 import { startManaged } from './managed-turn';
-import { diagnose, errorCardBlock, formatRunErrorMessage, keepTail } from './run-errors.pure';
+import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
 import { noteTurnSpend } from './spend-ledger';
 
 /** One start of an agent: which tool, with which settings, to do what. */
@@ -115,55 +114,38 @@ function notStarted(error: RunError, report?: string): AttemptResult {
   return { exitCode: -1, hadOutput: false, worked: false, error, report: told };
 }
 
-interface ProcessEnd {
-  code: number | null;
-  error?: Error;
-}
-
+/** Reads and watches an agent until it has ended, and accounts for it. */
 async function follow(
   turn: LiveTurn,
   { agentId, adapter }: AttemptSettings,
   { child, mark, prompt }: { child: ChildProcessWithoutNullStreams; mark: string; prompt: string },
 ): Promise<AttemptResult> {
-  const { control } = turn;
+  const { control, opts } = turn;
   const started = Date.now();
   control.proc = child;
   control.ending = undefined;
-  const ended = new Promise<ProcessEnd>((done) => {
+  const ended = new Promise<{ code: number | null; startError?: Error }>((done) => {
     child.once('exit', (code) => done({ code }));
-    child.once('error', (error) => done({ code: -1, error }));
+    child.once('error', (startError) => done({ code: -1, startError }));
   });
   child.stdin.on('error', () => {}); // It may end without reading its input.
   child.stdin.end(adapter.promptTransport === 'stdin' ? prompt : undefined);
+
   const pump = new EventPump(turn, agentId);
-  let stderr = '';
-  let refusal: string | undefined;
-  let reading = true;
-  void eachLine(child.stderr, (line) => {
-    stderr = keepTail(stderr, `${line}\n`);
-    refusal = refusalIn(line) ?? refusal;
-  }).catch(() => {});
-  const read = eachEvent(child.stdout, adapter, (event: ParsedEvent, value) => {
-    if (!reading) return undefined;
-    refusal = event.assistantText || event.toolCall ? undefined : (refusalIn(value) ?? refusal);
+  const output = new AttemptOutput(child, adapter, (event) => {
     if (event.usage && agentId === 'brimlet_code') void turn.managed?.spend(turn, event.usage);
-    return pump.take(event) as Promise<void> | undefined;
-  })
-    .catch(() => {})
-    .finally(() => {
-      reading = false;
-    });
-  const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: turn.opts.ceilingMs ?? CEILING_MS };
-  const bytesRead = () => bytesOf(child.stdout) + bytesOf(child.stderr);
+    return pump.take(event);
+  });
   const watched = {
-    bytesRead,
+    bytesRead: () => output.bytesRead(),
     isWaiting: () => listAsks({ all: true }).some(({ runKey }) => runKey === turn.key),
-    isRefused: () => refusal !== undefined,
+    isRefused: () => output.refusal !== undefined,
   };
+  const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: opts.ceilingMs ?? CEILING_MS };
   let gaveUp: string | undefined;
   const stopWatching = watchAttempt(watched, limits, (why) => {
     if (isHalted(control)) return;
-    if (why === 'refused') pump.take({ errorText: refusal });
+    if (why === 'refused') pump.take({ errorText: output.refusal });
     else {
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);
@@ -172,31 +154,21 @@ async function follow(
     void endAgent(control);
   });
 
-  const { code, error: startError } = await ended;
+  const { code, startError } = await ended;
   stopWatching();
   // What the agent left running after a good end, such as a dev server, is to stay; of any other nothing is.
   if (code !== 0 || isHalted(control)) {
     await endAgent(control);
     await endLeftovers(mark);
   }
-  // Such a server can also hold the output open, so its end isn't waited for once nothing more comes.
-  for (let seen = -1; reading && (seen !== bytesRead() || pump.isBehind()); ) {
-    seen = bytesRead();
-    await Promise.race([read, sleep(OUTPUT_PATIENCE_MS)]);
-  }
-  reading = false;
+  await output.finish(pump.isBehind);
   control.proc = undefined;
 
   const { record } = pump;
   const clean = code === 0 && !record.errorText && !isHalted(control);
   await pump.settle(control.stopped ? 'cancelled' : clean || record.finished ? 'completed' : 'failed');
-  const { parentTaskId, projectTaskId, taskId } = turn.opts;
-  noteTurnSpend({
-    ...record.usage,
-    agentId,
-    taskId: parentTaskId ?? projectTaskId ?? taskId,
-    at: Date.now(),
-  });
+  const taskId = opts.parentTaskId ?? opts.projectTaskId ?? opts.taskId;
+  noteTurnSpend({ ...record.usage, agentId, taskId, at: Date.now() });
   if (agentId === 'brimlet_code') {
     const { firstWordAt } = record;
     turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);
@@ -214,13 +186,8 @@ async function follow(
     return { ...result, error: { code: 'not_entitled', summary: 'The credits are used up.' } };
   }
   if (control.stopped || clean) return result;
-  return { ...result, ...failureOf(agentId, record, code, child.signalCode, stderr) };
+  return { ...result, ...failureOf(agentId, record, code, child.signalCode, output.stderr) };
 }
-
-/** How long an agent that has ended may keep us waiting for output that doesn't come. */
-const OUTPUT_PATIENCE_MS = 250;
-
-const bytesOf = (stream: unknown) => (stream as Socket).bytesRead ?? 0;
 
 function failureOf(
   agentId: string,

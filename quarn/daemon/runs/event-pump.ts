@@ -61,7 +61,7 @@ export class EventPump {
   /** Calls without a result, by id. */
   private readonly steps = new Map<string, OpenStep>();
   private readonly seen = new Set<string>();
-  private tail: Promise<unknown> = Promise.resolve();
+  private tail: Promise<void> = Promise.resolve();
   private waiting = 0;
   private keptSession?: string;
 
@@ -71,7 +71,7 @@ export class EventPump {
   ) {}
 
   /** Takes one event. A promise means: go on when it resolves. */
-  take(event: ParsedEvent): Promise<unknown> | undefined {
+  take(event: ParsedEvent): Promise<void> | undefined {
     const { record } = this;
     const { assistantText, toolCall, toolResult, observedModels, usage, errorText } = event;
     record.sessionId = event.sessionId ?? record.sessionId;
