@@ -1,0 +1,146 @@
+'use client';
+
+import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
+import { useState } from 'react';
+import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import {
+  type DispatchOutcome,
+  describeHeld,
+  resumableHold,
+} from '@/src/components/tasks/dispatch-outcome.pure';
+import { sendAgain, takeBackMessage, type WaitingMessage } from '@/src/components/tasks/message-queue';
+
+/** Above the text field: what waits for the owner, and what waits to be sent. */
+
+export function NeedsYou({
+  count,
+  summary,
+  onOpen,
+}: {
+  count: number;
+  /** The newest question in one line. */
+  summary: string;
+  onOpen: () => void;
+}) {
+  if (count === 0) return null;
+  return (
+    <button
+      type="button"
+      onClick={onOpen}
+      className="bm-focus flex w-full items-center gap-2 rounded-md px-2 py-1 text-left text-xs hover:bg-accent"
+    >
+      <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-warning" />
+      <span className="shrink-0 font-medium text-warning">
+        {count > 1 ? `Needs you · ${count}` : 'Needs you'}
+      </span>
+      <span className="truncate text-muted-foreground">{summary}</span>
+    </button>
+  );
+}
+
+export interface ContinueProps {
+  /** Steps that could start now. */
+  pending: number;
+  starting: boolean;
+  /** Failed steps that can be tried again. */
+  retrying: number;
+  onContinue: () => Promise<DispatchOutcome>;
+  /** Starts a step that the owner stopped. */
+  onRestart: (stepId: string) => Promise<unknown>;
+}
+
+const steps = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
+
+/** Starts what a plan has ready, and says why nothing started. */
+export function ContinueWork({ pending, starting, retrying, onContinue, onRestart }: ContinueProps) {
+  const [outcome, setOutcome] = useState<DispatchOutcome | null>(null);
+  const [busy, setBusy] = useState(false);
+  const isStarting = starting || busy;
+  const held = outcome?.kind === 'held' ? outcome.held : null;
+  const stopped = held && resumableHold(held);
+  if (pending === 0 && !isStarting && !held && outcome?.kind !== 'error') return null;
+
+  const attempt = async (start: () => Promise<DispatchOutcome | unknown>) => {
+    setBusy(true);
+    setOutcome(null);
+    const result = (await start()) as DispatchOutcome | undefined;
+    setOutcome(result?.kind ? result : null);
+    setBusy(false);
+  };
+  const text = isStarting
+    ? 'Starting…'
+    : retrying > 0
+      ? steps(retrying, 'failed step ready to retry', 'failed steps ready to retry')
+      : steps(pending, 'subtask ready to start', 'subtasks ready to start');
+  return (
+    <div className="space-y-1.5 px-2 py-1">
+      <div className="flex items-center gap-2">
+        <p role="status" className="min-w-0 flex-1 truncate text-sm">
+          {text}
+        </p>
+        {stopped?.id && !isStarting ? (
+          <Button
+            variant="outline"
+            size="xs"
+            title={`Start "${stopped.title}" again — the rest of the plan follows it.`}
+            onClick={() => attempt(() => onRestart(stopped.id!))}
+          >
+            Start it again
+          </Button>
+        ) : null}
+        <Button size="xs" disabled={isStarting} onClick={() => attempt(onContinue)}>
+          {isStarting ? (
+            <Spinner label="Starting" className="text-inherit text-xs [&_svg]:size-3" />
+          ) : (
+            <>
+              {retrying > 0 || held ? <RotateCcw aria-hidden="true" /> : <Play aria-hidden="true" />}
+              {retrying > 0 || held ? 'Try again' : 'Continue'}
+            </>
+          )}
+        </Button>
+      </div>
+      {held ? <p className="text-muted-foreground text-xs">{describeHeld(held)}</p> : null}
+      {outcome?.kind === 'error' ? (
+        <ErrorNote compact reason={`Couldn't start — ${outcome.message}`} />
+      ) : null}
+    </div>
+  );
+}
+
+const textOf = ({ message }: WaitingMessage) =>
+  stripMentions(message.to === 'channel' ? message.content : message.prompt);
+
+/** Messages that go out once the agent has answered the one before. */
+export function WaitingMessages({ messages }: { messages: readonly WaitingMessage[] }) {
+  if (messages.length === 0) return null;
+  return (
+    <ul aria-label="Waiting to be sent" className="px-2 py-1">
+      {messages.map((waiting) => (
+        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+          <Clock aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+          <span className="min-w-0 flex-1 truncate text-muted-foreground">{textOf(waiting)}</span>
+          {waiting.error ? (
+            <>
+              <ErrorNote compact reason={waiting.error} className="min-w-0" />
+              <Button variant="ghost" size="xs" onClick={() => sendAgain(waiting)}>
+                Send again
+              </Button>
+            </>
+          ) : (
+            <span className="shrink-0 text-faint">Sent when the agent is done</span>
+          )}
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            aria-label="Take this message back"
+            title="Take this message back"
+            onClick={() => takeBackMessage(waiting)}
+          >
+            <X aria-hidden="true" />
+          </Button>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,280 @@
+'use client';
+
+import { ArrowUp, Square } from 'lucide-react';
+import {
+  type ComponentProps,
+  createContext,
+  type DragEvent,
+  type FormEvent,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { Button } from '@/src/components/kit';
+import { type FileLimits, type PromptFileError, takeFiles } from './prompt-files.pure';
+
+export interface PromptFile {
+  type: 'file';
+  id: string;
+  filename: string;
+  mediaType: string;
+  /** Of this page only while the file is attached; once sent, its content as a data address. */
+  url: string;
+  note?: string;
+}
+
+interface AttachedFile extends PromptFile {
+  file: File;
+}
+
+interface PromptStore {
+  text: string;
+  setText: (text: string) => void;
+  files: readonly AttachedFile[];
+  add: (files: readonly File[], limits?: FileLimits) => PromptFileError | undefined;
+  remove: (id: string) => void;
+  annotate: (id: string, note: string) => void;
+  /** Empties the prompt at once, for it to be sent; what couldn't be sent is put back. */
+  take: () => TakenPrompt;
+  putBack: (taken: TakenPrompt) => void;
+}
+
+interface TakenPrompt {
+  text: string;
+  files: readonly AttachedFile[];
+}
+
+const release = (files: readonly AttachedFile[]) => {
+  for (const { url } of files) URL.revokeObjectURL(url);
+};
+
+function usePromptStore(): PromptStore {
+  const [text, setText] = useState('');
+  const [files, setFiles] = useState<readonly AttachedFile[]>([]);
+  const current = useRef<TakenPrompt>({ text, files });
+  current.current = { text, files };
+  useEffect(() => () => release(current.current.files), []);
+
+  const add = useCallback((more: readonly File[], limits: FileLimits = {}) => {
+    const { taken, error } = takeFiles(more, current.current.files.length, limits);
+    const items = taken.map((file): AttachedFile => {
+      const url = URL.createObjectURL(file);
+      return { type: 'file', id: crypto.randomUUID(), filename: file.name, mediaType: file.type, url, file };
+    });
+    if (items.length > 0) setFiles((known) => [...known, ...items]);
+    return error;
+  }, []);
+  const annotate = useCallback(
+    (id: string, note: string) =>
+      setFiles((known) => known.map((file) => (file.id === id ? { ...file, note } : file))),
+    [],
+  );
+  const remove = useCallback((id: string) => {
+    release(current.current.files.filter((file) => file.id === id));
+    setFiles((known) => known.filter((file) => file.id !== id));
+  }, []);
+  const take = useCallback(() => {
+    setText('');
+    setFiles([]);
+    return current.current;
+  }, []);
+  const putBack = useCallback((taken: TakenPrompt) => {
+    // What was written meanwhile stays, below.
+    setText((written) => [taken.text, written].filter(Boolean).join('\n'));
+    setFiles((known) => [...taken.files, ...known]);
+  }, []);
+  return useMemo(
+    () => ({ text, setText, files, add, remove, annotate, take, putBack }),
+    [text, files, add, remove, annotate, take, putBack],
+  );
+}
+
+const Store = createContext<PromptStore | null>(null);
+
+/** Lets parts outside the form read and change its text and files. */
+export function PromptInputProvider({ children }: { children: ReactNode }) {
+  return <Store value={usePromptStore()}>{children}</Store>;
+}
+
+interface PromptInputScope extends PromptStore {
+  /** Opens the system's file chooser. */
+  chooseFiles: () => void;
+  addFiles: (files: readonly File[]) => void;
+}
+
+const Scope = createContext<PromptInputScope | null>(null);
+
+export function usePromptInput(): PromptInputScope {
+  const scope = useContext(Scope);
+  if (!scope) throw new Error('This part belongs inside a PromptInput.');
+  return scope;
+}
+
+/** Reads a file whole. A file that can't be read stops the send: its address means nothing outside this page. */
+async function withContent({ file, ...attachment }: AttachedFile): Promise<PromptFile> {
+  const url = await new Promise<string>((done, fail) => {
+    const reader = new FileReader();
+    reader.onload = () => done(reader.result as string);
+    reader.onerror = () =>
+      fail(new Error(`“${file.name}” can’t be read any more. Attach it again, or remove it.`));
+    reader.readAsDataURL(file);
+  });
+  return { ...attachment, url };
+}
+
+export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
+  ComponentProps<'form'>,
+  'onSubmit' | 'onError'
+> &
+  FileLimits & {
+    multiple?: boolean;
+    /** Files may be dropped anywhere in the window. */
+    globalDrop?: boolean;
+    /** Keeps the chooser's own field empty together with the attachments, for forms that are read as such. */
+    syncHiddenInput?: boolean;
+    onError?: (error: PromptFileError) => void;
+    /** What it throws, or rejects with, leaves text and files as they are. */
+    onSubmit: (
+      message: { text: string; files: F[] },
+      event: FormEvent<HTMLFormElement>,
+    ) => unknown | Promise<unknown>;
+    /** How a file is handed over; by default with its whole content. */
+    convert?: (file: PromptFile & { file: File }) => Promise<F>;
+  };
+
+/** A text and files that are sent together. */
+export function PromptInput<F extends PromptFile = PromptFile>(props: PromptInputProps<F>) {
+  const shared = useContext(Store);
+  return shared ? <PromptForm {...props} store={shared} /> : <OwnPromptInput {...props} />;
+}
+
+function OwnPromptInput<F extends PromptFile>(props: PromptInputProps<F>) {
+  return <PromptForm {...props} store={usePromptStore()} standalone />;
+}
+
+function PromptForm<F extends PromptFile>({
+  accept,
+  maxFiles,
+  maxFileSize,
+  multiple = true,
+  globalDrop = false,
+  syncHiddenInput = false,
+  onError,
+  onSubmit,
+  convert = withContent as unknown as (file: PromptFile & { file: File }) => Promise<F>,
+  store,
+  standalone = false,
+  children,
+  ...rest
+}: PromptInputProps<F> & { store: PromptStore; standalone?: boolean }) {
+  const chooser = useRef<HTMLInputElement>(null);
+  const form = useRef<HTMLFormElement>(null);
+
+  const addFiles = (files: readonly File[]) => {
+    const error = store.add(files, { accept, maxFiles, maxFileSize });
+    if (error) onError?.(error);
+  };
+  useFileDrop(globalDrop, form, addFiles);
+
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    const written = new FormData(event.currentTarget).get('message');
+    const taken = store.take();
+    const text = standalone && !taken.text && typeof written === 'string' ? written : taken.text;
+    if (standalone) form.current?.reset();
+    if (syncHiddenInput && chooser.current) chooser.current.value = '';
+    try {
+      const files = await Promise.all(taken.files.map((file) => convert(file))).catch((error: Error) => {
+        onError?.({ code: 'unreadable', message: error.message });
+        throw error;
+      });
+      await onSubmit({ text, files }, event);
+      release(taken.files);
+    } catch {
+      // Whoever refused the message has said why; it stays for another try.
+      store.putBack({ ...taken, text });
+    }
+  };
+
+  const scope: PromptInputScope = {
+    ...store,
+    ...{ addFiles, chooseFiles: () => chooser.current?.click() },
+  };
+  return (
+    <Scope value={scope}>
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        accept={accept}
+        multiple={multiple}
+        aria-label="Attach files"
+        onChange={({ currentTarget }) => {
+          addFiles([...(currentTarget.files ?? [])]);
+          if (!syncHiddenInput) currentTarget.value = '';
+        }}
+      />
+      <form ref={form} onSubmit={submit} {...rest}>
+        {children}
+      </form>
+    </Scope>
+  );
+}
+
+/** Only drags that carry files concern a prompt. */
+function useFileDrop(
+  anywhere: boolean,
+  form: RefObject<HTMLFormElement | null>,
+  take: (files: readonly File[]) => void,
+): void {
+  const latest = useRef(take);
+  latest.current = take;
+  useEffect(() => {
+    const target: Document | HTMLFormElement | null = anywhere ? document : form.current;
+    const carriesFiles = (event: Event) =>
+      (event as unknown as DragEvent).dataTransfer?.types.includes('Files') ?? false;
+    const onDragOver = (event: Event) => carriesFiles(event) && event.preventDefault();
+    const onDrop = (event: Event) => {
+      if (event.defaultPrevented || !carriesFiles(event)) return;
+      event.preventDefault();
+      latest.current([...(event as unknown as DragEvent).dataTransfer.files]);
+    };
+    target?.addEventListener('dragover', onDragOver);
+    target?.addEventListener('drop', onDrop);
+    return () => {
+      target?.removeEventListener('dragover', onDragOver);
+      target?.removeEventListener('drop', onDrop);
+    };
+  }, [anywhere, form]);
+}
+
+/** Sends the prompt; while an answer is being written, it stops that instead. */
+export function PromptInputSubmit({
+  status = 'ready',
+  onStop,
+  ...rest
+}: ComponentProps<typeof Button> & {
+  status?: 'ready' | 'submitted' | 'streaming' | 'error';
+  onStop?: () => void;
+}) {
+  const stops = onStop !== undefined && (status === 'submitted' || status === 'streaming');
+  const label = stops ? 'Stop' : 'Submit';
+  return (
+    <Button
+      size="icon-sm"
+      className="rounded-full"
+      type={stops ? 'button' : 'submit'}
+      aria-label={label}
+      title={label}
+      onClick={stops ? onStop : undefined}
+      {...rest}
+    >
+      {stops ? <Square aria-hidden="true" className="size-3 fill-current" /> : <ArrowUp aria-hidden="true" />}
+    </Button>
+  );
+}

@@ -1,0 +1,158 @@
+import type { RoleConfig } from '@/common/agents/agent-config';
+import {
+  type Mention,
+  type MessageMention,
+  parseMentions,
+  stripMentions,
+} from '@/common/mentions/mention-tokens.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { titleCase } from '@/common/text/title-case.pure';
+
+/** A hosted agent of the account, as the daemon lists it. */
+export interface CloudAgent {
+  id: string;
+  name?: string | null;
+  handle?: string | null;
+  role?: string | null;
+  description?: string | null;
+  imageUrl?: string | null;
+  provider?: string | null;
+  model?: string | null;
+  /** "EMPLOYEE" where it is absent. */
+  variant?: string | null;
+  status?: string | null;
+}
+
+/** The one a message is addressed to; without a target it goes to the task's manager. */
+export type SendTarget =
+  | {
+      kind: 'project_role';
+      roleId: string;
+      role: string;
+      label: string;
+      agentType: string;
+      model?: string;
+      effort?: string;
+    }
+  | {
+      kind: 'agent_cloud_employee';
+      roleId: string;
+      role: string;
+      label: string;
+      agentType: 'agent-cloud';
+      model?: string;
+      cloudAgentId: string;
+      identity: Partial<MessageMention> & { id: string; name: string; role: 'Employee'; handle: string };
+    };
+
+export type Resolution = { target?: SendTarget; error?: undefined } | { target?: undefined; error: string };
+
+export interface Teammates {
+  roles: readonly RoleConfig[];
+  cloudAgents: readonly CloudAgent[];
+}
+
+export const roleLabel = (role: string) => roleMeta(role)?.label ?? titleCase(role.replaceAll('-', ' '));
+
+export const isEmployee = ({ variant, status, handle, name }: CloudAgent) =>
+  (variant ?? 'EMPLOYEE') === 'EMPLOYEE' && status === 'published' && Boolean(handle?.trim() && name?.trim());
+
+export function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Teammates): Resolution {
+  const addressed = new Map(
+    mentions
+      .filter(({ type }) => type === 'agent' || type === 'cloud_agent')
+      .map((mention) => [`${mention.type}:${mention.value}`, mention]),
+  );
+  const [mention] = addressed.values();
+  if (!mention) return {};
+  if (addressed.size > 1) {
+    return { error: 'Send to one teammate at a time. Remove one agent mention and try again.' };
+  }
+  if (mention.type === 'cloud_agent') {
+    const agent = cloudAgents.find(({ id }) => id === mention.value);
+    if (agent && isEmployee(agent)) return { target: employeeTarget(agent) };
+    return { error: 'That Zeraz Urova employee is no longer available. Choose another employee.' };
+  }
+  const role = roles.find(
+    (one) => one.enabled && one.agent && one.role && [one.id, one.role].includes(mention.value),
+  );
+  if (!role) {
+    return { error: 'That teammate is no longer available in this project. Choose another agent.' };
+  }
+  return {
+    target: {
+      kind: 'project_role',
+      roleId: role.id,
+      role: role.role,
+      label: roleLabel(role.role),
+      agentType: role.agent,
+      model: role.model,
+      effort: role.effort,
+    },
+  };
+}
+
+function employeeTarget(agent: CloudAgent): SendTarget {
+  const name = agent.name!.trim();
+  const details = (['description', 'imageUrl', 'provider', 'model'] as const).flatMap((key) => {
+    const value = agent[key]?.trim();
+    return value ? [[key, value] as const] : [];
+  });
+  return {
+    kind: 'agent_cloud_employee',
+    roleId: agent.id,
+    role: agent.role || 'employee',
+    label: name,
+    agentType: 'agent-cloud',
+    model: agent.model ?? undefined,
+    cloudAgentId: agent.id,
+    identity: {
+      ...{ id: agent.id, name, role: 'Employee', handle: agent.handle!.trim().replace(/^@/, '') },
+      ...Object.fromEntries(details),
+    },
+  };
+}
+
+export interface AttachedFile {
+  name: string;
+  path: string;
+  note?: string;
+}
+
+/** A message as it leaves the composer: the text as people read it, and apart from it what it mentions. */
+export interface ComposedMessage {
+  text: string;
+  mentions: MessageMention[];
+  target?: SendTarget;
+}
+
+export function composeMessage(
+  written: string,
+  files: readonly AttachedFile[],
+  teammates: Teammates,
+  contextBlocks: readonly string[] = [],
+): ComposedMessage | { error: string } {
+  const source = written.trim();
+  const mentions = parseMentions(source);
+  const resolution = resolveTarget(mentions, teammates);
+  if (resolution.error !== undefined) return { error: resolution.error };
+  const { target } = resolution;
+  return {
+    text: [...contextBlocks, stripMentions(source) || source].join('\n\n'),
+    mentions: [
+      ...mentions.map((mention) => enriched(mention, target)),
+      ...files.map(({ name, path, note }) => ({
+        ...{ type: 'file', label: name, value: path },
+        ...(note?.trim() && { note: note.trim() }),
+      })),
+    ],
+    target,
+  };
+}
+
+/** Later readers of the message show the hosted agent's face without asking for it. */
+function enriched(mention: Mention, target: SendTarget | undefined): MessageMention {
+  if (mention.type !== 'cloud_agent' || target?.kind !== 'agent_cloud_employee') return mention;
+  const { id: _, name, ...identity } = target.identity;
+  return { ...mention, label: name, ...identity };
+}

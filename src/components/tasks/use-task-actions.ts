@@ -1,0 +1,57 @@
+'use client';
+
+import { useMemo } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { type ProjectTask, readProjectTask, type TaskRunner } from '@/common/tasks/project-task';
+import { announceTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+export interface NewTask {
+  title: string;
+  summary?: string;
+  category?: string;
+  targets?: { kind: string; appId?: string; ref?: string; isPrimary?: boolean }[];
+}
+
+/** Everything that the owner does to a task or to a step of its plan. Whoever shows it reads it again afterwards. */
+export function useTaskActions() {
+  const call = useQuarnAction();
+  return useMemo(() => {
+    const act = async (
+      id: string,
+      action: string,
+      method = 'POST',
+      body?: object,
+    ): Promise<ApiFetchResult> => {
+      const path = `/project-tasks/${encodeURIComponent(id)}${action}`;
+      const reply = await call({ path, method, body });
+      announceTaskChanged(id);
+      return reply;
+    };
+    return {
+      createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
+        const reply = await call<ProjectTask>({ path: '/project-tasks', method: 'POST', body: task });
+        const data = readProjectTask(reply.data);
+        announceTaskChanged(data?.id);
+        return reply.ok ? { ...reply, data } : reply;
+      },
+      decideTask: (id: string, decision: 'approved' | 'declined') =>
+        act(id, '/approval', 'POST', { decision }),
+      moveTask: (id: string, status: string) => act(id, '/move', 'POST', { status }),
+      stopSubtask: (id: string) => act(id, '/stop'),
+      retrySubtask: (id: string) => act(id, '/retry'),
+      deleteTask: (id: string) => act(id, '', 'DELETE'),
+      /** What a step runs on, whatever the team is set to. */
+      setStepRunOn: (id: string, { agentType, model, effort }: Partial<TaskRunner>) =>
+        act(id, '', 'PATCH', {
+          agentOverride: agentType ?? null,
+          agentModelOverride: model || null,
+          agentEffortOverride: effort || null,
+        }),
+      /** Sends finished work back to be done again, with what is to change. */
+      sendBack: (id: string, note: string) => act(id, '/send-back', 'POST', { note }),
+    };
+  }, [call]);
+}
+
+export type TaskActions = ReturnType<typeof useTaskActions>;
