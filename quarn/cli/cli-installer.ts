@@ -1,4 +1,14 @@
-import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AgentShim, CliInstallResult } from '@/common/agents/detection';
@@ -57,15 +67,24 @@ export async function installCli(): Promise<CliInstallResult> {
 }
 
 /** Lays the script and its launcher into the bin folder; answers the launcher's text. */
-function placeTool({ cliScript }: CliBundle): string {
+function placeTool({ cliScript, source }: CliBundle): string {
   const script = join(brimletBinDir(), scriptFileName('brimlet'));
-  placeFile(script, readFileSync(cliScript));
+  if (cliInstallMode(source) === 'symlink') placeLink(script, cliScript);
+  else placeFile(script, readFileSync(cliScript));
   // Says what the script is, whatever a package.json in the home folder says.
   placeFile(join(brimletBinDir(), 'package.json'), '{"type":"commonjs"}\n');
   const launcherSource = onWindows ? windowsLauncherSource : posixLauncherSource;
   const launcher = launcherSource(scriptRuntime(), script);
   placeFile(brimletBinPath(), launcher, 0o755);
   return launcher;
+}
+
+/**
+ * A developer's next build of the tool reaches the next agent by itself. Everybody else gets a copy, which stays when
+ * the app moves.
+ */
+export function cliInstallMode(source: CliBundle['source']): 'symlink' | 'copy' {
+  return source === 'dev' && !onWindows ? 'symlink' : 'copy';
 }
 
 /**
@@ -125,9 +144,21 @@ function placeFile(path: string, content: string | Buffer, mode = 0o644): void {
   const hasMode = onWindows || (current && (current.mode & 0o777) === mode);
   if (current?.isFile() && hasMode && readFileSync(path).equals(Buffer.from(content))) return;
   mkdirSync(dirname(path), { recursive: true });
+  replace(path, (next) => {
+    writeFileSync(next, content);
+    chmodSync(next, mode);
+  });
+}
+
+function placeLink(path: string, target: string): void {
+  const current = lstatSync(path, { throwIfNoEntry: false });
+  if (current?.isSymbolicLink() && readlinkSync(path) === target) return;
+  replace(path, (next) => symlinkSync(target, next));
+}
+
+function replace(path: string, make: (next: string) => void): void {
   const next = `${path}.next`;
   rmSync(next, { force: true });
-  writeFileSync(next, content);
-  chmodSync(next, mode);
+  make(next);
   renameSync(next, path);
 }
