@@ -1,9 +1,11 @@
 import { grantFileForRead } from '@/collab/read-grants';
 import { app } from '@/main/desktop';
+import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
+import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
 
 /** What the daemon's server calls of the areas above it, one line each. */
@@ -24,4 +26,6 @@ export const desktopPorts = (): DaemonPorts => ({
 export function connectAreas(): void {
   // What an agent made can be opened from the page that names it.
   setArtifactReadGrant(grantFileForRead);
+  // An agent that has hit its limit is left alone for a while.
+  provideTurnServices({ noteAgentRun });
 }

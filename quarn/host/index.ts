@@ -1,3 +1,4 @@
+import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { QuarnHostContext } from '@/quarn/daemon/server/types';
@@ -41,13 +42,17 @@ async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> 
   return started;
 }
 
-/** Ends the daemon and takes its session file away, so that no program knocks at a door that is gone. */
-export function stopQuarn(): void {
+/**
+ * Ends the daemon and takes its session file away, so that no program knocks at a door that is gone.
+ * Resolves when nothing runs any more that its agents started.
+ */
+export async function stopQuarn(): Promise<void> {
   stopCommandCentre();
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;
   forgetHandshake(session);
+  await endOwnLeftovers();
 }
 
 /** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */

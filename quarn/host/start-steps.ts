@@ -1,5 +1,7 @@
 import { warmAgentPath } from '@/quarn/cli/agent-path';
+import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
+import { endAbandonedAgents, endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
 import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
@@ -13,14 +15,18 @@ type Step = [what: string, run: () => unknown];
  * process that died belongs here: once requests come in, a run of this process would look the same.
  */
 const beforeDaemon: Step[] = [
+  ['look for another app', lookAround],
   ['find git', reportGit],
   ['read the login shell', warmAgentPath],
+  ['end what the agents of a crashed app left running', endAbandonedAgents],
+  // Before anything starts in their folders again.
+  ['end the agents of an app that died', endAbandonedAgents],
   ['close interrupted jobs', leftOpen(reconcileInterruptedJobs)],
   ['close interrupted steps', leftOpen(() => reconcileOpenRuns(getUpstream()))],
 ];
 
 /** What follows once the daemon listens. */
-const afterDaemon: Step[] = [];
+const afterDaemon: Step[] = [['go on with interrupted plans', resumePlans]];
 
 export const runStepsBeforeDaemon = () => runSteps(beforeDaemon);
 export const runStepsAfterDaemon = () => runSteps(afterDaemon);
@@ -39,13 +45,28 @@ export async function guarded<T>(what: string, run: () => T | Promise<T>): Promi
   }
 }
 
+let isAlone = true;
+
+/** Asked while the session file is still the other app's. */
+async function lookAround(): Promise<void> {
+  isAlone = !(await isAnotherAppRunning());
+}
+
 /**
- * Closes records of work whose process died. Without an account there is nobody to ask; and while another
- * app runs on this computer, what is open may be its work.
+ * Whether what an earlier app left is this one's. Without an account there is nobody to ask; and while
+ * another app runs on this computer, what is open may be its work.
  */
+const mayTakeOver = () => isAlone && buildHostContext().getBridgeJwt() !== undefined;
+
+/** Their agents start in the background: the app is there already. */
+function resumePlans(): void {
+  if (mayTakeOver()) void guarded('go on with interrupted plans', () => resumeLivePlans(getUpstream()));
+}
+
+/** Closes records of work whose process died. */
 function leftOpen(run: () => Promise<number>) {
   return async () => {
-    if (!buildHostContext().getBridgeJwt() || (await isAnotherAppRunning())) return;
+    if (!mayTakeOver()) return;
     const closed = await run();
     if (closed > 0)
       console.log(`[Brimlet Code] Closed ${closed} record(s) of work that an earlier run left open.`);

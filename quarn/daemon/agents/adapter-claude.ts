@@ -79,7 +79,9 @@ function parseEvent(line: unknown): ParsedEvent {
       return present({ sessionId: textIn(line.session_id) });
     case 'assistant':
       // A failure of the provider comes as a message first; the result line repeats it as what it is.
-      return line.is_api_error_message === true ? {} : firstBlock(content);
+      if (line.is_api_error_message === true) return {};
+      // What a sub-agent says is for the agent that sent it, not for the owner; what it does is shown.
+      return firstBlock(textIn(line.parent_tool_use_id) ? content.filter(isToolUse) : content);
     case 'user': {
       const result = content.find((block) => block.type === 'tool_result');
       if (!result) return {};
@@ -98,6 +100,8 @@ function parseEvent(line: unknown): ParsedEvent {
       return {};
   }
 }
+
+const isToolUse = (block: JsonRecord) => block.type === 'tool_use';
 
 /** The tool puts one block on a line. */
 function firstBlock(content: readonly JsonRecord[]): ParsedEvent {

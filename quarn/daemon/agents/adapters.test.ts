@@ -164,6 +164,15 @@ describe('single lines', () => {
     ],
     [
       'claude_code',
+      {
+        type: 'assistant',
+        parent_tool_use_id: 'toolu_1',
+        message: { content: [{ type: 'text', text: 'Report for the agent that sent me' }] },
+      },
+      {},
+    ],
+    [
+      'claude_code',
       { type: 'result', session_id: 's1', total_cost_usd: 0.02 },
       { done: true, sessionId: 's1', usage: { costUsd: 0.02 } },
     ],
