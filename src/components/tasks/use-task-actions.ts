@@ -30,10 +30,11 @@ export function useTaskActions() {
     };
     return {
       createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
-        const reply = await call<ProjectTask>({ path: '/project-tasks', method: 'POST', body: task });
-        const data = readProjectTask(reply.data);
-        announceTaskChanged(data?.id);
-        return reply.ok ? { ...reply, data } : reply;
+        const reply = await call({ path: '/project-tasks', method: 'POST', body: task });
+        if (!reply.ok) return reply;
+        const data = readProjectTask(reply.data)!;
+        announceTaskChanged(data.id);
+        return { ...reply, data };
       },
       decideTask: (id: string, decision: 'approved' | 'declined') =>
         act(id, '/approval', 'POST', { decision }),

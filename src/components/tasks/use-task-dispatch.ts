@@ -98,7 +98,9 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   }, [startingSince, isWorking]);
 
   const continueNow = useCallback(() => start(true), [start]);
-  return { pending, starting: startingSince !== null && !isWorking, retrying, continueNow };
+  /** Starts what is ready and leaves failed steps alone. */
+  const startReady = useCallback(() => start(false), [start]);
+  return { pending, starting: startingSince !== null && !isWorking, retrying, continueNow, startReady };
 }
 
 /** Changes with everything that can make another step ready. */

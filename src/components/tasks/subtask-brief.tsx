@@ -1,0 +1,54 @@
+'use client';
+
+import { Link2 } from 'lucide-react';
+import { getFileIcon } from '@/src/components/common/file-icons';
+
+export interface BriefItem {
+  type: string;
+  value: string;
+  label?: string | null;
+  note?: string | null;
+}
+
+/** The files and addresses that a piece of work is about. */
+export function SubtaskBrief({
+  items,
+  onOpen,
+}: {
+  items: readonly BriefItem[];
+  onOpen?: (item: BriefItem, index: number) => void;
+}) {
+  const given = items.filter(({ value }) => typeof value === 'string' && value.trim() !== '');
+  if (given.length === 0) return null;
+  return (
+    <div className="mt-2">
+      <p className="mb-1.5 font-medium text-faint text-xs">What this is about</p>
+      <div className="flex flex-wrap gap-1.5">
+        {given.map((item, index) => {
+          const label = item.label?.trim() || item.value.trim();
+          const note = item.note?.trim();
+          return (
+            <button
+              key={`${item.type} ${item.value}`}
+              type="button"
+              disabled={!onOpen}
+              title={[item.value, note].filter(Boolean).join('\n')}
+              onClick={() => onOpen?.(item, index)}
+              className="bm-focus flex max-w-72 items-center gap-2 rounded-md border bg-surface px-2.5 py-1.5 text-left enabled:hover:border-input enabled:hover:bg-raised"
+            >
+              {item.type === 'url' ? (
+                <Link2 aria-hidden="true" className="size-4 shrink-0 text-link" />
+              ) : (
+                getFileIcon(label, false, false, 16)
+              )}
+              <span className="min-w-0">
+                <span className="block truncate">{label}</span>
+                {note ? <span className="block truncate text-faint text-xs">{note}</span> : null}
+              </span>
+            </button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

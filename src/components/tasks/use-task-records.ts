@@ -1,0 +1,83 @@
+'use client';
+
+import { useEffect, useMemo } from 'react';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
+import { readProjectTask } from '@/common/tasks/project-task';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { Attempt } from './panel/delivery-evidence.pure';
+
+export { useSharedTaskDetail as useTaskDetail } from './task-detail-store';
+
+const LIVE_MS = 5_000;
+const NONE: readonly never[] = [];
+
+/** The entries by what `nameOf` says of each, both in the order given. */
+export function grouped<T>(entries: readonly T[], nameOf: (entry: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const entry of entries) groups.set(nameOf(entry), [...(groups.get(nameOf(entry)) ?? []), entry]);
+  return groups;
+}
+
+const part = (taskId: string | null | undefined, name: string) =>
+  taskId ? `/project-tasks/${encodeURIComponent(taskId)}/${name}` : null;
+
+/** An artifact of a plan, with the step that made it. */
+export type TaskArtifact = ConversationArtifact & { subtask_title?: string | null };
+
+/** What the steps of a task made, newest first. */
+export function useTaskArtifacts(taskId: string | null | undefined, live = false) {
+  const { data, ...state } = useQuarnFetch<TaskArtifact[]>(part(taskId, 'artifacts'), {
+    query: { scope: 'all' },
+    refreshMs: live ? LIVE_MS : undefined,
+  });
+  return { ...state, artifacts: data ?? NONE };
+}
+
+type StepAttempt = Attempt & { id: string; subtask_id: string };
+
+/** Every attempt at the steps of a task, by step. */
+export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly Attempt[]> {
+  const { data } = useQuarnFetch<StepAttempt[]>(part(taskId, 'runs'));
+  return useMemo(() => grouped(data ?? [], ({ subtask_id }) => subtask_id), [data]);
+}
+
+/** The steps that the owner stopped. */
+export function useStoppedSteps(taskId: string | null | undefined) {
+  const { data, reload } = useQuarnFetch<{ ids: string[] }>(part(taskId, 'stopped-steps'));
+  return { stopped: useMemo(() => new Set(data?.ids), [data]), reload };
+}
+
+/** The checks that ran for a conversation, each with what it found: lists leave that out. */
+export function useCheckSteps(conversationId: string | null | undefined, steps: readonly ConversationStep[]) {
+  const call = useQuarnAction();
+  const ids = steps.filter(({ ref_type, status }) => ref_type === 'verify' && status !== 'in_progress');
+  const key = ids.map(({ id }) => id).join(',');
+  const { data, loading } = useSharedRead<ConversationStep[]>(
+    conversationId && key ? `check steps ${conversationId} ${key}` : null,
+    async () => {
+      const replies = await Promise.all(
+        ids.map(({ id }) =>
+          call<ConversationStep>({
+            path: `/conversations/${encodeURIComponent(conversationId!)}/steps/${encodeURIComponent(id)}`,
+          }),
+        ),
+      );
+      return { ok: true, data: replies.flatMap(({ data: step }) => (isRecord(step) ? [step] : [])) };
+    },
+  );
+  return { checks: data ?? NONE, loading };
+}
+
+/** The project's tasks, newest first. */
+export function useBoardTasks(projectId: string | null | undefined, enabled = true) {
+  const { data, reload, ...state } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
+    query: { project: projectId },
+    enabled,
+  });
+  useEffect(() => onTaskChanged(reload), [reload]);
+  const tasks = useMemo(() => (data ?? []).flatMap((row) => readProjectTask(row) ?? []), [data]);
+  return { ...state, tasks, reload };
+}
