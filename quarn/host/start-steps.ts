@@ -1,7 +1,7 @@
 import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
-import { endAbandonedAgents, endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
+import { endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
 import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
@@ -18,7 +18,6 @@ const beforeDaemon: Step[] = [
   ['look for another app', lookAround],
   ['find git', reportGit],
   ['read the login shell', warmAgentPath],
-  ['end what the agents of a crashed app left running', endAbandonedAgents],
   // Before anything starts in their folders again.
   ['end the agents of an app that died', endAbandonedAgents],
   ['close interrupted jobs', leftOpen(reconcileInterruptedJobs)],
