@@ -48,12 +48,18 @@ export interface ProjectTask {
   role: string | null;
   labels: string[];
   dependsOn: string[];
+  /** The files that are its own while it runs, relative to its folder. */
+  scopePaths: string[];
+  /** Its size: "10m", "30m", "45m", "1h" or "1h+". */
+  estimate: string | null;
   targets: TaskTarget[];
   attachments: TaskAttachment[];
   /** What it ran on; `plannedRunner` is what it would run on now. */
   agentType: string | null;
   agentModel: string | null;
   agentEffort: string | null;
+  /** Chosen for this step alone, each by itself; it outranks what the team is set to. */
+  override: TaskRunner;
   plannedRunner: TaskRunner | null;
   resultSummary: string | null;
   subtaskTotal: number;
@@ -118,6 +124,8 @@ export function readProjectTask(row: unknown): ProjectTask | undefined {
     role: text(row, 'role'),
     labels: texts(row, 'labels'),
     dependsOn: texts(row, 'dependsOn'),
+    scopePaths: texts(row, 'scopePaths'),
+    estimate: text(row, 'estimate'),
     targets: rows(row, 'targets').map(readTarget),
     attachments: rows(row, 'attachments').map((entry) => ({
       type: text(entry, 'type') ?? 'file',
@@ -128,6 +136,11 @@ export function readProjectTask(row: unknown): ProjectTask | undefined {
     agentType: text(row, 'agentType'),
     agentModel: text(row, 'agentModel'),
     agentEffort: text(row, 'agentEffort'),
+    override: {
+      agentType: text(row, 'agentOverride')?.trim() || null,
+      model: text(row, 'agentModelOverride'),
+      effort: text(row, 'agentEffortOverride'),
+    },
     plannedRunner: isRecord(planned)
       ? {
           agentType: text(planned, 'agentType'),

@@ -126,3 +126,32 @@ export const ROLE_IDS = ROLES.map(({ id }) => id);
 export function roleMeta(id: string | null | undefined): RoleMeta | undefined {
   return ROLES.find((known) => known.id === id);
 }
+
+/** The order in which the groups of a project's work run. */
+export const ROLE_PHASES = ['shape', 'build', 'verify', 'harden'] as const;
+export type RolePhase = (typeof ROLE_PHASES)[number];
+
+/** Roles that aren't named here take part whenever they are wanted. */
+const PHASE_OF: Readonly<Partial<Record<string, RolePhase>>> = {
+  designer: 'shape',
+  architect: 'shape',
+  web: 'build',
+  api: 'build',
+  mobile: 'build',
+  python: 'build',
+  automation: 'build',
+  qa: 'verify',
+  security: 'harden',
+  sre: 'harden',
+  devops: 'harden',
+};
+
+export function phaseOf(role: string | null | undefined): RolePhase | undefined {
+  return role && Object.hasOwn(PHASE_OF, role) ? PHASE_OF[role] : undefined;
+}
+
+/** The place of a role's phase in the order, or null when the order doesn't govern it. */
+export function phaseRank(role: string | null | undefined): number | null {
+  const phase = phaseOf(role);
+  return phase ? ROLE_PHASES.indexOf(phase) : null;
+}

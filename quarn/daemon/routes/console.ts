@@ -1,5 +1,6 @@
 import { readConsole } from '@/quarn/daemon/console/console-payload';
-import { stopRunsForProject } from '@/quarn/daemon/runs/structured-turn';
+import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 
@@ -12,6 +13,7 @@ export const handleConsole: RouteHandler = async (_, response, { method, segment
     return true;
   }
   if (method !== 'POST' || action !== 'pause') return false;
-  sendData(response, { stopped: stopRunsForProject(projectId) });
+  const runs = listActiveRuns().filter((run) => run.projectId === projectId);
+  sendData(response, { stopped: await stopRuns(upstream, runs) });
   return true;
 };

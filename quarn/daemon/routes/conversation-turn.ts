@@ -4,6 +4,7 @@ import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
+import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import {
   agentSessionsOf,
@@ -11,7 +12,6 @@ import {
   type StoredConversation,
 } from '@/quarn/daemon/runs/conversation-capture';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
-import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -165,9 +165,13 @@ export function turnStatus(response: ServerResponse, conversationId: string): tr
 }
 
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
-export function stopTurn(response: ServerResponse, conversationId: string): true {
-  const steps = () => runsOf(conversationId).filter(({ key }) => stopStructuredTurn(key));
-  sendData(response, { stopped: stopTurnUnder(conversationId) || steps().length > 0 });
+export async function stopTurn(
+  response: ServerResponse,
+  { upstream }: RouteContext,
+  conversationId: string,
+): Promise<true> {
+  const steps = () => stopRuns(upstream, runsOf(conversationId));
+  sendData(response, { stopped: stopTurnUnder(conversationId) || (await steps()) > 0 });
   return true;
 }
 

@@ -1,0 +1,127 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { resolveInside } from '@/system/safe-path';
+
+/**
+ * What earlier work left for a step that starts: the project's design documents, whole, and the files that other steps
+ * handed over, by path. A step that had to go and look for them would skip it. An unreachable cloud makes a thinner
+ * prompt, never a step that doesn't start.
+ */
+export interface HandoverOptions {
+  upstream: UpstreamLike;
+  /** Absent: the one this computer is linked to. */
+  projectId?: string;
+  taskId: string;
+  /** The folder the step runs in. */
+  cwd: string;
+  /** The app it is about. */
+  webAppId?: string;
+}
+
+type Row = Record<string, unknown>;
+
+const MAX_DOC_CHARS = 6_000;
+const MAX_DOCS = 3;
+/** Half a design reads as complete: with less room than this a document is only named. */
+const MIN_EXCERPT = 400;
+const MAX_ARTIFACTS = 12;
+const DOCUMENTS_ASKED = 40;
+
+/** The documents that say how things are meant to work. */
+const SHAPES = new Map<unknown, string>([
+  ['architecture', 'Architecture'],
+  ['api-spec', 'API spec'],
+  ['flow', 'Flow'],
+  ['tech-spec', 'Tech spec'],
+]);
+
+export async function handoverBlock(options: HandoverOptions): Promise<string> {
+  const parts = await Promise.all([documentsPart(options), artifactsPart(options)]);
+  return parts.filter(Boolean).join('\n\n');
+}
+
+async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOptions): Promise<string> {
+  const query = { project: projectId || undefined, limit: DOCUMENTS_ASKED };
+  const documents = await readRows(upstream, { path: '/documents', query });
+  const isOwn = (row: Row) => Boolean(webAppId) && row.web_app_id === webAppId;
+  const rows = documents
+    .filter((row) => SHAPES.has(row.doc_kind) && (!webAppId || !row.web_app_id || isOwn(row)))
+    .sort(
+      (a, b) => Number(isOwn(b)) - Number(isOwn(a)) || compare(textOf(b.updated_at), textOf(a.updated_at)),
+    );
+
+  const sections: string[] = [];
+  let room = MAX_DOC_CHARS;
+  for (const row of rows.slice(0, MAX_DOCS)) {
+    const text = await readMirror(cwd, row);
+    const id = textOf(row.id);
+    const heading = `--- ${SHAPES.get(row.doc_kind)}: ${textOf(row.title) || 'Untitled'} (brimlet doc show ${id}) ---`;
+    const left = room - heading.length - 2;
+    if (!text || left < MIN_EXCERPT) continue;
+    const shown =
+      text.length <= left
+        ? text
+        : `${text.slice(0, left)}\n… (truncated — run \`brimlet doc show ${id} --markdown\` for the rest)`;
+    sections.push(`${heading}\n${shown}`);
+    room = left - shown.length;
+  }
+  if (sections.length === 0) return '';
+
+  const more = rows.length - sections.length;
+  const others = more === 1 ? 'is 1 more design document' : `are ${more} more design documents`;
+  return [
+    'HOW THIS IS MEANT TO WORK — the design already written for this project. You did not have to ask for it and you are not expected to rediscover it:',
+    ...sections,
+    `${more > 0 ? `There ${others} — \`brimlet doc list --kind architecture\` to see them. ` : ''}BUILD WHAT THESE DESCRIBE. When the design is wrong, or does not cover what you were asked to do, say so in your summary and record the change with \`brimlet decision create\`. Never quietly build something else.`,
+  ].join('\n\n');
+}
+
+/**
+ * A document lies in the folder it was written from: the step's own, or that of the whole project. A row is data from
+ * outside and never makes this computer open a file beyond these.
+ */
+async function readMirror(cwd: string, row: Row): Promise<string> {
+  const path = textOf(row.file_path) || join('.brimlet', 'docs', `${textOf(row.id)}.md`);
+  for (const folder of new Set([cwd, projectRootOf(cwd)])) {
+    try {
+      const file = await resolveInside(folder, path);
+      const text = file && (await readFile(file, 'utf8')).trim();
+      if (text) return text;
+    } catch {
+      // Not there.
+    }
+  }
+  return '';
+}
+
+async function artifactsPart({ upstream, taskId }: HandoverOptions): Promise<string> {
+  const rows = await readRows(upstream, { path: upstreamPath('project-tasks', taskId, 'artifacts') });
+  const lines = rows.slice(0, MAX_ARTIFACTS).flatMap((row) => {
+    const what = [textOf(row.path), textOf(row.kind), textOf(row.description)].filter(Boolean).join(' — ');
+    const from = textOf(row.subtask_title);
+    return what ? `  ${what}${from && ` (from "${from}")`}` : [];
+  });
+  if (lines.length === 0) return '';
+  const more = rows.length - lines.length;
+  return [
+    'WHAT THE TEAM HAS ALREADY PRODUCED — real files, in the folder you are standing in. Open the ones your step builds on instead of writing them again:',
+    ...lines,
+    ...(more > 0 ? [`  …and ${more} more — \`brimlet artifact list\` for the rest.`] : []),
+  ].join('\n');
+}
+
+async function readRows(upstream: UpstreamLike, request: UpstreamRequest): Promise<Row[]> {
+  try {
+    const { ok, data } = await upstream.call(request);
+    return ok && Array.isArray(data) ? data.filter(isRecord) : [];
+  } catch {
+    return [];
+  }
+}
+
+const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b));
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');

@@ -1,0 +1,127 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import writeFileAtomic from 'write-file-atomic';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { ProjectTask } from '@/common/tasks/project-task';
+
+/**
+ * What the steps of one plan know of each other. Each runs as a process of its own, often on another tool, and shares no
+ * context. So every step is told what the others finished and own, from the rows of the plan, and the short facts they
+ * left for the rest, from a file in the project's folder.
+ */
+export interface TeamNote {
+  role: string;
+  agent?: string;
+  text: string;
+  /** Milliseconds since the epoch. */
+  at: number;
+}
+
+const MAX_NOTES = 24;
+const MAX_NOTE_CHARS = 400;
+const MAX_DONE = 10;
+const MAX_SUMMARY_CHARS = 320;
+
+const FINISHED: ReadonlySet<string> = new Set(['ready', 'accepted', 'archived', 'done', 'completed']);
+
+/** Whatever the id holds, the file stays in the folder of the notes. */
+const fileOf = (projectDir: string, taskId: string) =>
+  join(projectDir, '.brimlet', 'team-notes', `${taskId.replace(/[^\w-]/g, '')}.json`);
+
+/** Oldest first; nothing when there are none or they can't be read. */
+export function readTeamNotes(projectDir: string, taskId: string): TeamNote[] {
+  if (!projectDir || !taskId) return [];
+  try {
+    const stored: unknown = JSON.parse(readFileSync(fileOf(projectDir, taskId), 'utf8'));
+    return (Array.isArray(stored) ? stored : []).flatMap((note) => {
+      const text = isRecord(note) ? clamp(note.text, MAX_NOTE_CHARS) : '';
+      if (!isRecord(note) || !text) return [];
+      return {
+        role: typeof note.role === 'string' ? note.role : 'teammate',
+        ...(typeof note.agent === 'string' && { agent: note.agent }),
+        text,
+        at: typeof note.at === 'number' ? note.at : 0,
+      };
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** Gives the notes there are then. A fact that is known already stays with whoever found it first. */
+export function addTeamNote(
+  projectDir: string,
+  taskId: string,
+  note: { text: string; role?: string; agent?: string; at?: number },
+): TeamNote[] {
+  const notes = readTeamNotes(projectDir, taskId);
+  const text = clamp(note.text, MAX_NOTE_CHARS);
+  const isKnown = notes.some((other) => other.text.toLowerCase() === text.toLowerCase());
+  if (!projectDir || !taskId || !text || isKnown) return notes;
+  const { agent, at = Date.now() } = note;
+  const next = [...notes, { role: note.role || 'teammate', ...(agent && { agent }), text, at }].slice(
+    -MAX_NOTES,
+  );
+  const file = fileOf(projectDir, taskId);
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileAtomic.sync(file, JSON.stringify(next, null, 2));
+  } catch {
+    // The next step goes without it.
+  }
+  return next;
+}
+
+type Step = Pick<
+  ProjectTask,
+  'id' | 'title' | 'role' | 'status' | 'agentType' | 'resultSummary' | 'scopePaths'
+>;
+
+/** What a step is told of the others; nothing when there is nothing to tell. */
+export function teamMemoryBlock(input: {
+  steps: readonly Step[];
+  currentStepId: string;
+  notes?: readonly TeamNote[];
+}): string | undefined {
+  const { notes = [] } = input;
+  const others = input.steps.filter(({ id }) => id !== input.currentStepId);
+  const done = others.filter(({ status }) => FINISHED.has(status));
+  const running = others.filter(({ status }) => status === 'working');
+  if (done.length + running.length + notes.length === 0) return undefined;
+  const earlier = done.length - MAX_DONE;
+  return [
+    'WHAT THE TEAM HAS ALREADY ESTABLISHED — read this instead of re-deriving it.',
+    ...(done.length > 0 ? ['DONE BEFORE YOU:', ...done.slice(-MAX_DONE).map(doneLine)] : []),
+    ...(earlier > 0 ? [`  …and ${earlier} earlier steps. \`brimlet task show\` has all of them.`] : []),
+    ...(running.length > 0
+      ? [
+          'RUNNING RIGHT NOW, alongside you:',
+          ...running.map(runningLine),
+          'Those files belong to that step until it finishes: do not edit them, and do not wait for them either. When you cannot finish without something of that step, say what you need from it.',
+        ]
+      : []),
+    ...(notes.length > 0
+      ? ['FACTS THE TEAM LEFT FOR YOU:', ...notes.map(({ text, role }) => `  - ${text}  (${role})`)]
+      : []),
+    'When anything above contradicts the description of your step, say so. Never quietly pick one of the two: a plan built on two different assumptions is the expensive kind of wrong.',
+    'When you find out anything that the rest of the plan will need (an address, a key you added, where you put something, a decision you had to make), leave it for them. Leave it:',
+    '```',
+    'brimlet note "the fact, in one sentence"',
+    '```',
+  ].join('\n');
+}
+
+function doneLine({ title, role, agentType, resultSummary }: Step): string {
+  // A summary written on another tool can't be compared with one's own transcript.
+  const who = `${role || 'teammate'}${agentType ? ` on ${agentType}` : ''}`;
+  const said = clamp(resultSummary, MAX_SUMMARY_CHARS) || 'finished without leaving a summary';
+  return `  - ${title} (${who}) — ${said}`;
+}
+
+const runningLine = ({ title, role, scopePaths }: Step) =>
+  `  - ${title} (${role || 'teammate'})${scopePaths.length > 0 ? ` — has ${scopePaths.join(', ')}` : ''}`;
+
+function clamp(value: unknown, limit: number): string {
+  const text = typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : '';
+  return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
+}

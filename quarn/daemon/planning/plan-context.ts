@@ -1,0 +1,96 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { RoleConfig } from '@/common/agents/agent-config';
+import { type ProjectTask, readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { HoldKind } from './plan-words.pure';
+
+/** What everybody who moves a plan on needs: where it runs, who runs it, and the few things they say and write. */
+
+/** The team that works on a plan; its steps fall back to the manager's own agent. */
+export interface RunnerContext {
+  agentType: string;
+  model?: string;
+  effort?: string;
+  roles: readonly RoleConfig[];
+}
+
+export interface DispatchContext extends RunnerContext {
+  upstream: UpstreamLike;
+  projectId: string;
+  /** The conversation of the task, where the owner reads what happens. */
+  conversationId: string;
+  /** The project's folder on this computer. */
+  cwd: string;
+  /** Replaces the launch of a step's run. */
+  startRun?: (options: RunTurnOpts) => unknown;
+  /** Replaces the look whether a step's agent lives; null says that it can't be told. */
+  isStepRunning?: (stepId: string) => boolean | null;
+  /** "always" when the owner pressed for it: they are answered, whatever they were told before. */
+  announce?: 'always';
+}
+
+export interface HeldStep {
+  id: string;
+  title: string;
+  kind: HoldKind;
+  /** Completes `"<title>" is …`. */
+  reason: string;
+}
+
+export interface DispatchResult {
+  /** Ids of steps, in the order they were started. */
+  started: string[];
+  held: HeldStep[];
+}
+
+/** A task with its plan, or a step; nothing when it can't be read. */
+export async function getTask(upstream: UpstreamLike, id: string): Promise<TaskDetail | undefined> {
+  const { ok, data } = await upstream.call({ path: upstreamPath('project-tasks', id) });
+  const task = ok ? readTaskDetail(data) : undefined;
+  return task && { ...task, subtasks: withIds(task.subtasks) };
+}
+
+/** A step may have been written to come after another one's key, which people and agents know, not its id. */
+function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
+  const ids = new Map(plan.flatMap(({ id, key }) => (key ? [[key.toUpperCase(), id] as const] : [])));
+  return plan.map((step) => ({
+    ...step,
+    dependsOn: step.dependsOn.map((name) => ids.get(name.toUpperCase()) ?? name),
+  }));
+}
+
+/** A word from the product itself in the conversation of the task: no agent spoke. */
+export async function say({ upstream, conversationId }: DispatchContext, content: string): Promise<void> {
+  const path = upstreamPath('conversations', conversationId, 'messages');
+  const body = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status', content };
+  await upstream.call({ path, method: 'POST', body }).catch(() => {});
+}
+
+export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>
+  upstream.call({ path: upstreamPath('project-tasks', id, 'move'), method: 'POST', body: { status } });
+
+/** Moves a row and tells every window once that has landed. */
+export async function moveAndTell(
+  { upstream, projectId }: DispatchContext,
+  id: string,
+  status: string,
+  parentTaskId?: string,
+): Promise<void> {
+  const { ok } = await moveTask(upstream, id, status);
+  if (ok) emitTaskChanged({ taskId: id, ...(parentTaskId && { parentTaskId }), projectId });
+}
+
+const RETRY_DELAYS_MS = [1_000, 5_000, 20_000];
+
+/** Tries again while the cloud is out of reach: a lost verdict would leave the step "working" for ever. */
+export async function insist<T>(call: () => Promise<UpstreamResult<T>>): Promise<UpstreamResult<T>> {
+  for (const delay of RETRY_DELAYS_MS) {
+    const answer = await call();
+    if (answer.ok || answer.status < 500) return answer;
+    await sleep(delay, undefined, { ref: false });
+  }
+  return call();
+}

@@ -1,0 +1,284 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
+
+vi.mock('@/quarn/cli/agent-detector', () => ({
+  detectAgents: async () => [{ id: 'claude', installed: true }],
+}));
+
+type Row = Record<string, unknown> & { id: string; status: string };
+
+let home: string;
+let planner: typeof import('./project-task-runner');
+let plans: typeof import('./live-plans');
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'planner-'));
+  vi.stubEnv('HOME', home);
+  // What the planner remembers of a task lives as long as the process.
+  vi.resetModules();
+  planner = await import('./project-task-runner');
+  plans = await import('./live-plans');
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** "id:role:status < dependencies @ files", as the cloud keeps it; more fields go by id. */
+function backend(steps: string[], more: Record<string, object> = {}) {
+  const rows = new Map<string, Row>();
+  const add = (row: Row) => rows.set(row.id, { title: row.id.toUpperCase(), ...row, ...more[row.id] });
+  add({ id: 't', status: 'todo', project_id: 'p1' });
+  for (const text of steps) {
+    const [, own = '', after = '', files = ''] = /^([^<@]*)(?:<([^@]*))?(?:@(.*))?$/.exec(text) ?? [];
+    const [id = '', role, status] = own.trim().split(':');
+    const words = (list: string) => list.split(' ').filter(Boolean);
+    const lists = { depends_on: words(after), scope_paths: words(files) };
+    add({ id, role: role || null, status: status || 'todo', parent_task_id: 't', ...lists });
+  }
+  const gate = { status: 200 };
+  const notes: string[] = [];
+  const calls: string[] = [];
+  const answer = (data: unknown, status = 200) => ({ ok: status < 300, status, data });
+  const call = async ({ path, method = 'GET', body }: UpstreamRequest): Promise<unknown> => {
+    calls.push(`${method} ${path}`);
+    const [, family, id = '', action] = path.split('/');
+    const sent = (body ?? {}) as Record<string, string & string[]>;
+    const row = rows.get(id);
+    if (family === 'conversations') return answer(notes.push(sent.content ?? ''));
+    if (family === 'agent-config' || path.startsWith('/agent-config'))
+      return answer({ mainAgent: 'claude_code' });
+    if (family === 'project-goals') return answer(more.goal);
+    if (family !== 'project-tasks' || !row) return answer([], 404);
+    if (action === 'dispatch-check') return answer({}, gate.status);
+    if (action === 'move') Object.assign(row, { status: sent.status, stopped_at: null });
+    if (action === 'stop') Object.assign(row, { status: 'todo' });
+    if (action === 'send-back') {
+      const reopened = (sent.subtaskIds as string[]).map((one) => rows.get(one)!);
+      for (const one of reopened) one.status = 'todo';
+      return answer({ reopened });
+    }
+    if (sent.agentType) row.agent_type = sent.agentType;
+    if (sent.resultSummary) row.result_summary = sent.resultSummary;
+    return answer({ ...row, subtasks: id === 't' ? [...rows.values()].filter((one) => one.id !== 't') : [] });
+  };
+
+  const runs: RunTurnOpts[] = [];
+  const alive = new Map<string, boolean | null>();
+  const look = (changes: object = {}) =>
+    planner.dispatchTask('t', {
+      upstream: { call } as never,
+      ...{ projectId: 'p1', conversationId: 'c1', cwd: home, agentType: 'claude_code', roles: [] },
+      startRun: (options) => {
+        runs.push(options);
+        alive.set(options.subtaskId!, true);
+      },
+      isStepRunning: (id) => alive.get(id) ?? null,
+      ...changes,
+    });
+  /** The agent of a step ends; resolves when the plan has moved on. */
+  const end = (id: string, how: object = {}) => {
+    alive.set(id, false);
+    const run = runs.findLast(({ subtaskId }) => subtaskId === id);
+    return run?.onFinished?.({ outcome: 'completed', ...how });
+  };
+  const status = (id: string) => rows.get(id)?.status;
+  return { look, end, runs, rows, notes, calls, gate, alive, status, upstream: { call } as never };
+}
+
+const reasons = ({ started, held }: { started: string[]; held: { id: string; kind: string }[] }) => [
+  started.join(' '),
+  held.map(({ id, kind }) => `${id}:${kind}`).join(' '),
+];
+
+it.each<[what: string, steps: string[], more: Record<string, object>, started: string, held: string]>([
+  ['a step after another', ['a', 'b < a', 'c < a b'], {}, 'a', 'b:dependency c:dependency'],
+  ['what waited for finished work', ['a::ready', 'b < a'], {}, 'b', ''],
+  ['a step named by its key', ['a::ready', 'b < sho-1'], { a: { key: 'SHO-1' } }, 'b', ''],
+  ['phases', ['a:architect', 'b:web', 'c:qa'], {}, 'a', 'b:phase c:phase'],
+  ['files of one folder', ['a @ src', 'b @ src', 'c @ docs'], {}, 'a c', 'b:files'],
+  ['three at a time', ['a', 'b', 'c', 'd'], {}, 'a b c', 'd:queue'],
+  ['those that already run', ['a::working', 'b::working', 'c', 'd'], {}, 'c', 'd:queue'],
+  ['the files of a running step', ['a::working @ src', 'b @ src'], {}, '', 'b:files'],
+  ['an owner’s stop', ['a', 'b'], { a: { stopped_at: 'now' } }, 'b', 'a:stopped'],
+  ['what hangs on a failed step', ['a::failed', 'b < a', 'c'], {}, 'c', 'b:stranded'],
+  [
+    'an unfinished phase of the goal',
+    ['a'],
+    { t: { goal_id: 'g', phase: 'Pages' }, goal: { currentPhase: 'Service' } },
+    '',
+    't:goal',
+  ],
+  [
+    'the phase that is on',
+    ['a'],
+    { t: { goal_id: 'g', phase: 'Pages' }, goal: { currentPhase: 'Pages', status: 'agreed' } },
+    'a',
+    '',
+  ],
+])('respects %s', async (_, steps, more, started, held) => {
+  expect(reasons(await backend(steps, more).look())).toEqual([started, held]);
+});
+
+it('lets two apps have files of the same name', async () => {
+  const targets = (appId: string) => ({ targets: [{ kind: 'app', appId }] });
+  for (const app of ['shop', 'blog']) {
+    mkdirSync(join(home, app));
+    writeFileSync(join(home, app, '.brimlet-app'), JSON.stringify({ appId: app }));
+  }
+  const plan = backend(['a @ src', 'b @ src'], { a: targets('shop'), b: targets('blog') });
+  expect(reasons(await plan.look())).toEqual(['a b', '']);
+  expect(plan.runs.map(({ cwd, webAppId }) => [cwd, webAppId])).toEqual([
+    [join(home, 'shop'), 'shop'],
+    [join(home, 'blog'), 'blog'],
+  ]);
+});
+
+it('starts nothing without approval, and says so once', async () => {
+  const plan = backend(['a']);
+  plan.gate.status = 409;
+  expect((await plan.look()).held).toMatchObject([{ id: 't', reason: 'waiting for your approval' }]);
+  await plan.look();
+  expect(plan.notes).toEqual([expect.stringContaining('approval')]);
+  expect(plans.allLivePlans()).toEqual([]);
+  plan.gate.status = 502;
+  expect((await plan.look()).held[0]?.kind).toBe('unreachable');
+  expect(plan.runs).toEqual([]);
+});
+
+it('starts a step once, however many windows ask for it', async () => {
+  const plan = backend(['a', 'b < a']);
+  const looks = await Promise.all([plan.look(), plan.look(), plan.look({ isStepRunning: undefined })]);
+  expect(looks.map(({ started }) => started)).toEqual([['a'], [], []]);
+  expect(plan.runs).toHaveLength(1);
+  expect(plan.status('t')).toBe('working');
+  expect(plans.livePlans()).toMatchObject([{ taskId: 't', conversationId: 'c1', cwd: home }]);
+});
+
+it('moves on by itself until the plan is over, then hands it to the owner', async () => {
+  const plan = backend(['a:web', 'b:qa < a']);
+  await plan.look();
+  await plan.end('a', { completionSummary: ' The page is there. ' });
+  expect(plan.rows.get('a')).toMatchObject({ status: 'ready', result_summary: 'The page is there.' });
+  expect(plan.runs.map(({ subtaskId, role }) => [subtaskId, role])).toEqual([
+    ['a', 'web'],
+    ['b', 'qa'],
+  ]);
+  expect(plan.runs[1]).toMatchObject({
+    ...{ projectTaskId: 'b', parentTaskId: 't', conversationId: 'c1', stepTitle: 'B', model: 'sonnet' },
+  });
+  expect(plan.runs[1]?.prompt).toContain('The tester checks the work');
+  expect(plan.runs[1]?.prompt).toContain('A (web on claude_code) — The page is there.');
+  expect(plan.runs[1]).not.toHaveProperty('verify');
+  await plan.end('b');
+  expect(plan.status('t')).toBe('ready');
+  expect(plan.notes).toEqual(['Every step is done. Have a look and accept it, or tell me what to change.']);
+  expect(plans.allLivePlans()).toEqual([]);
+});
+
+it('goes on around a failure and says what it cost', async () => {
+  const plan = backend(['a', 'b < a', 'c']);
+  await plan.look();
+  await plan.end('a', { outcome: 'failed' });
+  expect([plan.status('a'), plan.status('t')]).toEqual(['failed', 'working']);
+  await plan.end('c');
+  expect(plan.status('t')).toBe('failed');
+  expect(plan.notes).toEqual([
+    'The rest of the plan is done, but "A" didn\'t finish, and "B" never started because of it. Retry on the step that failed picks the rest back up, or tell me what to change.',
+  ]);
+  Object.assign(plan.rows.get('a')!, { status: 'todo' });
+  expect((await plan.look()).started).toEqual(['a']);
+  expect(plan.status('t')).toBe('working');
+});
+
+it('sends what a check found back to whoever wrote the code, once', async () => {
+  const plan = backend(['a:web:ready', 'b:qa < a']);
+  await plan.look();
+  const checked = { gateFailed: true, summary: 'build failed: 2 type errors' };
+  await plan.end('b', { checked });
+  expect(plan.notes[0]).toBe(
+    "The checks didn't pass, so I've asked A to be looked at again — build failed: 2 type errors",
+  );
+  expect(plan.runs.map(({ subtaskId }) => subtaskId)).toEqual(['b', 'a']);
+});
+
+it('reports a step whose agent is gone, and never restarts it', async () => {
+  const plan = backend(['a::working @ src', 'b @ src']);
+  plan.alive.set('a', false);
+  expect(reasons(await plan.look())).toEqual(['', 'b:files']);
+  expect(plan.status('a')).toBe('failed');
+  expect(plan.notes[0]).toContain('"A" stopped before it finished.');
+});
+
+it('takes a failed step back while a new attempt is at work, but no decision of the owner', async () => {
+  const plan = backend(['a::failed', 'b < a', 'c::accepted']);
+  plan.alive.set('a', true).set('c', true);
+  expect(reasons(await plan.look())).toEqual(['', 'b:dependency']);
+  expect([plan.status('a'), plan.status('c'), plan.notes]).toEqual(['working', 'accepted', []]);
+});
+
+it('names steps that wait for each other once, and lets the rest run', async () => {
+  const plan = backend(['a < b', 'b < a', 'c']);
+  expect((await plan.look()).started).toEqual(['c']);
+  await plan.look();
+  expect(plan.notes).toEqual([
+    expect.stringMatching(/ordering problem.*"A", "B".*re-file.*the rest will run/),
+  ]);
+});
+
+it('keeps a stopped step stopped across a restart, and repeats itself only when asked', async () => {
+  const plan = backend(['a', 'b < a']);
+  planner.holdLocally('a');
+  vi.resetModules();
+  planner = await import('./project-task-runner');
+  expect(reasons(await plan.look())).toEqual(['', 'a:stopped b:dependency']);
+  await plan.look();
+  expect(plan.notes).toEqual([
+    expect.stringMatching(/^I can't start any of the remaining steps: "A" is stopped by you/),
+  ]);
+  await plan.look({ announce: 'always' });
+  expect(plan.notes).toHaveLength(2);
+  planner.releaseLocally('a');
+  expect((await plan.look()).started).toEqual(['a']);
+});
+
+it('lets a step that follows alone go on in the session of the one before', async () => {
+  const plan = backend(['a:web', 'b:web < a', 'c:web < a']);
+  await plan.look();
+  plan.runs[0]?.onSession?.('claude_code', 'session-1');
+  await plan.end('a');
+  expect(plan.runs.map(({ resumeSessionId }) => resumeSessionId)).toEqual([
+    undefined,
+    'session-1',
+    undefined,
+  ]);
+  expect(plan.runs[1]?.prompt).toContain('Carry on from it');
+  expect(plan.runs[1]?.prompt).not.toContain('BEFORE YOU START, read what the rest');
+});
+
+it('goes on with interrupted plans at launch, two at a time', async () => {
+  const remember = (taskId: string, more: object = {}, at = Date.now()) =>
+    plans.rememberLivePlan(
+      { taskId, projectId: 'p1', conversationId: 'c1', cwd: home, agentType: 'codex', ...more },
+      at,
+    );
+  const week = plans.MAX_RESUME_AGE_MS;
+  remember('old', {}, Date.now() - week - 60_000);
+  remember('gone', { cwd: join(home, 'nowhere') });
+  for (const id of ['t', 'x', 'y', 'z']) remember(id);
+  const plan = backend(['a']);
+  const log = vi.fn();
+  const result = await planner.resumeLivePlans(plan.upstream, {
+    log,
+    startRun: (run) => plan.runs.push(run),
+  });
+  expect(result).toEqual({ resumed: 2, started: 1, dropped: 2, deferred: 2 });
+  expect(plan.runs[0]).toMatchObject({ subtaskId: 'a', agentType: 'claude_code' });
+  expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
+  expect(plan.calls.join()).not.toMatch(/old|gone/);
+  expect(plans.allLivePlans().map(({ taskId }) => taskId)).toEqual(expect.arrayContaining(['y', 'z', 't']));
+});

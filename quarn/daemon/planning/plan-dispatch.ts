@@ -1,0 +1,263 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
+import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { serialQueue } from '@/system/serial-queue';
+import { forgetLivePlan, rememberLivePlan } from './live-plans';
+import { heldAmong } from './owner-stops';
+import {
+  type DispatchContext,
+  type DispatchResult,
+  getTask,
+  type HeldStep,
+  insist,
+  moveAndTell,
+  moveTask,
+  say,
+} from './plan-context';
+import {
+  approvalMessage,
+  dependencyReason,
+  goalDispatchHoldReason,
+  HOLD_REASONS,
+  type HoldKind,
+  orderingMessage,
+  planOverMessage,
+  stalledMessage,
+  standstillMessage,
+} from './plan-words.pure';
+import { taskRunnerContext } from './runner-context';
+import { defaultIsStepRunning, isOnTheWay, markStarting, unmark } from './step-liveness';
+import {
+  FINISHED,
+  phaseBlockers,
+  phaseHoldReason,
+  planCycles,
+  TERMINAL,
+  unreachableSteps,
+} from './step-order';
+import { startStep } from './step-run';
+import { stepScope } from './step-scope';
+import { failStep } from './step-settlement';
+
+/**
+ * One look at a plan: which steps may start now, and why does each of the others wait? It is asked for when the owner
+ * starts or retries something, whenever a step ends, and at launch. Nothing starts without the owner's approval, two steps
+ * never edit the same files, a stopped step stays stopped, and a standstill is always said out loud, once.
+ */
+
+/** Runs of one task at a time. */
+const MAX_PARALLEL = 3;
+
+const inTurn = serialQueue();
+/** What the owner was last told about a task that stands still. */
+const told = new Map<string, string>();
+/** Tasks whose circle of steps was named. */
+const warned = new Set<string>();
+
+const NOTHING: DispatchResult = { started: [], held: [] };
+
+/** However many ask at once, for a task one look follows another; so a step is started once. */
+export const dispatchTask = (taskId: string, context: DispatchContext): Promise<DispatchResult> =>
+  inTurn(taskId, () => look(taskId, context));
+
+async function look(taskId: string, context: DispatchContext): Promise<DispatchResult> {
+  const task = await getTask(context.upstream, taskId);
+  if (!task) return NOTHING;
+  const gate = await passGates(task, context);
+  if (gate) {
+    // Whatever waits for its owner is no plan to go on with at the next launch.
+    if (gate.kind !== 'unreachable') forgetLivePlan(task.id);
+    return { started: [], held: [gate] };
+  }
+
+  const apps = listProjectApps(context.cwd);
+  const plan = await takeStock(task, context, apps);
+  const caught = planCycles(plan.steps);
+  const isFaulty = caught.length > 0 && !warned.has(task.id);
+  if (isFaulty) {
+    warned.add(task.id);
+    const steps = plan.steps.filter(({ id }) => caught.includes(id));
+    const others = plan.steps.some(({ id, status }) => !caught.includes(id) && !TERMINAL.has(status));
+    await say(context, orderingMessage(steps, others));
+  }
+
+  const { startable, held } = choose(plan);
+  for (const { id } of startable) markStarting(id);
+  const alone = plan.running.size === 0;
+  await Promise.all(
+    startable.map((step, i) =>
+      startStep({
+        ...{ step, task, context, apps },
+        alone: alone && i === 0,
+        moveOn: () => moveOn(task.id, context),
+      }).catch((error) => {
+        // The next look finds it without an agent and says so.
+        unmark(step.id);
+        console.error(`[Brimlet Code] Step ${step.id} could not be started:`, error);
+      }),
+    ),
+  );
+  const started = startable.map(({ id }) => id);
+
+  const isMoving = started.length > 0 || plan.running.size > 0;
+  if (isMoving && !['working', 'accepted', 'archived'].includes(task.status)) {
+    await moveAndTell(context, task.id, 'working');
+  }
+  if (plan.steps.length > 0 && !isMoving && plan.steps.every(({ id, status }) => isOver(plan, id, status))) {
+    await closePlan(task, plan, context, isFaulty);
+    return NOTHING;
+  }
+
+  if (plan.stalled.length > 0) {
+    await Promise.all(plan.stalled.map(({ id }) => failStep(id, context)));
+    await say(context, stalledMessage(plan.stalled));
+  }
+  if (isMoving) {
+    told.delete(task.id);
+    const { agentType, model, effort, projectId, conversationId, cwd } = context;
+    rememberLivePlan({ taskId: task.id, projectId, conversationId, cwd, agentType, model, effort });
+  } else {
+    forgetLivePlan(task.id);
+    if (held.length > 0 && !isFaulty) {
+      const signature = held
+        .map(({ id, kind }) => `${id}:${kind}`)
+        .sort()
+        .join('|');
+      await sayOnce(task.id, signature, standstillMessage(held), context);
+    }
+  }
+  return { started, held };
+}
+
+/** After a step has ended: with the team as it is set up by then. */
+async function moveOn(taskId: string, context: DispatchContext): Promise<void> {
+  const { upstream, projectId } = context;
+  const runner = await taskRunnerContext(upstream, projectId, insist);
+  await dispatchTask(taskId, { ...context, ...runner, announce: undefined });
+}
+
+/** Why nothing of the task may start at all, if so. */
+async function passGates(task: TaskDetail, context: DispatchContext): Promise<HeldStep | undefined> {
+  const { upstream } = context;
+  const hold = (kind: HoldKind, reason: string) => ({ id: task.id, title: task.title, kind, reason });
+  const gate = await upstream.call({
+    path: upstreamPath('project-tasks', task.id, 'dispatch-check'),
+    method: 'POST',
+  });
+  if (!gate.ok && (gate.status >= 500 || gate.status === 401))
+    return hold('unreachable', HOLD_REASONS.unreachable);
+  if (!gate.ok) {
+    await sayOnce(task.id, 'approval', approvalMessage(task), context);
+    return hold('approval', HOLD_REASONS.approval);
+  }
+  if (!task.goalId) return undefined;
+  const goal = await upstream.call({ path: upstreamPath('project-goals', task.goalId) });
+  const reason = goalDispatchHoldReason(task, goal.ok && isRecord(goal.data) ? goal.data : null);
+  return reason ? hold('goal', reason) : undefined;
+}
+
+/** Once for each reason, unless the owner has just asked. */
+async function sayOnce(taskId: string, signature: string, text: string, context: DispatchContext) {
+  if (context.announce !== 'always' && told.get(taskId) === signature) return;
+  told.set(taskId, signature);
+  await say(context, text);
+}
+
+interface Stock {
+  steps: ProjectTask[];
+  /** Ids of those with an agent at work, or on its way. */
+  running: ReadonlySet<string>;
+  /** Their agent is gone and left no verdict. */
+  stalled: ProjectTask[];
+  /** They can't start by themselves any more. */
+  stranded: ReadonlySet<string>;
+  stopped: ReadonlySet<string>;
+  /** The files that are taken, each under its folder. */
+  claims: Set<string>;
+  claimsOf(step: ProjectTask): string[];
+}
+
+async function takeStock(
+  task: TaskDetail,
+  context: DispatchContext,
+  apps: readonly LocalAppEntry[],
+): Promise<Stock> {
+  const isRunning = context.isStepRunning ?? defaultIsStepRunning;
+  const alive = new Map(task.subtasks.map(({ id }) => [id, isRunning(id)]));
+  const steps = await Promise.all(
+    task.subtasks.map(async (step) => {
+      if (step.status !== 'failed' || !alive.get(step.id)) return step;
+      // A new attempt is at work: the verdict on the old one no longer holds.
+      await moveTask(context.upstream, step.id, 'working');
+      return { ...step, status: 'working' };
+    }),
+  );
+  const isWorking = ({ status }: ProjectTask) => status === 'working';
+  const claimsOf = (step: ProjectTask) => {
+    const { cwd } = stepScope(step, context, apps);
+    return step.scopePaths.map((path) => `${cwd}::${path}`);
+  };
+  const running = steps.filter(
+    (step) => alive.get(step.id) || (isWorking(step) && alive.get(step.id) === null),
+  );
+  return {
+    steps,
+    running: new Set(running.map(({ id }) => id)),
+    stalled: steps.filter((step) => isWorking(step) && alive.get(step.id) === false),
+    stranded: new Set(unreachableSteps(steps)),
+    stopped: new Set([
+      ...heldAmong(steps.map(({ id }) => id)),
+      ...steps.filter(({ stoppedAt }) => stoppedAt).map(({ id }) => id),
+    ]),
+    // A step that died may have left its files half edited.
+    claims: new Set(steps.filter((step) => isWorking(step) || alive.get(step.id)).flatMap(claimsOf)),
+    claimsOf,
+  };
+}
+
+/** Goes through the plan in order: what may start takes its files and a place. */
+function choose({ steps, running, stranded, stopped, claims, claimsOf }: Stock) {
+  const done = new Set(steps.filter(({ status }) => FINISHED.has(status)).map(({ id }) => id));
+  const startable: ProjectTask[] = [];
+  const held: HeldStep[] = [];
+  for (const step of steps) {
+    const { id, title, status } = step;
+    if (status !== 'todo') continue;
+    const hold = (kind: HoldKind, reason: string) => held.push({ id, title, kind, reason });
+    const waitsFor = step.dependsOn.filter((other) => !done.has(other)).length;
+    const blockers = phaseBlockers(steps, step);
+    const files = claimsOf(step);
+    if (stopped.has(id)) hold('stopped', HOLD_REASONS.stopped);
+    else if (waitsFor > 0 && stranded.has(id)) hold('stranded', HOLD_REASONS.stranded);
+    else if (waitsFor > 0) hold('dependency', dependencyReason(waitsFor));
+    else if (blockers.length > 0) hold('phase', phaseHoldReason(blockers));
+    else if (files.some((file) => claims.has(file))) hold('files', HOLD_REASONS.files);
+    else if (running.size + startable.length >= MAX_PARALLEL) hold('queue', HOLD_REASONS.queue);
+    else if (!isRunActive(id) && !isOnTheWay(id)) {
+      startable.push(step);
+      for (const file of files) claims.add(file);
+    }
+  }
+  return { startable, held };
+}
+
+const isOver = ({ stranded }: Stock, id: string, status: string) => TERMINAL.has(status) || stranded.has(id);
+
+/** The plan has run out: the task becomes what came of it, and the owner is told, once. */
+async function closePlan(
+  task: TaskDetail,
+  { steps, stranded }: Stock,
+  context: DispatchContext,
+  isFaulty: boolean,
+): Promise<void> {
+  forgetLivePlan(task.id);
+  told.delete(task.id);
+  const failed = steps.filter(({ status }) => status === 'failed');
+  const stuck = steps.filter(({ id }) => stranded.has(id));
+  const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
+  if ([wanted, 'accepted', 'archived'].includes(task.status)) return;
+  await moveAndTell(context, task.id, wanted);
+  if (!isFaulty) await say(context, planOverMessage(steps, failed, stuck));
+}

@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
+import { type DispatchContext, say } from './plan-context';
+import { dispatchTask } from './plan-dispatch';
+import { taskRunnerContext } from './runner-context';
+
+/** Three agents for each of many plans would all start the second the app opens. */
+const MAX_RESUMED_PLANS = 2;
+
+export interface ResumeOptions extends Pick<DispatchContext, 'startRun' | 'isStepRunning'> {
+  now?: number;
+  log?: (line: string) => void;
+}
+
+export interface ResumeResult {
+  resumed: number;
+  /** Steps. */
+  started: number;
+  dropped: number;
+  /** Plans that wait for their owner or for the next launch. */
+  deferred: number;
+}
+
+/**
+ * Goes on with the plans that were under way when the app ended. Each passes the same gates as ever: approval, the owner's
+ * stops, the files.
+ */
+export async function resumeLivePlans(
+  upstream: UpstreamLike,
+  { now = Date.now(), log = console.log, ...replaced }: ResumeOptions = {},
+): Promise<ResumeResult> {
+  const result: ResumeResult = { resumed: 0, started: 0, dropped: 0, deferred: 0 };
+  const tell = (line: string) => log(`[Brimlet Code] ${line}`);
+  const fresh = livePlans(now);
+  const stale = allLivePlans().filter((plan) => !fresh.includes(plan));
+  for (const { taskId } of stale) forgetLivePlan(taskId);
+  result.dropped = stale.length;
+  if (stale.length > 0) tell(`Dropped ${stale.length} plan(s) too old to resume automatically.`);
+
+  for (const { taskId, projectId, conversationId, cwd } of fresh) {
+    if (result.resumed >= MAX_RESUMED_PLANS) {
+      result.deferred++;
+      continue;
+    }
+    if (!existsSync(cwd)) {
+      forgetLivePlan(taskId);
+      result.dropped++;
+      tell(`Not resuming task ${taskId}: its folder ${cwd} is not on this machine any more.`);
+      continue;
+    }
+    try {
+      const runner = await taskRunnerContext(upstream, projectId);
+      const context = { upstream, projectId, conversationId, cwd, ...runner, ...replaced };
+      await say(
+        context,
+        "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",
+      );
+      const { started } = await dispatchTask(taskId, context);
+      result.resumed++;
+      result.started += started.length;
+    } catch (error) {
+      tell(`Could not resume task ${taskId}: ${error}`);
+    }
+  }
+  if (result.deferred > 0)
+    tell(`${result.deferred} more interrupted plan(s) are waiting — open one, or they resume next launch.`);
+  return result;
+}

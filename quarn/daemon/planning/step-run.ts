@@ -1,0 +1,109 @@
+import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
+import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
+import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { heldAmong } from './owner-stops';
+import { type DispatchContext, moveAndTell } from './plan-context';
+import { taskRunnerAvailability } from './runner-context';
+import { assignmentFor, type StepAssignment } from './step-assignment.pure';
+import { stepBudget } from './step-budget.pure';
+import { markEnding, unmark } from './step-liveness';
+import { buildStepPrompt } from './step-prompt';
+import { type StepScope, stepScope } from './step-scope';
+import { rememberStepSession, resumableStepSession, stepSessionKey } from './step-sessions';
+import { failStep, handBack, settleStep } from './step-settlement';
+
+const UNSIZED_CEILING_MS = 90 * 60_000;
+
+export interface StepStart {
+  step: ProjectTask;
+  /** The plan it belongs to. */
+  task: TaskDetail;
+  context: DispatchContext;
+  apps: readonly LocalAppEntry[];
+  /** Nothing else of the task runs, so it may go on in the session of the step before. */
+  alone: boolean;
+  /** Looks at the plan again, once the step is over. */
+  moveOn: () => Promise<unknown>;
+}
+
+/** Starts the agent of one step. Resolves when that is handed off, not when the step is done. */
+export async function startStep(start: StepStart): Promise<void> {
+  const { step, task, context, apps, alone } = start;
+  const { upstream } = context;
+  // First the row, which keeps every other look at the plan away from it, and tells the owner.
+  await moveAndTell(context, step.id, 'working', task.id);
+  const { installed, resting } = await taskRunnerAvailability();
+  const assignment = assignmentFor(step, context, installed, resting);
+  const scope = stepScope(step, context, apps);
+  const session = stepSessionKey(task.id, step.role, scope.cwd);
+  const resumeSessionId = alone ? resumableStepSession(session, assignment.agentType) : undefined;
+  const { agentType, model: agentModel, effort: agentEffort } = assignment;
+  const [prompt] = await Promise.all([
+    buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
+    // The row names its agent also when the app ends in the middle of the run.
+    upstream.call({
+      path: upstreamPath('project-tasks', step.id),
+      method: 'PATCH',
+      body: { agentType, agentModel, agentEffort },
+    }),
+  ]);
+  if (heldAmong([step.id]).length > 0) {
+    // Stopped while it was got ready.
+    unmark(step.id);
+    return;
+  }
+  const run = context.startRun ?? runStructuredTurn;
+  void run({
+    ...optionsOf(start, assignment, scope),
+    prompt,
+    resumeSessionId,
+    onSession: (agentId, sessionId) => rememberStepSession(session, agentId, sessionId),
+    onFinished: (end) => {
+      // From here on nobody may take the step for dead, though its process is gone.
+      markEnding(step.id);
+      return endStep(start, end);
+    },
+  });
+}
+
+function optionsOf(
+  { step, task, context }: StepStart,
+  { agentType, model, effort, roleConfig }: StepAssignment,
+  scope: StepScope,
+): Omit<RunTurnOpts, 'prompt'> {
+  const backup = roleConfig?.backupAgent;
+  return {
+    // Its agent reports this row done; the run is named after it, too.
+    subtaskId: step.id,
+    projectTaskId: step.id,
+    parentTaskId: task.id,
+    conversationId: context.conversationId,
+    projectId: context.projectId,
+    ...scope,
+    role: step.role ?? undefined,
+    stepTitle: step.title,
+    ...{ agentType, model, effort, roleConfig },
+    backupAgentType: backup && backup !== agentType ? backup : undefined,
+    ceilingMs: stepBudget(step.estimate)?.ceilingMs ?? UNSIZED_CEILING_MS,
+  };
+}
+
+async function endStep({ step, task, context, moveOn }: StepStart, end: TurnEnd): Promise<void> {
+  const { outcome, checked, completionSummary } = end;
+  try {
+    // The owner's stop is neither the end of the step nor the start of the next one.
+    if (outcome === 'cancelled') return;
+    if (outcome === 'completed') await settleStep(step.id, context, completionSummary);
+    else await failStep(step.id, context);
+    if (checked?.gateFailed) await handBack(step.id, task.id, context, checked.summary);
+  } catch (error) {
+    console.error(`[Brimlet Code] Step ${step.id} could not be settled:`, error);
+  } finally {
+    unmark(step.id);
+  }
+  await moveOn().catch((error) => {
+    console.error(`[Brimlet Code] The plan ${task.id} could not go on:`, error);
+  });
+}

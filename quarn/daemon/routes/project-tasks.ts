@@ -1,0 +1,287 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { TaskChangedEvent } from '@/common/channels/quarn';
+import { isRecord } from '@/common/daemon/json.pure';
+import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
+import {
+  dispatchTask,
+  heldAmong,
+  moveTask,
+  type RunnerContext,
+  releaseLocally,
+  stopStep,
+  taskRunnerAvailability,
+  taskRunnerContext,
+  withPlannedRunners,
+} from '@/quarn/daemon/planning/project-task-runner';
+import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { ownProject, passScope } from './record-scope';
+import { taskIn } from './subtask-trace';
+import { textOf } from './turn-start';
+
+type Answer = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id: string,
+) => Promise<true>;
+
+/**
+ * A project's tasks and the steps of their plans. The cloud keeps them and their rules, so that no two surfaces disagree;
+ * what only this computer can do happens here: agents are started and stopped on the steps. Every change is told to the
+ * open windows once the cloud has it.
+ */
+const ROUTES: Readonly<Record<string, Answer>> = {
+  GET: answerDetail,
+  PATCH: change,
+  DELETE: change,
+  'POST move': move,
+  'POST approval': change,
+  'POST dispatch-check': (request, response, context) => relay(request, response, context),
+  'POST dispatch': dispatch,
+  'POST retry': retry,
+  'POST stop': stop,
+  'GET stopped-steps': stoppedSteps,
+};
+
+export const handleProjectTasks: RouteHandler = async (request, response, context) => {
+  const { method, segments } = context;
+  const [family, id, action, more] = segments;
+  if (family !== 'project-tasks' || more) return false;
+  if (!id) {
+    if (method === 'GET') return listTasks(request, response, context);
+    return method === 'POST' && change(request, response, context);
+  }
+  if (id === 'archive-accepted' && !action) {
+    return method === 'POST' && change(request, response, context);
+  }
+  const route = ROUTES[`${method} ${action ?? ''}`.trim()];
+  if (!route) return false;
+  if (!(await passScope(response, context, taskIn(context, id)))) return true;
+  return route(request, response, context, id);
+};
+
+/** The board of the caller's own project, when they don't say which; a page without one sees the open project's. */
+function listTasks(request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<true> {
+  const names = ['project', 'projectId', 'status', 'parent', 'label', 'includeArchived', 'limit', 'offset'];
+  const query = { project: ownProject(context), ...pickQuery(context.query, ...names) };
+  return relay(request, response, context, { query });
+}
+
+/** Who is to be told about a change: by the row the cloud answered, else by what was asked for. */
+export function taskMutationEvent(
+  addressedId: string | undefined,
+  row: unknown,
+  projectId: string | undefined,
+): TaskChangedEvent | null {
+  const fields = isRecord(row) ? row : {};
+  const taskId = textOf(fields.id) ?? addressedId;
+  if (!taskId) return null;
+  const parentTaskId = parentIn(fields);
+  const project = textOf(fields.project_id) ?? projectId;
+  return { taskId, ...(parentTaskId && { parentTaskId }), ...(project && { projectId: project }) };
+}
+
+/** The task that the owner has just accepted; nothing for a step, nor when it can't be told from one. */
+export function acceptedParentTaskId(status: unknown, addressedId: string, row: unknown): string | null {
+  if (status !== 'accepted' || !isRecord(row) || parentIn(row)) return null;
+  return textOf(row.id) ?? addressedId;
+}
+
+const idIn = ({ data }: UpstreamResult) => (isRecord(data) ? textOf(data.id) : undefined);
+
+const parentIn = (row: Record<string, unknown>) =>
+  textOf(row.parent_task_id) ?? textOf(row.task_id) ?? textOf(row.taskId);
+
+/** Hands a change on to the cloud and tells the windows when it landed. */
+async function change(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id?: string,
+): Promise<true> {
+  await forward(request, response, context, id);
+  return true;
+}
+
+/** Gives the request's body and the cloud's answer; nothing when the request was refused. */
+async function forward(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id: string | undefined,
+): Promise<{ body: Record<string, unknown>; answer: UpstreamResult } | undefined> {
+  const { method, segments, upstream } = context;
+  if (await refuseUnreadableBody(request, response)) return undefined;
+  const own = ownProject(context);
+  // A new task of a shell belongs to the project it stands in, not to the one this computer is linked to.
+  const body = { ...(!id && own && { projectId: own }), ...(await readFields(request)) };
+  const sent = method === 'DELETE' ? undefined : body;
+  const answer = await upstream.call({ path: upstreamPath(...segments), method, body: sent });
+  const event = answer.ok && taskMutationEvent(id, answer.data, textOf(body.projectId) ?? own);
+  if (event) emitTaskChanged(event);
+  relayUpstream(response, answer);
+  return { body, answer };
+}
+
+/** Accepted work is over: whatever still runs for it is ended. */
+async function move(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id: string,
+): Promise<true> {
+  const moved = await forward(request, response, context, id);
+  // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
+  if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
+  const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, id, moved.answer.data);
+  if (!accepted) return true;
+  for (const { key, projectTaskId, parentTaskId, taskId } of listActiveRuns()) {
+    if ([projectTaskId, parentTaskId, taskId].includes(accepted)) stopStructuredTurn(key);
+  }
+  return true;
+}
+
+/** A task with its plan, and who would run each step now. `since` may find it unchanged. */
+async function answerDetail(
+  _: IncomingMessage,
+  response: ServerResponse,
+  { upstream, query }: RouteContext,
+  id: string,
+): Promise<true> {
+  const answer = await upstream.call({
+    path: upstreamPath('project-tasks', id),
+    query: pickQuery(query, 'since'),
+  });
+  const task = answer.ok ? readProjectTask(answer.data) : undefined;
+  if (!task) {
+    relayUpstream(response, answer);
+    return true;
+  }
+  const [runner, { installed, resting }] = await Promise.all([
+    taskRunnerContext(upstream, task.projectId ?? '').catch(() => null),
+    taskRunnerAvailability(),
+  ]);
+  const detail = answer.data as Record<string, unknown>;
+  sendData(response, withPlannedRunners(detail, readProjectTask, runner, installed, resting));
+  return true;
+}
+
+/** Looks at the plan and starts what can start on this computer. */
+async function dispatch(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id: string,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const { upstream } = context;
+  const body = await readFields(request);
+  const [conversationId, cwd] = [textOf(body.conversationId), textOf(body.cwd)];
+  if (!conversationId || !cwd) {
+    sendError(response, 'bad_request', 'conversationId and cwd are required');
+    return true;
+  }
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', id) });
+  const task = readProjectTask(answer.data);
+  if (!answer.ok || !task) {
+    relayUpstream(response, answer);
+    return true;
+  }
+  // The project that a window happens to show may be another one by now.
+  const projectId = task.projectId ?? textOf(body.projectId) ?? '';
+  const runner = await savedRunner(response, context, projectId);
+  if (!runner) return true;
+  const announce = body.byOwner === true ? 'always' : undefined;
+  const plan = task.parentTaskId ?? task.id;
+  sendData(
+    response,
+    await dispatchTask(plan, { upstream, projectId, conversationId, cwd, ...runner, announce }),
+  );
+  return true;
+}
+
+async function savedRunner(
+  response: ServerResponse,
+  { upstream }: RouteContext,
+  projectId: string,
+): Promise<RunnerContext | undefined> {
+  try {
+    return await taskRunnerContext(upstream, projectId);
+  } catch {
+    const message =
+      'The saved subtask assignments of this project could not be read, so nothing was started. Please retry.';
+    sendError(response, 'not_connected', message, 503);
+    return undefined;
+  }
+}
+
+/** Puts a step back into the queue, also one that the owner had stopped, and starts it where that can be done. */
+async function retry(
+  _: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id: string,
+): Promise<true> {
+  const answer = await moveTask(context.upstream, id, 'todo');
+  if (!answer.ok) {
+    relayUpstream(response, answer);
+    return true;
+  }
+  releaseLocally(idIn(answer) ?? id);
+  const event = taskMutationEvent(id, answer.data, ownProject(context));
+  if (event) emitTaskChanged(event);
+  sendData(response, { queued: true, started: await startQueuedWork(id, context) });
+  return true;
+}
+
+/**
+ * Starts approved work that an agent has queued, in the folder and conversation of its run. A person's page does that by
+ * itself; a folder made up here could be another project's. Gives how many steps were started, null when none was tried.
+ */
+export async function startQueuedWork(id: string, { upstream, run }: RouteContext): Promise<number | null> {
+  const caller = run && getActiveRun(run.id);
+  if (!caller?.conversationId || !caller.cwd) return null;
+  const { conversationId, cwd } = caller;
+  try {
+    const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
+    if (!row) return null;
+    const projectId = row.projectId ?? caller.projectId;
+    const runner = await taskRunnerContext(upstream, projectId);
+    const context = { upstream, projectId, conversationId, cwd, ...runner };
+    return (await dispatchTask(row.parentTaskId ?? row.id, context)).started.length;
+  } catch {
+    return null;
+  }
+}
+
+async function stop(
+  _: IncomingMessage,
+  response: ServerResponse,
+  { upstream }: RouteContext,
+  id: string,
+): Promise<true> {
+  const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
+  const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
+  sendData(response, { stopped: await stopStep(upstream, row?.id ?? id, place) });
+  return true;
+}
+
+async function stoppedSteps(
+  _: IncomingMessage,
+  response: ServerResponse,
+  { upstream }: RouteContext,
+  id: string,
+): Promise<true> {
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', id) });
+  const task = readTaskDetail(answer.data);
+  if (answer.ok && task) sendData(response, { ids: heldAmong(task.subtasks.map((step) => step.id)) });
+  else relayUpstream(response, answer);
+  return true;
+}
