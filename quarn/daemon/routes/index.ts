@@ -2,15 +2,20 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { handleActivity } from './activity';
 import { handleAgentCloud } from './agent-cloud';
 import { handleAgentsConfig } from './agents-config';
+import { handleAppFolders } from './app-folders';
 import { handleAsks } from './asks';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleJobs } from './jobs';
 import { handleLocalAgents } from './local-agents';
 import { handleMeta } from './meta';
+import { handleProjectActivity } from './project-activity';
 import { handleProjectChannels } from './project-channels';
+import { handleProjectGoals } from './project-goals';
+import { handleProjectTasks } from './project-tasks';
 import { handleProjects } from './projects';
 import { handleRuns } from './runs';
+import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
 import { handleUnfurl } from './unfurl';
 
@@ -25,11 +30,14 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleActivity,
   handleAgentCloud,
   handleAgentsConfig,
+  handleAppFolders,
   handleAsks,
   handleConversations,
   handleJobs,
   handleLocalAgents,
+  handleProjectActivity,
   handleProjectChannels,
+  handleProjectGoals,
   handleRuns,
   handleTasks,
   handleUnfurl,
@@ -40,8 +48,10 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // apps and the rest of apps/:appId/… (app-types right before apps)
 
   // Parts of project-tasks/:id/…
+  handleSubtaskTrace,
 
   // project-tasks and the rest of project-tasks/:id/…
+  handleProjectTasks,
 
   // Parts of projects/:id/…
   handleConsole,
