@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { ConversationLog } from './conversation-log';
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'conversation-log-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let reachable = true;
+
+beforeAll(async () => {
+  cloud = await startCloud({ port: 0, dataFolder, testing: true });
+  account = await signUp(cloud.url, 'ada@example.com');
+});
+afterAll(async () => {
+  await cloud.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+async function call<T>({ path, query = {} }: ApiFetchRequest): Promise<ApiFetchResult<T>> {
+  if (!reachable) return { ok: false, status: 0, error: { code: 'not_connected', message: 'Offline.' } };
+  const asked = Object.entries(query).flatMap(([name, value]) =>
+    value === undefined ? [] : [[name, String(value)]],
+  );
+  return {
+    ok: true,
+    status: 200,
+    data: await account.computer(`GET /quarn${path}?${new URLSearchParams(asked)}`),
+  };
+}
+
+it('reads a conversation from its end, then what is new or changed, and older pages when asked', async () => {
+  const { id } = await account.computer('POST /quarn/conversations', { projectId: account.project });
+  const at = `/quarn/conversations/${id}`;
+  const say = (content: number) =>
+    account.computer(`POST ${at}/messages`, { role: 'user', content: `${content}` });
+  const work = (title: string, status: string) =>
+    account.computer(`POST ${at}/steps`, { type: 'command', title, status });
+  await work('old', 'completed');
+  for (let index = 0; index < 130; index++) await say(index);
+  const open = await work('tests', 'in_progress');
+
+  const log = new ConversationLog(id, call);
+  await log.reload();
+  const told = () => [
+    log.state.messages.length,
+    log.state.messages[0]?.content,
+    log.state.steps.map((step) => step.title),
+  ];
+  expect([told(), log.state.hasEarlier]).toEqual([[100, '30', ['tests']], true]);
+
+  const { messages, steps } = log.state;
+  await log.reload();
+  expect([log.state.messages === messages, log.state.steps === steps]).toEqual([true, true]);
+
+  await account.computer(`PATCH ${at}/steps/${open.id}`, { status: 'failed', output: { stdout: 'no' } });
+  await work('again', 'completed');
+  await say(130);
+  await log.reload();
+  expect(log.state.messages[5]).toBe(messages[5]);
+  expect(log.state.steps.map((step) => step.status)).toEqual(['failed', 'completed']);
+  expect((await log.loadStep(open)).output).toEqual({ stdout: 'no' });
+
+  await log.loadEarlier();
+  expect([told(), log.state.hasEarlier]).toEqual([[131, '0', ['old', 'tests', 'again']], false]);
+
+  reachable = false;
+  await log.reload();
+  expect([log.state.messages.length, log.state.error]).toEqual([131, 'Offline.']);
+  reachable = true;
+  await log.reload();
+  expect(log.state.error).toBeNull();
+});
