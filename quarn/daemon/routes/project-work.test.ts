@@ -1,0 +1,193 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { TaskChangedEvent } from '@/common/channels/quarn';
+import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { publishHandshake } from '@/quarn/host/handshake';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { setPageChannels } from '@/system/page-channels';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { type FakeAgents, fakeAgents, hang, run, say, write } from '@/test/fake-agents';
+
+/** A computer on which a project is planned and worked on, from the first message to the accepted task. */
+const home = mkdtempSync(join(tmpdir(), 'work-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let agents: FakeAgents;
+const changes: TaskChangedEvent[] = [];
+
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  agents = fakeAgents();
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  daemon = await startTestDaemon({
+    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
+    projectId: account.project,
+    hooks: { getActiveRun },
+  });
+  initUpstream(daemon.daemon.host);
+  setPageChannels({
+    handle: () => () => {},
+    broadcast: (_, event) => changes.push(event as TaskChangedEvent),
+    sendTo: () => {},
+  });
+  const tool = join(home, 'brimlet.cjs');
+  await build({
+    entryPoints: ['cli/index.ts'],
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    outfile: tool,
+  });
+  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
+  chmodSync(join(agents.bin, 'brimlet'), 0o755);
+  await publishHandshake(daemon.daemon.getSession());
+}, 60_000);
+afterAll(async () => {
+  setPageChannels(undefined);
+  daemon.stop();
+  await cloud.close();
+  agents.remove();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const turns = () => agents.calls('claude').filter(({ input }) => input !== '');
+const task = (id: string) => daemon.get(`/v1/project-tasks/${id}`).then(({ body }) => body.data);
+
+test('the owner asks in a channel; the manager plans, the owner agrees, the team does it', async () => {
+  const [channel] = (await daemon.get('/v1/project-channels')).body.data;
+  const at = `/v1/project-channels/${channel.id}/turn`;
+  const send = async (content: string) => {
+    const message = await account.page(`POST /projects/${account.project}/channels/${channel.id}/messages`, {
+      content,
+    });
+    const started = Date.now();
+    const answer = await daemon.post(at, { messageId: message.id });
+    expect(answer.body.data).toEqual({ started: true, supported: true });
+    expect((await daemon.get(at)).body.data).toEqual({ active: true, activeSubtaskIds: [] });
+    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 20_000);
+    return { message, ms: Date.now() - started };
+  };
+
+  agents.turn(
+    'claude',
+    [
+      run('brimlet task create "Online shop" --detail "A page that sells"'),
+      run(
+        'brimlet task subtask add "Build the page" --task MFP-1 --role web --detail "One page" --estimate 30m',
+      ),
+      run('brimlet task subtask add "Try the page" --task MFP-1 --role qa --detail "Buy something"'),
+      say('I planned the shop.'),
+    ],
+    { when: 'Sell my cakes' },
+  );
+  await send('Sell my cakes online');
+  const [first] = turns();
+  expect(first?.cwd).toBe(join(home, 'brimlet', first!.cwd.split('brimlet/')[1] ?? ''));
+  expect(first?.env).toMatchObject({ BRIMLET_ROLE: 'pm', BRIMLET_OWNER_DELEGATED_APPROVAL: '1' });
+  const messages = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/messages`))
+    .data;
+  expect(messages).toMatchObject([
+    { content: 'Sell my cakes online', attachments: [{ task: { key: 'MFP-1', subtaskTotal: 2 } }] },
+    { content: 'I planned the shop.', agentRole: 'pm', agentType: 'claude_code' },
+  ]);
+  const steps = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/steps`)).data;
+  expect(steps.map((step: { status: string }) => step.status)).toEqual(steps.map(() => 'completed'));
+  expect(steps[0].title).toBe('File a new task');
+
+  agents.turn(
+    'claude',
+    [
+      run('brimlet task approval approve --task MFP-1'),
+      run('brimlet task start MFP-1'),
+      say('It has begun.'),
+    ],
+    { when: 'Yes, go on' },
+  );
+  agents.turn(
+    'claude',
+    [write('index.html', '<h1>Cakes</h1>'), run('brimlet task done "The page sells cakes"'), say('Done.')],
+    { when: 'Build the page' },
+  );
+  agents.turn('claude', [say('I bought a cake. It works.')], { when: 'Try the page' });
+  await send('Yes, go on');
+  await vi.waitFor(async () => expect((await task('MFP-1')).status).toBe('ready'), 30_000);
+
+  const detail = await task('MFP-1');
+  expect(detail.subtasks).toMatchObject([
+    { status: 'ready', result_summary: 'The page sells cakes', agent_type: 'claude_code' },
+    { status: 'ready', result_summary: 'I bought a cake. It works.' },
+  ]);
+  expect(detail.planned_runner).toMatchObject({ agentType: 'claude_code' });
+  const [, second, , tester] = turns();
+  // The manager goes on in its session; the tester knows what was built and may change nothing.
+  expect(second?.args).toContain('--resume');
+  expect(tester?.prompt).toContain('Build the page (web on claude_code) — The page sells cakes');
+  expect(tester?.env.BRIMLET_ROLE).toBe('qa');
+  const notes = await account.page(`GET /conversations/${detail.conversation_id}/messages`);
+  expect(notes.at(-1)).toMatchObject({
+    content: 'Every step is done. Have a look and accept it, or tell me what to change.',
+    message_type: 'status',
+  });
+  const runs = (await daemon.get(`/v1/project-tasks/${detail.id}/runs`)).body.data;
+  expect(runs.map((one: { status: string }) => one.status)).toEqual(['passed', 'passed']);
+  expect(changes).toContainEqual({
+    taskId: detail.subtasks[0].id,
+    parentTaskId: detail.id,
+    projectId: account.project,
+  });
+});
+
+test('a stopped step stays stopped until the owner wants it again; accepting a task ends its work', async () => {
+  const parent = (await daemon.post('/v1/project-tasks', { title: 'Blog' })).body.data;
+  const add = async (title: string) =>
+    (await daemon.post('/v1/project-tasks', { title, parentTaskId: parent.id, role: 'web' })).body.data;
+  const [first, second] = [await add('Write about cakes'), await add('Write about bread')];
+  const cwd = join(home, 'blog');
+  mkdirSync(cwd);
+  const at = `/v1/project-tasks/${parent.id}`;
+  const dispatch = async () =>
+    (await daemon.post(`${at}/dispatch`, { conversationId: parent.conversation_id, cwd })).body.data;
+  expect((await dispatch()).held[0].reason).toBe('waiting for your approval');
+  await daemon.post(`${at}/approval`, { decision: 'approved' });
+
+  agents.turn('claude', [say('Thinking.'), hang()], { when: 'Write about cakes' });
+  agents.turn('claude', [say('Thinking.'), hang()], { when: 'Write about bread' });
+  const both = await Promise.all([dispatch(), dispatch()]);
+  expect(both.flatMap(({ started }) => started)).toEqual([first.id, second.id]);
+  const working = async () =>
+    (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data.activeSubtaskIds;
+  await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);
+
+  expect((await daemon.post(`/v1/project-tasks/${first.key}/stop`)).body.data).toEqual({ stopped: true });
+  await vi.waitFor(async () => expect(await working()).toEqual([second.id]), 15_000);
+  expect((await daemon.get(`${at}/stopped-steps`)).body.data).toEqual({ ids: [first.id] });
+  expect((await dispatch()).held).toMatchObject([{ id: first.id, kind: 'stopped' }]);
+
+  expect((await daemon.post(`/v1/project-tasks/${first.id}/retry`)).body.data).toEqual({
+    queued: true,
+    started: null,
+  });
+  expect((await dispatch()).started).toEqual([first.id]);
+  await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);
+
+  // A stop of the whole conversation holds its steps, too.
+  await daemon.post(`/v1/conversations/${parent.conversation_id}/turn/stop`);
+  await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
+  expect((await dispatch()).started).toEqual([]);
+
+  await daemon.post(`/v1/project-tasks/${first.id}/retry`);
+  await dispatch();
+  await vi.waitFor(async () => expect(await working()).toHaveLength(1), 20_000);
+  expect((await daemon.post(`${at}/move`, { status: 'accepted' })).body.data.status).toBe('accepted');
+  await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
+});
