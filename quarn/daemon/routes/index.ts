@@ -3,6 +3,9 @@ import { handleActivity } from './activity';
 import { handleAgentCloud } from './agent-cloud';
 import { handleAgentsConfig } from './agents-config';
 import { handleAppFolders } from './app-folders';
+import { handleAppKeys } from './app-keys';
+import { handleAppTypes } from './app-types';
+import { handleApps } from './apps';
 import { handleAsks } from './asks';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
@@ -44,8 +47,11 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleMeta,
 
   // Parts of apps/:appId/…
+  handleAppKeys,
 
   // apps and the rest of apps/:appId/… (app-types right before apps)
+  handleAppTypes,
+  handleApps,
 
   // Parts of project-tasks/:id/…
   handleSubtaskTrace,
