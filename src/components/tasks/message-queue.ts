@@ -54,9 +54,10 @@ function write(place: string, list: readonly WaitingMessage[]): void {
 
 const storage = (): Storage | undefined => (typeof window === 'undefined' ? undefined : window.localStorage);
 
-export function queueMessage(message: MessageToSend): void {
+/** `error`: it has failed once already, and waits for the owner to send it again. */
+export function queueMessage(message: MessageToSend, error?: string): void {
   const place = turnPathOf(message);
-  write(place, [...read(place), { id: crypto.randomUUID(), message }]);
+  write(place, [...read(place), { id: crypto.randomUUID(), message, error }]);
   watch();
 }
 

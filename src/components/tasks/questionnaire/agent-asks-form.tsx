@@ -4,7 +4,7 @@ import { MessageCircleQuestion } from 'lucide-react';
 import { useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { ErrorNote } from '@/src/components/kit';
-import { answersAsMessage, answerText, hidesText, questionFromAsk } from './ask-questions.pure';
+import { answersAsMessage, answerText, hidesText, questionFromAsk, secretGiven } from './ask-questions.pure';
 import {
   Questionnaire,
   QuestionnaireChoice,
@@ -34,8 +34,8 @@ export function AgentAsksForm({
 }: {
   asks: readonly AgentAsk[];
   disabled?: boolean;
-  /** One text for all questions. */
-  onAnswer?: (text: string) => unknown;
+  /** One text for all questions; `answers` says which part of it answers what. */
+  onAnswer?: (text: string, answers: AskText[]) => unknown;
   /** An answer for each question that has one, instead of one text. */
   onAnswerEach?: (answers: AskText[]) => unknown;
   /** Takes a secret to where it is kept, ahead of the other answers: these only say that it was given. */
@@ -59,11 +59,13 @@ export function AgentAsksForm({
         const ask = question.secret && asks.find(({ id }) => id === question.name);
         if (ask) await onSecret(ask, text);
       }
-      const open = given.filter(({ question }) => !question.secret);
-      if (onAnswerEach) {
-        const texts = open.map(({ question, text }) => ({ askId: question.name, text }));
-        if (texts.length > 0) await onAnswerEach(texts);
-      } else await onAnswer?.(answersAsMessage(questions, answers));
+      const texts = given.map(({ question, text }) => ({
+        askId: question.name,
+        text: question.secret ? secretGiven(question.freeformLabel) : text,
+      }));
+      const open = texts.filter((_, index) => !given[index]?.question.secret);
+      if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers), texts);
+      else if (open.length > 0) await onAnswerEach(open);
     } catch (failure) {
       setError((failure as Error).message || 'That couldn’t be sent. Try again.');
       setSent(false);

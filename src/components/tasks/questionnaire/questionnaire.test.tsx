@@ -37,7 +37,8 @@ test('two questions are answered by keyboard, as one text', async () => {
   expect(screen.queryByRole('radio')).toBeNull();
   await user.click(screen.getByRole('button', { name: 'Skip' }));
   const text = '**When does it open?**\nIn June\n\n**Where are the photos?**\n(skipped)';
-  await waitFor(() => expect(onAnswer).toHaveBeenCalledExactlyOnceWith(text));
+  const answers = [{ askId: 'ask_1', text: 'In June' }];
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledExactlyOnceWith(text, answers));
   expect(screen.getByRole('button', { name: 'Sent' }).hasAttribute('disabled')).toBe(true);
 });
 

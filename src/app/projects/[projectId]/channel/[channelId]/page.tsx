@@ -1,0 +1,12 @@
+import { ChannelPage } from '@/src/components/projects/channel/channel-page';
+
+export default async function Page({
+  params,
+  searchParams,
+}: {
+  params: Promise<{ projectId: string; channelId: string }>;
+  searchParams: Promise<{ task?: string; title?: string }>;
+}) {
+  const { task, title } = await searchParams;
+  return <ChannelPage {...(await params)} task={task ? { id: task, title } : undefined} />;
+}

@@ -1,0 +1,173 @@
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import {
+  type ConversationMessage,
+  type ConversationStep,
+  isSettledStep,
+} from '@/common/steps/conversation-records';
+import type { ChannelMessage } from '@/src/actions/channel-records';
+import {
+  getChannelMessageSteps,
+  loadChannelMessages,
+  loadChannelUpdates,
+} from '@/src/actions/project-channels';
+
+/** A message of a channel as conversations have it, with what only channels know of it. */
+export interface ChannelEntry extends ConversationMessage {
+  seq: number;
+  pinned: boolean;
+  taskIds: readonly string[];
+}
+
+export interface ChannelLogState {
+  messages: readonly ChannelEntry[];
+  steps: readonly ConversationStep[];
+  loading: boolean;
+  error: string | null;
+  hasEarlier: boolean;
+}
+
+const PAGE = 50;
+const STEPS = 300;
+/** The daemon writes this where an agent chose its model itself. */
+const NO_MODEL = 'Agent default';
+
+export function toEntry(message: ChannelMessage): ChannelEntry {
+  const byUser = message.authorKind === 'user';
+  return {
+    id: message.id,
+    seq: message.seq,
+    role: byUser ? 'user' : 'assistant',
+    sender: byUser ? 'user' : (message.agentType ?? 'agent'),
+    content: message.content,
+    created_at: message.createdAt,
+    agent_role: message.agentRole,
+    agent_type: message.agentType,
+    agent_model: message.agentModel === NO_MODEL ? null : message.agentModel,
+    mentions: message.mentions as unknown as MessageMention[],
+    user_id: message.userId,
+    author: message.author,
+    ask_replies: message.askReplies,
+    pinned: message.pinnedAt !== null,
+    taskIds: message.attachments.filter(({ task }) => task).map(({ resourceId }) => resourceId),
+  };
+}
+
+/** Puts records in their places; those that say nothing new stay the same objects. */
+function merge<T extends { id: string }>(
+  known: readonly T[],
+  more: readonly T[],
+  order: (a: T, b: T) => number,
+) {
+  const byId = new Map(known.map((record) => [record.id, record]));
+  let changed = false;
+  for (const record of more) {
+    const before = byId.get(record.id);
+    if (before && JSON.stringify(before) === JSON.stringify(record)) continue;
+    byId.set(record.id, record);
+    changed = true;
+  }
+  return changed ? [...byId.values()].sort(order) : known;
+}
+
+const bySeq = (a: ChannelEntry, b: ChannelEntry) => a.seq - b.seq;
+const byTime = (a: ConversationStep, b: ConversationStep) => a.created_at.localeCompare(b.created_at);
+
+/** Reads a channel from its end, then only what is new, and older pages when asked. */
+export class ChannelLog {
+  state: ChannelLogState = { messages: [], steps: [], loading: true, error: null, hasEarlier: false };
+  readonly #listeners = new Set<() => void>();
+  #lastStep = '0';
+  #reading: Promise<void> | null = null;
+  #again = false;
+
+  constructor(
+    readonly projectId: string,
+    readonly channelId: string,
+  ) {}
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  /** Reads what is new. Asked while a reading is under way, it reads once more after it. */
+  reload = (): Promise<void> => {
+    if (this.#reading) {
+      this.#again = true;
+      return this.#reading;
+    }
+    const read = this.state.loading ? this.#open() : this.#catchUp();
+    this.#reading = read
+      .catch((error: Error) => this.#set({ loading: false, error: error.message }))
+      .finally(() => {
+        this.#reading = null;
+        if (!this.#again) return;
+        this.#again = false;
+        void this.reload();
+      });
+    return this.#reading;
+  };
+
+  async #open(): Promise<void> {
+    const [page, steps] = await Promise.all([
+      loadChannelMessages(this.projectId, this.channelId, { limit: PAGE }),
+      getChannelMessageSteps(this.projectId, this.channelId, { limit: STEPS }),
+    ]);
+    if (!page.data) return this.#set({ loading: false, error: page.error });
+    this.#lastStep = steps.data?.lastSeq ?? this.#lastStep;
+    this.#set({
+      messages: page.data.data.map(toEntry),
+      steps: merge([], (steps.data?.data ?? []) as ConversationStep[], byTime),
+      loading: false,
+      error: null,
+      hasEarlier: page.data.hasMoreBefore,
+    });
+  }
+
+  async #catchUp(): Promise<void> {
+    const { messages, steps } = this.state;
+    const { data, error } = await loadChannelUpdates(this.projectId, this.channelId, {
+      afterSeq: messages.at(-1)?.seq ?? 0,
+      afterStepSeq: this.#lastStep,
+      openStepIds: steps.filter((step) => !isSettledStep(step)).map(({ id }) => id),
+    });
+    if (!data) return this.#set({ error });
+    this.#lastStep = data.lastStepSeq;
+    this.#set({
+      messages: merge(messages, data.messages.map(toEntry), bySeq),
+      steps: merge(steps, data.steps as ConversationStep[], byTime),
+      error: null,
+    });
+  }
+
+  loadEarlier = async (): Promise<void> => {
+    const [first] = this.state.messages;
+    if (!first) return;
+    const { data, error } = await loadChannelMessages(this.projectId, this.channelId, {
+      limit: PAGE,
+      beforeSeq: first.seq,
+    });
+    if (!data) throw new Error(error ?? 'Older messages couldn’t be read. Try again.');
+    this.#set({
+      messages: merge(this.state.messages, data.data.map(toEntry), bySeq),
+      hasEarlier: data.hasMoreBefore,
+    });
+  };
+
+  /** Reads back until a message is there. */
+  loadUntil = async (seq: number): Promise<void> => {
+    while (this.state.hasEarlier && (this.state.messages[0]?.seq ?? 0) > seq) await this.loadEarlier();
+  };
+
+  /** Takes over a message that a request has just answered. */
+  take = (message: ChannelMessage): void => {
+    this.#set({ messages: merge(this.state.messages, [toEntry(message)], bySeq) });
+  };
+
+  #set(changes: Partial<ChannelLogState>): void {
+    const keys = Object.keys(changes) as (keyof ChannelLogState)[];
+    if (keys.every((key) => this.state[key] === changes[key])) return;
+    this.state = { ...this.state, ...changes };
+    for (const listener of [...this.#listeners]) listener();
+  }
+}

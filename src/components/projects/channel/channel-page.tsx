@@ -1,0 +1,133 @@
+'use client';
+
+import { Hash } from 'lucide-react';
+import { useRef } from 'react';
+import { toast } from 'sonner';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
+import { channelHref } from '@/src/components/common/page-links.pure';
+import { EmptyState, ErrorNote } from '@/src/components/kit';
+import { useProjectChannels } from '@/src/components/shell/use-project-channels';
+import { NeedsYou, WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
+import { type ComposerHandle, TaskComposer } from '@/src/components/tasks/composer/task-composer';
+import { useWaitingMessages } from '@/src/components/tasks/message-queue';
+import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
+import { TaskPage } from '@/src/components/tasks/task-page';
+import { channelTurnPath } from '@/src/components/tasks/task-send';
+import type { TaskThreadHandle } from '@/src/components/tasks/thread/types';
+import { useAsks } from '@/src/components/tasks/use-asks';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTeammates } from '@/src/components/tasks/use-teammates';
+import { useViewer } from '@/src/components/tasks/use-viewer';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { ChannelSearch } from './channel-search';
+import { ChannelTaskCard } from './channel-task-card';
+import { ChannelThread } from './channel-thread';
+import { useChannel } from './use-channel';
+
+export interface ChannelPageProps {
+  projectId: string;
+  channelId: string;
+  /** A task of the channel that is open, with its title until it has been read. */
+  task?: { id: string; title?: string };
+}
+
+/** A room of the project, or one of its tasks. */
+export function ChannelPage({ projectId, channelId, task }: ChannelPageProps) {
+  const { channels } = useProjectChannels(projectId);
+  const name = channels.find(({ id }) => id === channelId)?.name ?? '';
+  if (!task) return <ChannelView key={channelId} {...{ projectId, channelId, name }} />;
+  const from = { href: channelHref(projectId, channelId), label: name ? `# ${name}` : 'Channel' };
+  return <TaskPage projectId={projectId} taskId={task.id} title={task.title} from={from} />;
+}
+
+function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'task'> & { name: string }) {
+  const channel = useChannel(projectId, channelId);
+  const runOn = usePmRunOn(projectId);
+  const teammates = useTeammates(projectId, runOn.config);
+  const viewer = useViewer();
+  const { path: cwd } = useEnsureProjectFolder(projectId);
+  const waiting = useWaitingMessages(channelTurnPath(channelId));
+  const thread = useRef<TaskThreadHandle>(null);
+  const composer = useRef<ComposerHandle>(null);
+  const { running } = channel;
+
+  const asks = useAsks({
+    place: { channelId },
+    live: running,
+    projectId,
+    onSend: (text, replies) => channel.send({ text, mentions: [] }, replies),
+  });
+  const pin = async (messageId: string, pinned: boolean) => {
+    const { data, error } = await setChannelMessagePinned(projectId, channelId, messageId, pinned);
+    if (data) channel.take(data);
+    else toast.error(error);
+  };
+  const open = async ({ id, seq }: { id: string; seq: number }) => {
+    await channel.loadUntil(seq).catch((error: Error) => toast.error(error.message));
+    // The row exists once the older messages are drawn.
+    requestAnimationFrame(() => thread.current?.scrollToMessage(id));
+  };
+  const loadStep = async ({ id }: ConversationStep) => {
+    const { data, error } = await getChannelMessageStepDetail(projectId, channelId, id);
+    if (!data) throw new Error(error);
+    return data as ConversationStep;
+  };
+  const newest = asks.pendingAsks.at(-1);
+
+  return (
+    <div className="flex h-full min-h-0 flex-col bg-surface">
+      <header className="flex h-12 shrink-0 items-center gap-1.5 border-b px-4">
+        <Hash aria-hidden="true" className="size-4 text-faint" />
+        <h1 className="min-w-0 truncate font-semibold">{name || 'Channel'}</h1>
+        <span className="flex-1" />
+        <TaskAgentStatus />
+        <ChannelSearch projectId={projectId} channelId={channelId} onOpen={open} />
+      </header>
+      {channel.error && channel.messages.length === 0 ? (
+        <ErrorNote className="m-6" reason={channel.error} onRetry={channel.reload} />
+      ) : null}
+      <ChannelThread
+        ref={thread}
+        messages={channel.messages}
+        steps={channel.steps}
+        loading={channel.loading}
+        earlier={{ hasMore: channel.hasEarlier, onLoad: channel.loadEarlier }}
+        {...{ viewer, running, cwd }}
+        {...asks}
+        onSend={(text) => channel.send({ text, mentions: [] })}
+        onStop={running ? channel.stop : undefined}
+        onLoadStepDetail={loadStep}
+        onPin={pin}
+        renderTask={(taskId) => (
+          <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing: running }} />
+        )}
+        empty={
+          <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>
+            Say what you need. The project’s manager answers, plans the work, and asks before anything starts.
+          </EmptyState>
+        }
+      />
+      <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
+        <TaskComposer
+          ref={composer}
+          {...{ projectId, teammates, runOn, running }}
+          placeholder={name ? `Write to your team in # ${name}` : 'Write to your team'}
+          onRunOnChange={runOn.setControl}
+          onStop={channel.stop}
+          onSend={channel.send}
+          notices={
+            <>
+              <NeedsYou
+                count={asks.pendingAsks.length}
+                summary={newest?.title ?? newest?.why ?? ''}
+                onOpen={() => thread.current?.scrollToBottom()}
+              />
+              <WaitingMessages messages={waiting} />
+            </>
+          }
+        />
+      </div>
+    </div>
+  );
+}

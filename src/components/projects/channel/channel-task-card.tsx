@@ -1,0 +1,90 @@
+'use client';
+
+import { ArrowRight, ListChecks } from 'lucide-react';
+import Link from 'next/link';
+import { useState } from 'react';
+import { channelTaskHref } from '@/src/components/common/page-links.pure';
+import { Button, ErrorNote, InlineStatus, Skeleton } from '@/src/components/kit';
+import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
+import { useTaskActions } from '@/src/components/tasks/use-task-actions';
+import { useStartTask } from '@/src/components/tasks/use-task-dispatch';
+import { useTaskDetail } from '@/src/components/tasks/use-task-records';
+
+/** A task that came out of a message: where it stands, and the decision it waits for. */
+export function ChannelTaskCard({
+  projectId,
+  channelId,
+  taskId,
+  filing,
+}: {
+  projectId: string;
+  channelId: string;
+  taskId: string;
+  /** The manager still writes its plan. */
+  filing: boolean;
+}) {
+  const { data: task, reload } = useTaskDetail(taskId);
+  const { decideTask } = useTaskActions();
+  const start = useStartTask(projectId);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  if (!task) return <Skeleton className="h-20 max-w-[40rem]" />;
+
+  const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
+  const { state, statusText, completedSteps, totalSteps } = deriveProjectTaskPresentation({
+    status: task.status,
+    steps: task.subtasks,
+    planApprovalRequired: proposes,
+    executionActive: task.subtasks.some(({ status }) => status === 'working'),
+    approvalState: task.approvalState,
+  });
+  const decide = async (decision: 'approved' | 'declined') => {
+    setBusy(true);
+    setError(null);
+    const reply = await decideTask(taskId, decision);
+    if (!reply.ok) setError(reply.error.message);
+    else if (decision === 'approved') {
+      const { started, reason } = await start(taskId);
+      if (!started && reason) setError(reason);
+    }
+    setBusy(false);
+    reload();
+  };
+  const href = channelTaskHref(projectId, channelId, taskId, task.title);
+  return (
+    <section aria-label={task.title} className="max-w-[40rem] rounded-lg border bg-surface shadow-sm">
+      <Link href={href} className="bm-focus group block rounded-lg px-4 py-3">
+        <p className="flex items-center gap-2">
+          <ListChecks aria-hidden="true" className="size-4 shrink-0 text-link" />
+          <span className="min-w-0 truncate font-medium text-base">{task.title}</span>
+          <span className="shrink-0 text-faint text-xs">{task.key}</span>
+          <ArrowRight
+            aria-hidden="true"
+            className="ml-auto size-4 shrink-0 text-faint transition-transform group-hover:translate-x-0.5"
+          />
+        </p>
+        <InlineStatus
+          className="mt-1.5 text-xs"
+          status={STATE_DOT[state]}
+          label={statusText}
+          detail={totalSteps > 0 ? `${completedSteps}/${totalSteps} steps` : undefined}
+        />
+      </Link>
+      {proposes ? (
+        <footer className="flex items-center gap-2 border-t px-4 py-2.5">
+          <Button size="sm" disabled={busy || filing} onClick={() => decide('approved')}>
+            {busy ? 'Starting…' : 'Approve'}
+          </Button>
+          <Button size="sm" variant="ghost" disabled={busy || filing} onClick={() => decide('declined')}>
+            Not now
+          </Button>
+          <span className="text-faint text-xs">
+            {filing ? 'The manager is still writing the plan.' : 'Nothing starts until you say so.'}
+          </span>
+        </footer>
+      ) : null}
+      {error ? <ErrorNote className="mx-4 mb-3" reason={error} /> : null}
+    </section>
+  );
+}

@@ -1,0 +1,189 @@
+'use client';
+
+import { Pin, PinOff } from 'lucide-react';
+import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { IconButton, StatusPill } from '@/src/components/kit';
+import { KeepsState } from '@/src/components/tasks/steps/kept-state';
+import { TurnAnswer } from '@/src/components/tasks/thread/answer-row';
+import { ProjectChatSkeleton } from '@/src/components/tasks/thread/chat-message-row';
+import {
+  Conversation,
+  ConversationContent,
+  ConversationEmptyState,
+  ConversationRows,
+  type ConversationRowsHandle,
+  ConversationScrollback,
+  ProjectChatNewActivityButton,
+} from '@/src/components/tasks/thread/conversation';
+import { TurnPrompt } from '@/src/components/tasks/thread/prompt-row';
+import { ThreadScopeProvider } from '@/src/components/tasks/thread/thread-context';
+import { createThreadLayout, type ThreadRow } from '@/src/components/tasks/thread/thread-rows.pure';
+import type { TaskThreadHandle, TaskThreadProps } from '@/src/components/tasks/thread/types';
+import type { ChannelEntry } from './channel-log';
+
+interface TasksRow {
+  kind: 'tasks';
+  key: string;
+  taskIds: readonly string[];
+}
+
+type Row = Exclude<ThreadRow, { kind: 'subtask' }> | TasksRow;
+
+const NONE: readonly never[] = [];
+
+/** The messages that a row shows. */
+const messagesIn = (row: Row): readonly { id: string }[] =>
+  row.kind === 'prompt'
+    ? [row.message]
+    : row.kind === 'answer'
+      ? [...row.turn.narration, ...(row.turn.outcome ? [row.turn.outcome] : [])]
+      : NONE;
+
+/** The tasks of a request stand under its answer, where the manager speaks of them. */
+function withTasks(thread: readonly ThreadRow[]): Row[] {
+  const rows: Row[] = [];
+  let taskIds = new Set<string>();
+  const addTasks = () => {
+    if (taskIds.size > 0) rows.push({ kind: 'tasks', key: [...taskIds].join(' '), taskIds: [...taskIds] });
+    taskIds = new Set();
+  };
+  for (const row of thread) {
+    if (row.kind === 'subtask') continue;
+    if (row.kind === 'prompt') addTasks();
+    rows.push(row);
+    for (const message of messagesIn(row)) {
+      for (const id of (message as Partial<ChannelEntry>).taskIds ?? []) taskIds.add(id);
+    }
+  }
+  addTasks();
+  return rows;
+}
+
+export interface ChannelThreadProps
+  extends Pick<
+    TaskThreadProps,
+    | 'messages'
+    | 'steps'
+    | 'loading'
+    | 'earlier'
+    | 'viewer'
+    | 'running'
+    | 'pendingAsks'
+    | 'onSend'
+    | 'onAnswerAsk'
+    | 'onStop'
+    | 'onLoadStepDetail'
+    | 'renderAsks'
+    | 'cwd'
+    | 'empty'
+  > {
+  ref?: Ref<TaskThreadHandle>;
+  onPin: (messageId: string, pinned: boolean) => void;
+  renderTask: (taskId: string) => ReactNode;
+}
+
+/** What is said in a channel, with the tasks that came of it. */
+export function ChannelThread({
+  ref,
+  messages,
+  steps,
+  loading = false,
+  earlier,
+  viewer,
+  running = false,
+  pendingAsks = NONE,
+  cwd,
+  empty,
+  onPin,
+  renderTask,
+  ...handlers
+}: ChannelThreadProps) {
+  const [layOut] = useState(createThreadLayout);
+  const rows = useMemo(() => {
+    const records = {
+      messages,
+      steps,
+      artifacts: NONE,
+      subtasks: NONE,
+      pendingAsks,
+      running,
+      deciding: false,
+    };
+    return withTasks(layOut(records));
+  }, [layOut, messages, steps, pendingAsks, running]);
+  const pins = useMemo(
+    () => new Set(messages.filter((message) => (message as ChannelEntry).pinned).map(({ id }) => id)),
+    [messages],
+  );
+
+  const list = useRef<ConversationRowsHandle>(null);
+  useImperativeHandle(ref, () => ({
+    scrollToMessage: (messageId) => {
+      const index = rows.findIndex((row) => messagesIn(row).some(({ id }) => id === messageId));
+      if (index >= 0) list.current?.scrollToIndex(index);
+      return index >= 0;
+    },
+    scrollToBottom: () => list.current?.scrollToBottom(),
+  }));
+
+  const draw = (row: Row) => {
+    if (row.kind === 'tasks') {
+      return <div className="space-y-2 pb-3 pl-10">{row.taskIds.map((id) => renderTask(id))}</div>;
+    }
+    const last = messagesIn(row).at(-1);
+    const pinned = last !== undefined && pins.has(last.id);
+    return (
+      <div className="group/row relative">
+        {row.kind === 'prompt' ? <TurnPrompt message={row.message} /> : <TurnAnswer row={row} />}
+        {last && !last.id.startsWith('sending-') ? (
+          <PinControl pinned={pinned} onPin={() => onPin(last.id, !pinned)} />
+        ) : null}
+      </div>
+    );
+  };
+
+  return (
+    <KeepsState>
+      <ThreadScopeProvider viewer={viewer} cwd={cwd} running={running} handlers={handlers}>
+        <Conversation label="Channel">
+          {rows.length > 0 ? (
+            <ConversationContent>
+              <ConversationRows
+                ref={list}
+                rows={rows}
+                keyOf={(row) => row.key}
+                top={earlier ? <ConversationScrollback {...earlier} /> : null}
+              >
+                {draw}
+              </ConversationRows>
+            </ConversationContent>
+          ) : loading ? (
+            <ConversationContent>
+              <ProjectChatSkeleton />
+            </ConversationContent>
+          ) : (
+            <ConversationEmptyState>{empty}</ConversationEmptyState>
+          )}
+          <ProjectChatNewActivityButton />
+        </Conversation>
+      </ThreadScopeProvider>
+    </KeepsState>
+  );
+}
+
+function PinControl({ pinned, onPin }: { pinned: boolean; onPin: () => void }) {
+  const label = pinned ? 'Unpin this message' : 'Pin this message';
+  return (
+    <span className="absolute top-2 right-0 flex items-center gap-1">
+      {pinned ? <StatusPill tone="accent" label="Pinned" /> : null}
+      <IconButton
+        size="md"
+        label={label}
+        onClick={onPin}
+        className="size-7 bg-surface opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
+      >
+        {pinned ? <PinOff /> : <Pin />}
+      </IconButton>
+    </span>
+  );
+}

@@ -1,0 +1,73 @@
+'use client';
+
+import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import type { AskReply } from '@/common/steps/conversation-records';
+import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
+import { queueMessage } from '@/src/components/tasks/message-queue';
+import { type ChannelMessageToSend, channelTurnPath, sendToChannel } from '@/src/components/tasks/task-send';
+import { useSentMessages } from '@/src/components/tasks/use-sent-messages';
+import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { ChannelLog } from './channel-log';
+
+/** Others write here too, also while none of this computer's agents does. */
+const LOOK_MS = 5_000;
+const MOST_KEPT = 8;
+const logs = new Map<string, ChannelLog>();
+
+/** Who comes back to a channel sees it at once. */
+function logOf(projectId: string, channelId: string): ChannelLog {
+  const log = logs.get(channelId) ?? new ChannelLog(projectId, channelId);
+  logs.delete(channelId);
+  logs.set(channelId, log);
+  for (const key of logs.keys()) if (logs.size > MOST_KEPT) logs.delete(key);
+  return log;
+}
+
+/** A project's channel: its messages as they come, and the team's answer to one's own. */
+export function useChannel(projectId: string, channelId: string) {
+  const call = useQuarnAction();
+  const log = logOf(projectId, channelId);
+  const state = useSyncExternalStore(
+    log.subscribe,
+    () => log.state,
+    () => log.state,
+  );
+  useEffect(() => {
+    void log.reload();
+    const timer = setInterval(() => {
+      if (!document.hidden) void log.reload();
+    }, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [log]);
+
+  const { messages, show } = useSentMessages(state.messages);
+  const turn = useTurnWatch(channelTurnPath(channelId), log.reload);
+
+  const send = useCallback(
+    async ({ text, mentions, target }: ComposedMessage, askReplies: AskReply[] = []) => {
+      const message: ChannelMessageToSend = {
+        ...{ to: 'channel', projectId, channelId, content: text, mentions, askReplies },
+        ...(target?.kind === 'project_role' && { agentRole: target.role }),
+      };
+      if (turn.running) return queueMessage(message);
+      const takeBack = show(text, mentions);
+      const sent = await turn.begin(() => sendToChannel(call, message));
+      void log.reload();
+      if (sent.ok) return;
+      if (sent.reason === 'agent_busy') return queueMessage(sent.message);
+      if (!sent.message.messageId) {
+        takeBack();
+        throw new Error(sent.error);
+      }
+      // The message is in the channel, so that only the answer can be asked for again.
+      queueMessage(sent.message, sent.error);
+    },
+    [call, projectId, channelId, log, show, turn.running, turn.begin],
+  );
+
+  return {
+    ...{ ...state, messages, send, running: turn.running, stop: turn.stop },
+    ...{ reload: log.reload, loadEarlier: log.loadEarlier, loadUntil: log.loadUntil, take: log.take },
+  };
+}

@@ -1,0 +1,312 @@
+'use client';
+
+import { ChevronRight, PanelRight } from 'lucide-react';
+import Link from 'next/link';
+import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
+import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
+import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
+import { ErrorNote, IconButton, InlineStatus, useResizablePane } from '@/src/components/kit';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { AutonomyPicker } from './composer/autonomy-picker';
+import { CanvasSelectionProvider } from './composer/canvas-selection';
+import { ContinueWork, NeedsYou, WaitingMessages } from './composer/composer-notices';
+import { type ComposerHandle, TaskComposer } from './composer/task-composer';
+import { useWaitingMessages } from './message-queue';
+import { TaskArtifactPanel } from './panel/task-artifact-panel';
+import { TaskDecisionCard } from './plan-decision-card';
+import { planningRequest } from './planning-request.pure';
+import { ReviewBox } from './review-box';
+import { SubtaskBrief } from './subtask-brief';
+import { TaskAgentStatus } from './task-agent-status';
+import { deriveProjectTaskPresentation } from './task-presentation.pure';
+import { conversationTurnPath } from './task-send';
+import { STATE_DOT } from './task-state-dot';
+import { taskHasLiveWork } from './thread/manager-rules.pure';
+import { TaskThread } from './thread/task-thread';
+import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
+import { useAsks } from './use-asks';
+import { usePlanAutonomy, useSelfStart } from './use-plan-autonomy';
+import { usePmRunOn } from './use-pm-run-on';
+import { useTaskActions } from './use-task-actions';
+import { useTaskConversation } from './use-task-conversation';
+import { useTaskDispatch } from './use-task-dispatch';
+import { useTaskDetail } from './use-task-records';
+import { useTeammates } from './use-teammates';
+import { useViewer } from './use-viewer';
+
+export interface TaskPageProps {
+  projectId: string;
+  taskId: string;
+  /** Shown while the task is being read. */
+  title?: string | null;
+  /** Where the task was opened from. */
+  from?: { href: string; label: string };
+}
+
+/** A task: what is said about it on the left, its plan and what it makes on the right. */
+export function TaskPage(props: TaskPageProps) {
+  return (
+    <CanvasSelectionProvider>
+      <TaskView key={props.taskId} {...props} />
+    </CanvasSelectionProvider>
+  );
+}
+
+const PANEL = 'brimlet-task-panel';
+
+function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
+  const { data: task, error, reload } = useTaskDetail(taskId);
+  const folder = useEnsureProjectFolder(projectId);
+  const runOn = usePmRunOn(projectId);
+  const viewer = useViewer();
+  const teammates = useTeammates(projectId, runOn.config);
+  const actions = useTaskActions();
+  const talk = useTaskConversation({ projectId, task, cwd: folder.path, runOn, onChange: reload });
+  const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);
+  const dispatch = useTaskDispatch(task, {
+    ...{ projectId, conversationId: task?.conversationId, cwd: folder.path, onDispatched: talk.refresh },
+    ...{ agentType: runOn.agentType, model: runOn.model, effort: runOn.effort },
+  });
+  const [autonomy, setAutonomy] = usePlanAutonomy(projectId);
+
+  const thread = useRef<TaskThreadHandle>(null);
+  const composer = useRef<ComposerHandle>(null);
+  const pane = useResizablePane(PANEL);
+  const [panelOpen, setPanelOpen] = useState(true);
+  const [focus, setFocus] = useState<string | null>(null);
+  const onFocused = useCallback(() => setFocus(null), []);
+  const openTab = (kind: string) => {
+    setPanelOpen(true);
+    setFocus(kind);
+  };
+
+  const subtasks = task?.subtasks ?? NO_SUBTASKS;
+  const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
+  const filing = talk.running;
+  const live = taskHasLiveWork(task?.status, subtasks, talk.running);
+  const activeIds = useMemo(
+    () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),
+    [talk.activeSubtaskIds],
+  );
+  const say = (text: string) => talk.send({ text, mentions: [] });
+  const { pendingAsks, onAnswerAsk, renderAsks } = useAsks({
+    place: task?.conversationId ? { conversationId: task.conversationId } : null,
+    live,
+    projectId,
+    appId: task && primaryApp(task.targets)?.appId,
+    onSend: say,
+  });
+
+  const decide = async (decision: 'approved' | 'declined') => {
+    const reply = await actions.decideTask(taskId, decision);
+    reload();
+    if (!reply.ok) throw new Error(reply.error.message);
+  };
+  useSelfStart(task, autonomy, filing, () => decide('approved'));
+  const restart = async (stepId: string) => {
+    await actions.retrySubtask(stepId);
+    return dispatch.startReady();
+  };
+  const plan = () =>
+    task && talk.send({ text: planningRequest(task), mentions: [] }, { autonomy: 'plan', verify: false });
+  const byId = (subtask: ThreadSubtask) => subtasks.find(({ id }) => id === subtask.id);
+
+  return (
+    <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
+      <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
+        <Header
+          {...{ task, title, from, questions: pendingAsks.length, proposes, live }}
+          panelOpen={panelOpen}
+          onPanel={() => setPanelOpen(!panelOpen)}
+        />
+        {error && !task ? <ErrorNote className="m-6" reason={error.message} onRetry={reload} /> : null}
+        <TaskThread
+          ref={thread}
+          messages={talk.messages}
+          steps={talk.steps}
+          artifacts={talk.artifacts}
+          subtasks={subtasks}
+          loading={talk.loading || (!task && !error)}
+          earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
+          {...{ viewer, cwd: folder.path, runsOn: runOn, pendingAsks, renderAsks, onAnswerAsk }}
+          task={task ?? undefined}
+          running={talk.running}
+          activeSubtaskIds={talk.activeSubtaskIds}
+          onSend={say}
+          onStop={talk.stop}
+          onStopSubtask={({ id }) => actions.stopSubtask(id).then(talk.refresh)}
+          onRemoveSubtask={({ id }) => actions.deleteTask(id).then(talk.refresh)}
+          onShowSubtasks={() => openTab('steps')}
+          onOpenTab={openTab}
+          onLoadStepDetail={talk.loadStep}
+          renderSubtaskBrief={(subtask) => <Brief subtask={byId(subtask)} />}
+          decision={
+            proposes ? (
+              <TaskDecisionCard
+                subtasks={subtasks}
+                filing={filing}
+                willRunOn={runOn}
+                runnerError={runOn.error !== null}
+                onRetryRunners={runOn.reload}
+                onDecide={decide}
+                onRunOn={(step, runner) => actions.setStepRunOn(step.id, runner).then(reload)}
+                onShowSubtasks={() => openTab('steps')}
+              />
+            ) : undefined
+          }
+        />
+        <div className="mx-auto w-full max-w-[52rem] shrink-0 space-y-2 px-6 pb-4">
+          {task?.status === 'ready' && !talk.running ? (
+            <ReviewBox
+              task={task}
+              steps={talk.steps}
+              onChanged={talk.refresh}
+              onPost={(text, starts) =>
+                starts ? talk.send({ text, mentions: [] }, { autonomy: 'auto' }) : talk.post(text)
+              }
+            />
+          ) : null}
+          <TaskComposer
+            ref={composer}
+            {...{ projectId, teammates, runOn }}
+            placeholder="Write to your team. Type @ to mention a teammate, a file or an app."
+            onRunOnChange={runOn.setControl}
+            running={talk.running}
+            onStop={talk.stop}
+            onSend={talk.send}
+            controls={<AutonomyPicker value={autonomy} onChange={setAutonomy} />}
+            notices={
+              <>
+                <NeedsYou
+                  count={pendingAsks.length}
+                  summary={pendingAsks.at(-1)?.title ?? pendingAsks.at(-1)?.why ?? ''}
+                  onOpen={() => thread.current?.scrollToBottom()}
+                />
+                <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />
+                <WaitingMessages messages={waiting} />
+              </>
+            }
+          />
+        </div>
+      </section>
+      {panelOpen && task ? (
+        <Side width={pane.width} onPointerDown={pane.onPointerDown}>
+          <TaskArtifactPanel
+            {...{ task, activeIds, live, focus, onFocused }}
+            steps={talk.steps}
+            cwd={folder.path}
+            planning={talk.running}
+            willRunOn={runOn}
+            onStartPlanning={plan}
+            onChanged={talk.refresh}
+            onRetryStep={({ id }) => restart(id)}
+            onOpenTab={openTab}
+          />
+        </Side>
+      ) : null}
+    </div>
+  );
+}
+
+const NO_SUBTASKS: readonly ProjectTask[] = [];
+
+function Header({
+  task,
+  title,
+  from,
+  questions,
+  proposes,
+  live,
+  panelOpen,
+  onPanel,
+}: Pick<TaskPageProps, 'title' | 'from'> & {
+  task: TaskDetail | null;
+  questions: number;
+  proposes: boolean;
+  live: boolean;
+  panelOpen: boolean;
+  onPanel: () => void;
+}) {
+  const headline =
+    task &&
+    deriveProjectTaskPresentation({
+      status: task.status,
+      steps: task.subtasks,
+      questionCount: questions,
+      planApprovalRequired: proposes,
+      executionActive: live,
+      approvalState: task.approvalState,
+    });
+  return (
+    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
+      {from ? (
+        <>
+          <Link
+            href={from.href}
+            className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
+          >
+            {from.label}
+          </Link>
+          <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+        </>
+      ) : null}
+      <h1 className="min-w-0 truncate font-semibold">{task?.title ?? title ?? 'Task'}</h1>
+      {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
+      {headline ? (
+        <InlineStatus
+          live
+          status={STATE_DOT[headline.state]}
+          label={headline.statusText}
+          detail={
+            headline.totalSteps > 0 ? `${headline.completedSteps}/${headline.totalSteps} steps` : undefined
+          }
+          className="ml-2 text-xs"
+        />
+      ) : null}
+      <span className="flex-1" />
+      <TaskAgentStatus />
+      <IconButton
+        size="md"
+        label={panelOpen ? 'Hide the panel' : 'Show the panel'}
+        aria-pressed={panelOpen}
+        onClick={onPanel}
+        className="-mr-1.5 size-8"
+      >
+        <PanelRight />
+      </IconButton>
+    </header>
+  );
+}
+
+function Side({
+  width,
+  onPointerDown,
+  children,
+}: Pick<ReturnType<typeof useResizablePane>, 'width' | 'onPointerDown'> & { children: ReactNode }) {
+  return (
+    <aside
+      aria-label="Beside the conversation"
+      className="relative shrink-0 border-l bg-background"
+      style={{ width }}
+    >
+      <div
+        aria-hidden="true"
+        onPointerDown={onPointerDown}
+        className="-left-1 absolute inset-y-0 z-10 w-2 cursor-col-resize hover:bg-primary/15"
+      />
+      {children}
+    </aside>
+  );
+}
+
+function Brief({ subtask }: { subtask: ProjectTask | undefined }) {
+  if (!subtask) return null;
+  return (
+    <SubtaskBrief
+      items={subtask.attachments}
+      onOpen={({ type, value }) =>
+        type === 'url' ? openExternalUrl(value) : openInlineMention('file', value)
+      }
+    />
+  );
+}

@@ -1,0 +1,73 @@
+'use client';
+
+import { ListChecks } from 'lucide-react';
+import Link from 'next/link';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { STATUS_LABEL, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import { TaskPage } from './task-page';
+import { deriveProjectTaskPresentation } from './task-presentation.pure';
+import { STATE_DOT } from './task-state-dot';
+import { useBoardTasks } from './use-task-records';
+
+/** A task of the project, or all of them to choose from. */
+export function TasksPage({ projectId, taskId }: { projectId: string; taskId?: string }) {
+  if (!taskId) return <TaskList projectId={projectId} />;
+  return (
+    <TaskPage
+      projectId={projectId}
+      taskId={taskId}
+      from={{ href: projectHref(projectId, 'tasks'), label: 'Tasks' }}
+    />
+  );
+}
+
+function TaskList({ projectId }: { projectId: string }) {
+  const { tasks, loading, error, reload } = useBoardTasks(projectId);
+  const failure = tasks.length === 0 ? panelFailure(error) : null;
+  return (
+    <div className="mx-auto w-full max-w-4xl px-8 py-8">
+      <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
+      {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+      {loading ? <Skeleton className="h-40" /> : null}
+      {!loading && !failure && tasks.length === 0 ? (
+        <EmptyState icon={<ListChecks />} title="No tasks yet">
+          Ask for something in a channel. What the team takes on appears here.
+        </EmptyState>
+      ) : null}
+      <ul className="divide-y rounded-lg border bg-raised empty:hidden">
+        {tasks.map((task) => (
+          <li key={task.id}>
+            <Row task={task} href={taskHref(task, projectId)} />
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function Row({ task, href }: { task: ProjectTask; href: string }) {
+  const { state } = deriveProjectTaskPresentation({
+    status: task.status,
+    executionActive: task.status === 'working',
+    planApprovalRequired: task.approvalState === 'awaiting' && task.subtaskTotal > 0,
+  });
+  return (
+    <Link
+      href={href}
+      className="bm-focus -outline-offset-2 flex items-center gap-3 px-4 py-3 transition-colors hover:bg-accent"
+    >
+      <span className="min-w-0 flex-1 truncate font-medium">{task.title}</span>
+      <span className="shrink-0 text-faint text-xs">{task.key}</span>
+      <InlineStatus
+        className="w-56 text-xs"
+        status={STATE_DOT[state]}
+        label={STATUS_LABEL[task.status] ?? task.status}
+        detail={subtaskProgress(task)}
+      />
+      <span className="w-16 shrink-0 text-right text-faint text-xs">{timeAgo(task.updatedAt)}</span>
+    </Link>
+  );
+}

@@ -1,0 +1,97 @@
+'use client';
+
+import { useCallback, useMemo } from 'react';
+import { toast } from 'sonner';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
+import type { AskReply } from '@/common/steps/conversation-records';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { respondToRequest } from './ai-requests/request-routing';
+import { AgentAsksForm } from './questionnaire/agent-asks-form';
+import { secretGiven } from './questionnaire/ask-questions.pure';
+import type { AskAnswer, TaskThreadProps } from './thread/types';
+
+const LIVE_MS = 2_000;
+const NO_ASKS: readonly AgentAsk[] = [];
+
+export interface AsksOptions {
+  /** Where the agents ask: `{conversationId}` or `{channelId}`. */
+  place: { conversationId: string } | { channelId: string } | null;
+  /** An agent is at work, so that a question can come at any moment. */
+  live: boolean;
+  projectId: string;
+  /** The app that a secret belongs to. */
+  appId?: string | null;
+  /** Answers in words go into the talk. */
+  onSend: (text: string, replies: AskReply[]) => unknown;
+}
+
+/** The questions that agents wait with, and the way of each answer. */
+export function useAsks({ place, live, projectId, appId, onSend }: AsksOptions) {
+  const call = useQuarnAction();
+  const { data, reload } = useQuarnFetch<{ asks: unknown }>(place ? '/asks' : null, {
+    query: { ...place },
+    refreshMs: live ? LIVE_MS : undefined,
+  });
+  const pendingAsks = useMemo(() => (data ? toAgentAsks(data.asks) : NO_ASKS), [data]);
+
+  const respond = useCallback(
+    async (askId: string, text: string) => {
+      const outcome = await respondToRequest(call, askId, text);
+      reload();
+      if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
+      if (!outcome.ok) toast.info(outcome.message);
+    },
+    [call, reload],
+  );
+
+  /** A secret goes into its app's settings on this computer; nothing else ever sees it. */
+  const keepSecret = useCallback(
+    async (ask: AgentAsk, value: string) => {
+      if (isLocalAskId(ask.id)) return respond(ask.id, value);
+      if (!appId)
+        throw new Error(
+          'This value belongs to an app, and the task names none. Add it in the app’s settings.',
+        );
+      const vars = [{ key: ask.key, value }];
+      const reply = await call({
+        path: '/app-env',
+        method: 'POST',
+        body: { webAppId: appId, projectId, vars },
+      });
+      if (!reply.ok) throw new Error(`${ask.key} couldn’t be saved. ${reply.error.message}`);
+    },
+    [call, respond, projectId, appId],
+  );
+
+  const onAnswerAsk = async (answer: AskAnswer) => {
+    const { ask, sourceMessageId } = answer;
+    if ('secret' in answer) await keepSecret(ask, answer.secret);
+    const text = 'text' in answer ? answer.text : secretGiven(ask.key ?? 'The value');
+    if (sourceMessageId === null) return 'text' in answer && respond(ask.id, text);
+    return onSend(text, [{ sourceMessageId, askId: ask.id, text }]);
+  };
+
+  const renderAsks: TaskThreadProps['renderAsks'] = (asks, { sourceMessageId, disabled }) => (
+    <AgentAsksForm
+      key={asks.map(({ id }) => id).join(' ')}
+      asks={asks}
+      disabled={disabled}
+      onSecret={keepSecret}
+      {...(sourceMessageId === null
+        ? {
+            onAnswerEach: async (answers) => {
+              for (const { askId, text } of answers) await respond(askId, text);
+            },
+          }
+        : {
+            onAnswer: (text, answers) =>
+              onSend(
+                text,
+                answers.map((answer) => ({ sourceMessageId, ...answer })),
+              ),
+          })}
+    />
+  );
+  return { pendingAsks, onAnswerAsk, renderAsks };
+}

@@ -1,0 +1,41 @@
+'use client';
+
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { TaskDetail } from '@/common/tasks/project-task';
+import { type AutonomyLevel, startsByItself, toAutonomyLevel } from './composer/autonomy.pure';
+
+const KEY = 'brimlet-plan-autonomy:';
+
+/** Whether plans of a project start by themselves; the choice is this browser's. */
+export function usePlanAutonomy(projectId: string): [AutonomyLevel, (level: AutonomyLevel) => void] {
+  const [level, setLevel] = useState<AutonomyLevel>('approve');
+  useEffect(() => setLevel(toAutonomyLevel(localStorage.getItem(KEY + projectId))), [projectId]);
+  const choose = useCallback(
+    (next: AutonomyLevel) => {
+      localStorage.setItem(KEY + projectId, next);
+      setLevel(next);
+    },
+    [projectId],
+  );
+  return [level, choose];
+}
+
+/** Approves a filed plan where the owner has said so beforehand, once per plan. */
+export function useSelfStart(
+  task: TaskDetail | null,
+  level: AutonomyLevel,
+  filing: boolean,
+  approve: () => Promise<unknown>,
+): void {
+  const latest = useRef(approve);
+  latest.current = approve;
+  const tried = useRef<string | null>(null);
+  const steps = task?.subtasks.length ?? 0;
+  const waits = task?.approvalState === 'awaiting' && !filing && startsByItself(level, steps);
+  const taskId = task?.id;
+  useEffect(() => {
+    if (!waits || !taskId || tried.current === taskId) return;
+    tried.current = taskId;
+    latest.current().catch(() => {});
+  }, [waits, taskId]);
+}

@@ -1,0 +1,88 @@
+'use client';
+
+import { useCallback } from 'react';
+import type { TaskDetail } from '@/common/tasks/project-task';
+import { useConversation } from '@/src/quarn-client/use-conversation';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import type { ComposedMessage } from './composer/send-target.pure';
+import { queueMessage } from './message-queue';
+import { refusalText, type TurnOptions } from './task-send';
+import { useCloudRun } from './use-cloud-run';
+import type { usePmRunOn } from './use-pm-run-on';
+import { useSentMessages } from './use-sent-messages';
+import { useTaskTurn } from './use-task-turn';
+
+export interface TaskPlace {
+  projectId: string;
+  task: TaskDetail | null;
+  /** The task's folder on this computer. */
+  cwd: string | null;
+  runOn: ReturnType<typeof usePmRunOn>;
+  /** The task may have changed. */
+  onChange: () => void;
+}
+
+/** A task's talk with its team: what was said, who answers now, and where the next message goes. */
+export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: TaskPlace) {
+  const conversationId = task?.conversationId ?? null;
+  const call = useQuarnAction();
+  const conversation = useConversation(conversationId);
+  const { messages, show } = useSentMessages(conversation.messages);
+  const refresh = useCallback(() => {
+    void conversation.reload();
+    onChange();
+  }, [conversation.reload, onChange]);
+  const turn = useTaskTurn(conversationId, refresh);
+  const cloud = useCloudRun(projectId, conversationId, refresh);
+
+  const send = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
+    const { text, mentions, target } = message;
+    if (!task || !conversationId) throw new Error('This task hasn’t loaded yet. Try again in a moment.');
+    if (target?.kind === 'agent_cloud_employee') {
+      const takeBack = show(text, mentions);
+      return cloud.start(target, message).catch((error) => {
+        takeBack();
+        throw error;
+      });
+    }
+    const role = target?.kind === 'project_role' ? target : null;
+    // A question about a plan, or about finished work, must not start any.
+    const asksOnly = !target && (task.status === 'ready' || task.approvalState === 'awaiting');
+    const options: TurnOptions = {
+      ...{ projectId, cwd: cwd ?? '', projectTaskId: task.id, mentions },
+      agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
+      model: (role ? role.model : runOn.model) ?? undefined,
+      effort: (role ? role.effort : runOn.effort) ?? undefined,
+      agentRole: role?.role,
+      ...(asksOnly && { autonomy: 'plan', verify: false }),
+      ...more,
+    };
+    const wait = () => queueMessage({ to: 'conversation', conversationId, prompt: text, options });
+    if (turn.running && !target) return wait();
+    const takeBack = show(text, mentions);
+    const result = await turn.run(text, options);
+    if (result.ok) return;
+    takeBack();
+    if (result.reason === 'agent_busy') return wait();
+    throw new Error(result.message ?? refusalText(result.reason));
+  };
+
+  /** Writes into the talk without asking for an answer. */
+  const post = async (content: string) => {
+    const path = `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`;
+    await call({ path, method: 'POST', body: { role: 'user', sender: 'user', content } });
+    refresh();
+  };
+
+  return {
+    ...conversation,
+    messages,
+    send,
+    post,
+    refresh,
+    running: turn.running || cloud.working !== null,
+    /** Only an agent on this computer can be stopped. */
+    stop: turn.running ? turn.stop : undefined,
+    activeSubtaskIds: turn.activeSubtaskIds,
+  };
+}
