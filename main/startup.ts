@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { registerAttachmentIpc } from '@/collab/attachments';
+import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
@@ -8,6 +9,7 @@ import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { push } from './channels/register';
 import {
   closeCommandDeck,
+  revealCommandDeck,
   setupCommandDeckIPC,
   teardownCommandDeckIPC,
   toggleCommandDeck,
@@ -24,6 +26,13 @@ import { registerVoiceHudChannels } from './voice-hud';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
 const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
+
+/** What the card says when the news has no words of its own. */
+const NEWS = {
+  approval: 'A plan waits for your approval',
+  ask: 'Your team has a question',
+  handover: 'Finished work waits for you',
+} as const;
 
 /** The process's own channels, there before any page can ask. They are registered once for its life. */
 export function registerOwnChannels(localhostUrl: string): void {
@@ -56,6 +65,12 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Attachment channels', registerAttachmentIpc);
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
+  // News for the owner show over whatever application has the focus.
+  setAttentionListener(({ kind, total, title = NEWS[kind], body, href }) => {
+    const all = total > 1 ? `${total} things wait for you.` : undefined;
+    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body: body ?? all, href });
+  });
+
   onMainWindowOpened((window) => {
     createTray(localhostUrl);
     window.once('closed', destroyTray);
@@ -79,6 +94,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
 export function quitSteps(): QuitStep[] {
   return [
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
+    { name: 'News for the owner', run: () => setAttentionListener(undefined) },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     // One that is still starting would come up behind our back.

@@ -4,6 +4,7 @@ import type {
   ConnectResult,
   RolesInjection,
 } from '@/common/agents/detection';
+import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
 
@@ -72,7 +73,7 @@ export interface TaskChangedEvent {
 
 export interface ConsoleFeedEvent {
   projectId: string | null;
-  data: unknown;
+  data: ConsolePayload | null;
   error: { status?: number; message: string } | null;
   at: number;
 }

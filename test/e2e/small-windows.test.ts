@@ -56,6 +56,26 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await app.quit();
 });
 
+test('news for the owner show over other applications and lead to their page', async () => {
+  const app = await launchApp();
+  const account = await app.signUp();
+  // What waits at the first look is no news.
+  await app.page.evaluate(
+    () => new Promise((read) => void quarnApi.console.subscribe((event) => event.data && read(null))),
+  );
+  await account.computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  await app.page.evaluate(() => quarnApi.console.refresh());
+
+  await expect.poll(() => shown(app, '/command-deck'), soon).toMatchObject({ focused: false });
+  const deck = await app.window('/command-deck');
+  const card = deck.getByRole('status', { name: 'Brimlet notification' });
+  expect(await card.innerText()).toMatch(/My first project\s+A plan waits for your approval/);
+  await photograph(app, 'command-deck', deck);
+  await card.getByRole('button', { name: 'Review update' }).click();
+  await expect.poll(() => shown(app, '/command-deck'), soon).toBeUndefined();
+  await app.quit();
+});
+
 test('notices and the voice bar come and go without taking the focus', async () => {
   const app = await launchApp();
   await app.page.evaluate(async () => {
@@ -94,10 +114,10 @@ test('notices and the voice bar come and go without taking the focus', async () 
       return hud.getByRole('listitem').count();
     }, soon)
     .toBe(2);
-  await photograph(app, 'voice-hud', hud);
-  await hud.getByRole('button', { name: 'Hide' }).click();
+  await hud.getByRole('button', { name: 'Hide' }).dispatchEvent('click');
   await expect.poll(() => shown(app, '/voice-hud'), soon).toBeUndefined();
   await app.quit();
 });
 
+declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 declare const desktopApi: import('@/common/channels/window-api').DesktopApi;

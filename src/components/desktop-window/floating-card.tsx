@@ -26,6 +26,8 @@ export function FloatingCard({
   useEffect(() => {
     const element = ground.current;
     if (!element || !report.current) return;
+    // A window that is still hidden draws nothing, and its observer would wait for that.
+    report.current(element.offsetHeight);
     const observer = new ResizeObserver(() => report.current?.(element.offsetHeight));
     observer.observe(element);
     return () => observer.disconnect();
