@@ -7,6 +7,7 @@ import { handleAppKeys } from './app-keys';
 import { handleAppTypes } from './app-types';
 import { handleApps } from './apps';
 import { handleAsks } from './asks';
+import { handleAuthority } from './authority';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleJobs } from './jobs';
@@ -20,6 +21,7 @@ import { handleProjects } from './projects';
 import { handleRuns } from './runs';
 import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
+import { handleTeamNotes } from './team-notes';
 import { handleUnfurl } from './unfurl';
 
 /**
@@ -35,6 +37,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleAgentsConfig,
   handleAppFolders,
   handleAsks,
+  handleAuthority,
   handleConversations,
   handleJobs,
   handleLocalAgents,
@@ -43,6 +46,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleProjectGoals,
   handleRuns,
   handleTasks,
+  handleTeamNotes,
   handleUnfurl,
   handleMeta,
 

@@ -115,7 +115,12 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
   );
   agents.turn(
     'claude',
-    [write('index.html', '<h1>Cakes</h1>'), run('brimlet task done "The page sells cakes"'), say('Done.')],
+    [
+      write('index.html', '<h1>Cakes</h1>'),
+      run('brimlet note "Prices are in euros"'),
+      run('brimlet task done "The page sells cakes"'),
+      say('Done.'),
+    ],
     { when: 'Build the page' },
   );
   agents.turn('claude', [say('I bought a cake. It works.')], { when: 'Try the page' });
@@ -132,6 +137,7 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
   // The manager goes on in its session; the tester knows what was built and may change nothing.
   expect(second?.args).toContain('--resume');
   expect(tester?.prompt).toContain('Build the page (web on claude_code) — The page sells cakes');
+  expect(tester?.prompt).toContain('Prices are in euros  (web)');
   expect(tester?.env.BRIMLET_ROLE).toBe('qa');
   const notes = await account.page(`GET /conversations/${detail.conversation_id}/messages`);
   expect(notes.at(-1)).toMatchObject({
@@ -145,6 +151,13 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     parentTaskId: detail.id,
     projectId: account.project,
   });
+});
+
+test('every role’s limits are shown to the owner', async () => {
+  const { roles, alwaysAsk, unknownRole } = (await daemon.get('/v1/authority')).body.data;
+  expect(roles.map(({ id }: { id: string }) => id)).toHaveLength(14);
+  expect(roles[0]).toMatchObject({ id: 'analyst', fs: 'read-only' });
+  expect([alwaysAsk.includes('deploy.prod'), unknownRole.fs]).toEqual([true, 'read-only']);
 });
 
 test('a stopped step stays stopped until the owner wants it again; accepting a task ends its work', async () => {

@@ -1,0 +1,35 @@
+import { command, type Group } from '@/cli/command';
+import { lines } from '@/cli/print';
+import { taskOf } from './task';
+
+interface Notes {
+  notes: { role: string; text: string }[];
+}
+
+const showNotes = ({ notes }: Notes) =>
+  notes.length > 0
+    ? lines(...notes.map(({ role, text }) => `- ${text}  (${role})`))
+    : 'Nobody has left a note yet.';
+
+export const note: Group = {
+  name: 'note',
+  about: 'short facts for the other steps of a plan',
+  guide: `Every step of a plan is told the notes of the others when it starts. Leave what they will need and can't guess: an
+address, a key you added, where you put something, a decision you had to make.`,
+  commands: [
+    command<Notes>({
+      usage: 'note [fact...]',
+      about: 'Leave a fact for the rest of the plan, or read what the others left',
+      options: { '--task <id>': "another task than this run's own" },
+      run: (input, desk) => {
+        const { post, get, place } = desk;
+        const taskId = taskOf(input, desk, 'task');
+        const text = input.text('fact');
+        return text
+          ? post('/team-notes', { cwd: place.cwd, taskId, text, role: place.role })
+          : get('/team-notes', { cwd: place.cwd, taskId });
+      },
+      print: showNotes,
+    }),
+  ],
+};
