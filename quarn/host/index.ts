@@ -1,3 +1,4 @@
+import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
@@ -5,7 +6,6 @@ import type { QuarnHostContext } from '@/quarn/daemon/server/types';
 import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { startCommandCentre, stopCommandCentre } from './command-centre';
 import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
@@ -36,7 +36,7 @@ async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> 
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
-  startCommandCentre(started);
+  setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
   await runStepsAfterDaemon();
   return started;
@@ -47,7 +47,8 @@ async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> 
  * Resolves when nothing runs any more that its agents started.
  */
 export async function stopQuarn(): Promise<void> {
-  stopCommandCentre();
+  stopConsoleFeed();
+  setConsoleFeedTransport(undefined);
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;
