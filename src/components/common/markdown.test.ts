@@ -36,3 +36,12 @@ test('a block gets its colours, its language and one header', async () => {
     'code',
   ]);
 });
+
+test('asks nobody for a picture that is named by a path', async () => {
+  const html = await processMarkdown(
+    '![Chart](out/chart.png) <img src="/auth/v1/logout"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
+  );
+  expect(html).toBe(
+    '<p><a href="out/chart.png">Chart</a> <a href="/auth/v1/logout">/auth/v1/logout</a> <picture><source></picture> <img src="https://a.example/b.png" alt="Far"></p>',
+  );
+});

@@ -31,6 +31,31 @@ const SCHEMA = {
   },
 };
 
+interface Node {
+  type: string;
+  tagName?: string;
+  properties?: Record<string, unknown>;
+  children?: Node[];
+}
+
+/**
+ * A picture named by a path would be asked of the page server, whatever that address does there. It becomes a
+ * link, and the view decides what a link to a file means.
+ */
+function linkLocalPictures() {
+  const visit = (node: Node) => {
+    const { src, alt } = node.properties ?? {};
+    if (node.tagName === 'source') node.properties = {};
+    if (node.tagName === 'img' && !/^https?:\/\//i.test(String(src))) {
+      node.tagName = 'a';
+      node.properties = src ? { href: src } : {};
+      node.children = [{ type: 'text', value: String(alt || src || '') } as Node];
+    }
+    node.children?.forEach(visit);
+  };
+  return visit;
+}
+
 const pipeline = unified()
   .use(remarkParse)
   .use(remarkGfm)
@@ -39,6 +64,7 @@ const pipeline = unified()
   .use(rehypeRaw)
   .use(rehypeHighlight, { detect: true })
   .use(rehypeSanitize, SCHEMA)
+  .use(linkLocalPictures)
   .use(rehypeStringify)
   .freeze();
 

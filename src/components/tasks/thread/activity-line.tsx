@@ -55,7 +55,10 @@ export function ActivityLine({
       <Icon
         aria-hidden="true"
         strokeWidth={1.75}
-        className={cn('size-4 shrink-0 animate-brimlet-blink', activity.settled ? 'text-faint' : 'text-link')}
+        className={cn(
+          'size-4 shrink-0 animate-brimlet-blink',
+          silence ? 'text-warning' : activity.settled ? 'text-faint' : 'text-link',
+        )}
       />
       <span role="status" className={cn('truncate', silence ? 'text-warning' : 'text-muted-foreground')}>
         {silence ? stallText(silence) : `${activity.text}${activity.settled ? '' : '…'}`}

@@ -75,8 +75,13 @@ export const TurnAnswer = memo(function TurnAnswer({
           <AnsweredAskCard ask={ask} answer={answer} answerSource={answerSource} />
         </div>
       ))}
-      {[...Map.groupBy(open, ({ messageId }) => messageId)].map(([messageId, list]) => (
-        <LiveAsks key={messageId} asks={list.map(({ ask }) => ask)} sourceMessageId={messageId} waitForTurn />
+      {[...new Set(open.map(({ messageId }) => messageId))].map((messageId) => (
+        <LiveAsks
+          key={messageId}
+          asks={open.filter((entry) => entry.messageId === messageId).map(({ ask }) => ask)}
+          sourceMessageId={messageId}
+          waitForTurn
+        />
       ))}
       {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}
       {decides ? <div className="mt-3">{decision}</div> : null}

@@ -38,6 +38,7 @@ function useLog(): Log {
 
 /** So close to the end that one reads the newest message. */
 const NEAR = 48;
+const PRESS_MS = 500;
 
 /**
  * The scrolling log of a talk. It opens at its end and stays there while new things arrive, until the reader
@@ -55,6 +56,7 @@ export function Conversation({
   const scroller = useRef<HTMLDivElement>(null);
   const following = useRef(true);
   const opened = useRef(false);
+  const pressedAt = useRef(Number.NEGATIVE_INFINITY);
   const last = useRef({ top: 0, height: 0 });
   const [atBottom, setAtBottom] = useState(true);
 
@@ -82,20 +84,26 @@ export function Conversation({
     if (!log || !following.current) return;
     const missing = log.scrollHeight - log.scrollTop - log.clientHeight;
     if (missing < 1) return;
+    // What a reader opens grows below the place that was pressed, and that place stays put.
+    if (performance.now() - pressedAt.current < PRESS_MS) return follow(missing <= NEAR);
     // A long talk opens at its end. Only what arrives later is worth a movement, and only a short one.
     const smooth = opened.current && missing < log.clientHeight;
     log.scrollTo({ top: log.scrollHeight, behavior: smooth ? 'smooth' : 'instant' });
-  }, []);
+  }, [follow]);
 
   useEffect(() => {
     const settled = setTimeout(() => {
       opened.current = true;
     }, 600);
+    const log = scroller.current!;
     const resized = new ResizeObserver(onGrowth);
-    resized.observe(scroller.current!);
+    resized.observe(log);
+    // Rows that are measured on the way cut a movement short.
+    log.addEventListener('scrollend', onGrowth);
     return () => {
       clearTimeout(settled);
       resized.disconnect();
+      log.removeEventListener('scrollend', onGrowth);
     };
   }, [onGrowth]);
 
@@ -113,6 +121,9 @@ export function Conversation({
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
           onScroll={onScroll}
+          onClickCapture={() => {
+            pressedAt.current = performance.now();
+          }}
           className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden outline-none [overflow-anchor:none]"
         >
           {children}

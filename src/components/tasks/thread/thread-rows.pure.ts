@@ -5,7 +5,7 @@ import type {
   ConversationStep,
 } from '@/common/steps/conversation-records';
 import { type AskHistoryEntry, askHistory } from '@/src/components/tasks/steps/ask-history.pure';
-import { groupStepsByReply, LIVE } from '@/src/components/tasks/steps/work-log.pure';
+import { groupBy, LIVE, replyFinder } from '@/src/components/tasks/steps/work-log.pure';
 import { buildTimeline, stepsBySubtask } from './timeline.pure';
 import {
   artifactsByTurn,
@@ -69,10 +69,16 @@ const NONE: readonly never[] = [];
 /** What follows from the messages alone. It is kept while only steps arrive, as they do most of the time. */
 interface Talk {
   messages: readonly ConversationMessage[];
-  conversation: ConversationMessage[];
   bySubtask: Map<string, ConversationMessage[]>;
   turns: Turn[];
-  asks: { liveTurnId: string | null; byTurn: Map<string, AskHistoryEntry[]> } | null;
+  replyOf: ReturnType<typeof replyFinder>;
+  asks: Map<string, AskHistoryEntry[]>;
+}
+
+function readTalk(messages: readonly ConversationMessage[]): Talk {
+  const { conversation, bySubtask } = splitBySubtask(messages);
+  const turns = groupIntoTurns(conversation);
+  return { messages, bySubtask, turns, replyOf: replyFinder(conversation), asks: asksByTurn(turns) };
 }
 
 /**
@@ -85,11 +91,6 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
 
   return (records) => {
     if (talk?.messages !== records.messages) talk = readTalk(records.messages);
-    const { turns } = talk;
-    const lastId = turns.at(-1)?.id ?? null;
-    if (talk.asks?.liveTurnId !== lastId)
-      talk.asks = { liveTurnId: lastId, byTurn: asksByTurn(turns, lastId) };
-
     const next = new Map<string, ThreadRow>();
     for (const row of rowsOf(talk, records)) {
       const before = known.get(row.key);
@@ -100,44 +101,30 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
   };
 }
 
-function readTalk(messages: readonly ConversationMessage[]): Talk {
-  const { conversation, bySubtask } = splitBySubtask(messages);
-  return { messages, conversation, bySubtask, turns: groupIntoTurns(conversation), asks: null };
-}
-
-function asksByTurn(turns: readonly Turn[], liveTurnId: string | null): Map<string, AskHistoryEntry[]> {
+function asksByTurn(turns: readonly Turn[]): Map<string, AskHistoryEntry[]> {
   const asking = turns.map((turn) => ({
     id: turn.id,
     prompt: turn.prompt && visibleContent(turn.prompt.content),
     asks: asksOf(turn),
     replies: messagesOf(turn).flatMap((message) => message.ask_replies ?? []),
   }));
-  const byTurn = new Map<string, AskHistoryEntry[]>();
-  for (const entry of askHistory(asking, liveTurnId)) {
-    const list = byTurn.get(entry.turnId);
-    if (list) list.push(entry);
-    else byTurn.set(entry.turnId, [entry]);
-  }
-  return byTurn;
+  const entries = askHistory(asking, turns.at(-1)?.id ?? null);
+  return groupBy(entries, (entry) => entry.turnId);
 }
 
-function* rowsOf(
-  { conversation, bySubtask, turns, asks }: Talk,
-  records: ThreadRecords,
-): Generator<ThreadRow> {
-  const subtaskSteps = stepsBySubtask(records.steps);
-  const replySteps = groupStepsByReply(
-    subtaskSteps.size > 0 ? records.steps.filter((step) => !step.subtask_id) : records.steps,
-    conversation,
-  );
+function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecords): Generator<ThreadRow> {
+  const { steps: all, artifacts, subtasks, pendingAsks } = records;
+  const subtaskSteps = stepsBySubtask(all);
+  const own = subtaskSteps.size > 0 ? all.filter((step) => !step.subtask_id) : all;
+  const replySteps = groupBy(own, replyOf);
   const made = artifactsByTurn(
     turns,
-    records.artifacts.filter((artifact) => !artifact.subtask_id),
+    artifacts.filter((artifact) => !artifact.subtask_id),
   );
   const anchor = decisionAnchor(turns, records.deciding);
   const last = turns.at(-1);
 
-  for (const entry of buildTimeline(turns, records.subtasks, records)) {
+  for (const entry of buildTimeline(turns, subtasks, records)) {
     if (entry.kind === 'subtask') {
       const { id } = entry.subtask;
       yield {
@@ -147,7 +134,7 @@ function* rowsOf(
         index: entry.index,
         steps: subtaskSteps.get(id) ?? NONE,
         messages: bySubtask.get(id) ?? NONE,
-        artifacts: records.artifacts.filter((artifact) => artifact.subtask_id === id),
+        artifacts: artifacts.filter((artifact) => artifact.subtask_id === id),
       };
       continue;
     }
@@ -155,18 +142,15 @@ function* rowsOf(
     const newest = turn === last;
     const key = turn.prompt?.id ?? turn.narration[0]?.id ?? turn.id;
     if (turn.prompt) yield { kind: 'prompt', key: `prompt:${key}`, message: turn.prompt };
-    const steps = [...turn.narration, ...(turn.outcome ? [turn.outcome] : [])].flatMap(
-      (message) => replySteps.get(message.id) ?? [],
-    );
-    if (newest) steps.push(...(replySteps.get(LIVE) ?? []));
+    const steps = stepsOf(turn, newest, replySteps);
     const answer: AnswerRow = {
       kind: 'answer',
       key: `answer:${key}`,
       turn,
-      steps: steps.length > 0 ? steps : NONE,
+      steps,
       artifacts: made.get(turn.id) ?? NONE,
-      asks: asks?.byTurn.get(turn.id) ?? NONE,
-      pendingAsks: newest ? records.pendingAsks : NONE,
+      asks: asks.get(turn.id) ?? NONE,
+      pendingAsks: newest ? pendingAsks : NONE,
       live: newest && records.running,
       decides: turn.id === anchor,
     };
@@ -180,15 +164,36 @@ const hasAnswer = ({ turn, steps, artifacts, pendingAsks, live, decides }: Answe
   decides ||
   turn.narration.length + steps.length + artifacts.length + pendingAsks.length > 0;
 
+function stepsOf(
+  { narration, outcome }: Turn,
+  newest: boolean,
+  byReply: ReadonlyMap<string, ConversationStep[]>,
+): readonly ConversationStep[] {
+  const lists = [...narration.map(({ id }) => id), outcome?.id, newest ? LIVE : undefined].flatMap((id) => {
+    const list = id === undefined ? undefined : byReply.get(id);
+    return list ? [list] : [];
+  });
+  return lists.length > 1 ? lists.flat() : (lists[0] ?? NONE);
+}
+
+const PARTS: { [K in ThreadRow['kind']]: readonly (keyof Extract<ThreadRow, { kind: K }>)[] } = {
+  prompt: ['message'],
+  answer: ['turn', 'steps', 'live', 'decides', 'artifacts', 'asks', 'pendingAsks'],
+  subtask: ['subtask', 'index', 'steps', 'messages', 'artifacts'],
+};
+
 function isSameRow(a: ThreadRow, b: ThreadRow): boolean {
-  const before = a as unknown as Record<string, unknown>;
-  return Object.entries(b).every(([name, value]) => isSame(before[name], value));
+  if (a.kind !== b.kind) return false;
+  const [before, now] = [a, b] as unknown as Record<string, unknown>[];
+  for (const part of PARTS[a.kind]) if (!isSame(before![part], now![part])) return false;
+  return true;
 }
 
 function isSame(a: unknown, b: unknown): boolean {
   if (a === b) return true;
-  if (!Array.isArray(a) || !Array.isArray(b)) return false;
-  return a.length === b.length && a.every((entry, index) => entry === b[index]);
+  if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+  for (let index = a.length - 1; index >= 0; index--) if (a[index] !== b[index]) return false;
+  return true;
 }
 
 /** The row in which a message stands, for those who look for it; -1 when it isn't there. */

@@ -1,4 +1,5 @@
 import { readTime } from '@/common/text/relative-time.pure';
+import { groupBy, timeOf } from '@/src/components/tasks/steps/work-log.pure';
 import type { Turn } from './turns.pure';
 import type { ThreadSubtask } from './types';
 
@@ -15,7 +16,7 @@ export function buildTimeline(
 ): TimelineEntry[] {
   let clock = 0;
   const entries: TimelineEntry[] = turns.map((turn) => {
-    const time = readTime((turn.prompt ?? turn.outcome ?? turn.narration[0])?.created_at);
+    const time = timeOf(turn.prompt ?? turn.outcome ?? turn.narration[0] ?? {});
     if (!Number.isNaN(time)) clock = time;
     return { kind: 'turn', key: `turn:${turn.id}`, at: clock, turn };
   });
@@ -35,18 +36,13 @@ const NOT_STARTED = new Set(['todo', 'pending', 'backlog', 'blocked']);
 export const canRemoveSubtask = ({ startedAt, status }: Pick<ThreadSubtask, 'startedAt' | 'status'>) =>
   !startedAt && NOT_STARTED.has(status);
 
-export function stepsBySubtask<S extends { subtask_id?: string | null }>(
+export const stepsBySubtask = <S extends { subtask_id?: string | null }>(
   steps: readonly S[] = [],
-): Map<string, S[]> {
-  const found = new Map<string, S[]>();
-  for (const step of steps) {
-    if (!step.subtask_id) continue;
-    const list = found.get(step.subtask_id);
-    if (list) list.push(step);
-    else found.set(step.subtask_id, [step]);
-  }
-  return found;
-}
+): Map<string, S[]> =>
+  groupBy(
+    steps.filter((step) => step.subtask_id),
+    (step) => step.subtask_id!,
+  );
 
 export interface SubtaskState {
   tone: 'working' | 'failed' | 'done' | 'stopped' | 'waiting';

@@ -73,6 +73,7 @@ export function artifactsByTurn<A extends Pick<ConversationArtifact, 'created_at
   turns: readonly Turn[],
   artifacts: readonly A[],
 ): Map<string, A[]> {
+  if (artifacts.length === 0) return new Map();
   const starts = turns.map((turn) =>
     Math.min(
       ...messagesOf(turn)
