@@ -1,0 +1,258 @@
+'use client';
+
+import { Check, ChevronRight } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { cn, StatusDot } from '@/src/components/kit';
+import { ArtifactDialog } from '@/src/components/tasks/artifacts/artifact-dialog';
+import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
+import { ArtifactActions } from '@/src/components/tasks/artifacts/artifact-open-dialog';
+import {
+  type Deliverable,
+  isFileBackedKind,
+  toDeliverable,
+} from '@/src/components/tasks/artifacts/deliverables.pure';
+import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail';
+import { artifactKindIcon } from '@/src/components/tasks/artifacts/subtask-artifacts';
+import { openingOf } from '@/src/components/tasks/artifacts/use-artifact-choice';
+import {
+  type Goal,
+  type GoalCriterion,
+  goalSentence,
+  isFinishedTask,
+  joinEvidence,
+  type PartState,
+  type PartWithEvidence,
+  partToOpen,
+} from './goal-sentences.pure';
+import { type DeliveredEvidence, useGoalEvidence } from './use-goal-evidence';
+
+interface PartProps extends ArtifactOpeners {
+  cwd?: string | null;
+  onOpenTask?: (taskId: string) => void;
+}
+
+/** A goal with its parts: what done means, the work for it, and what the owner got. */
+export function GoalCard({ goal, ...handlers }: PartProps & { goal: Goal }) {
+  const { data } = useGoalEvidence(goal);
+  const parts = joinEvidence(goal, data);
+  // Nothing chosen yet: the part that needs a look is open. Closed by hand, none is.
+  const [chosen, setChosen] = useState<string | null>();
+  const open = chosen === undefined ? partToOpen(parts) : chosen;
+  return (
+    <section aria-label={goal.title} className="rounded-lg border bg-surface">
+      <header className="px-4 pt-3.5 pb-3">
+        <h3 className="font-semibold text-base">{goal.title}</h3>
+        <p className="text-muted-foreground">{goalSentence(goal)}</p>
+        {goal.outcome ? (
+          <p className="mt-2">
+            <span className="text-faint">Done{'\u00a0'}when</span> {goal.outcome}
+          </p>
+        ) : null}
+      </header>
+      {parts.map((part) => (
+        <Part
+          key={part.name}
+          part={part}
+          open={open === part.name}
+          onToggle={() => setChosen(open === part.name ? null : part.name)}
+          {...handlers}
+        />
+      ))}
+    </section>
+  );
+}
+
+function Part({
+  part,
+  open,
+  onToggle,
+  ...handlers
+}: PartProps & { part: PartWithEvidence<DeliveredEvidence>; open: boolean; onToggle: () => void }) {
+  const { name, state, total, done, criteria, evidence } = part;
+  return (
+    <div className="border-t">
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={onToggle}
+        className="bm-focus flex w-full items-center gap-2.5 px-4 py-2.5 text-left hover:bg-accent"
+      >
+        <StateDot state={state} />
+        <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
+        {total > 0 ? (
+          <span className="text-faint text-xs tabular-nums">
+            {done} of {total}
+          </span>
+        ) : null}
+        <ChevronRight
+          aria-hidden="true"
+          className={cn('size-3.5 text-faint transition-transform', open && 'rotate-90')}
+        />
+      </button>
+      {open ? (
+        <div className="space-y-4 px-4 pt-1 pb-4 pl-10.5">
+          {criteria?.length ? (
+            <Section title={state === 'waiting' && total === 0 ? 'What done will mean' : 'What done means'}>
+              <ul className="space-y-1.5">
+                {criteria.map((criterion) => (
+                  <Criterion key={criterion.id} criterion={criterion} />
+                ))}
+              </ul>
+            </Section>
+          ) : null}
+          <Section title="The work">
+            {evidence?.tasks.length ? (
+              evidence.tasks.map((task) => (
+                <TaskLine
+                  key={task.id}
+                  task={task}
+                  onOpen={handlers.onOpenTask && (() => handlers.onOpenTask?.(task.id))}
+                />
+              ))
+            ) : (
+              <p className="text-muted-foreground">No work created yet.</p>
+            )}
+          </Section>
+          {evidence?.artifacts.length ? (
+            <Section title="What you got">
+              {evidence.artifacts.map((artifact) => (
+                <DeliverableRow key={artifact.id} artifact={artifact} {...handlers} />
+              ))}
+            </Section>
+          ) : null}
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section>
+    <h4 className="mb-1 font-medium text-faint text-xs">{title}</h4>
+    {children}
+  </section>
+);
+
+function StateDot({ state }: { state: PartState }) {
+  if (state === 'done') {
+    return (
+      <span className="grid size-4 shrink-0 place-items-center rounded-full bg-(--bm-success-dot) text-white">
+        <Check role="img" aria-label="Done" className="size-2.5" strokeWidth={3.5} />
+      </span>
+    );
+  }
+  return (
+    <span
+      role="img"
+      aria-label={state === 'working' ? 'Under way' : 'Waiting'}
+      className={cn(
+        'size-4 shrink-0 rounded-full border-2',
+        state === 'working' ? 'border-primary' : 'border-input',
+      )}
+    />
+  );
+}
+
+const MARK = {
+  true: { mark: '✓', label: 'Met', tone: 'text-success' },
+  false: { mark: '✕', label: 'Not met', tone: 'text-warning' },
+};
+
+function Criterion({ criterion: { text, met, note, checkedAt } }: { criterion: GoalCriterion }) {
+  const known = typeof met === 'boolean' ? MARK[`${met}`] : null;
+  const checked = checkedAt ? `checked ${timeAgo(checkedAt)}` : null;
+  const said = [note?.trim(), checked].filter(Boolean).join(' · ');
+  return (
+    <li className="flex gap-2">
+      {known ? (
+        <span
+          role="img"
+          aria-label={known.label}
+          className={cn('w-4 shrink-0 text-center font-semibold', known.tone)}
+        >
+          {known.mark}
+        </span>
+      ) : (
+        <span
+          role="img"
+          aria-label="Not checked"
+          className="mt-0.5 size-3.5 shrink-0 rounded-[4px] border border-input"
+        />
+      )}
+      <span className="min-w-0">
+        <span className="block">{text}</span>
+        <span className="block text-faint text-xs">{said || 'Nobody has checked this yet'}</span>
+      </span>
+    </li>
+  );
+}
+
+function TaskLine({
+  task,
+  onOpen,
+}: {
+  task: { title: string; status: string; role?: string | null };
+  onOpen?: () => void;
+}) {
+  const status = isFinishedTask(task) ? 'success' : task.status === 'working' ? 'working' : 'idle';
+  const who = [roleMeta(task.role)?.label, task.status].filter(Boolean).join(' · ');
+  return (
+    <button
+      type="button"
+      disabled={!onOpen}
+      onClick={onOpen}
+      className="-mx-1.5 bm-focus flex w-[calc(100%+0.75rem)] items-center gap-2.5 rounded-md px-1.5 py-1 text-left enabled:hover:bg-accent"
+    >
+      <StatusDot status={status} size={7} />
+      <span className="min-w-0 truncate">{task.title}</span>
+      <span className="shrink-0 text-faint text-xs">{who}</span>
+    </button>
+  );
+}
+
+/** Something the owner got; a picture shows itself. */
+function DeliverableRow({ artifact, cwd, ...openers }: PartProps & { artifact: ConversationArtifact }) {
+  const [missing, setMissing] = useState(false);
+  const [shown, setShown] = useState<Deliverable | null>(null);
+  const [open, setOpen] = useState(false);
+  const card = toDeliverable(artifact);
+  const picture = card.kind === 'image' && card.local && card.href;
+  if (missing) return null;
+  return (
+    <div className="flex items-center gap-2.5 py-1">
+      {picture ? (
+        <LocalThumbnail
+          path={picture}
+          alt={card.title}
+          className="size-10"
+          onOpen={() => setOpen(true)}
+          onUnavailable={() => setMissing(true)}
+        />
+      ) : isFileBackedKind(card.kind) ? (
+        getFileIcon(card.title)
+      ) : (
+        artifactKindIcon(card.kind)
+      )}
+      <span className="min-w-0 flex-1 truncate" title={card.note ?? card.title}>
+        {card.title}
+      </span>
+      {card.chips.map((chip) => (
+        <span key={chip} className="shrink-0 text-faint text-xs">
+          {chip}
+        </span>
+      ))}
+      {card.href ? (
+        <ArtifactActions
+          open={open}
+          onOpenChange={setOpen}
+          {...openingOf(artifact, { ...openers, cwd, onDialog: setShown })}
+        />
+      ) : null}
+      <ArtifactDialog card={shown} cwd={cwd} onClose={() => setShown(null)} />
+    </div>
+  );
+}
