@@ -11,6 +11,13 @@ export function servePagesFrom(server: Pick<PageServer, 'localhostUrl' | 'create
   pages = server;
 }
 
+let whenPutAway = () => {};
+
+/** Called after any of the app's windows was hidden or closed. */
+export function onWindowPutAway(callback: () => void): void {
+  whenPutAway = callback;
+}
+
 /**
  * A window for the app's own pages. It has the window objects, so it never leaves the page server's
  * address: whatever leads elsewhere opens in the user's browser.
@@ -39,6 +46,9 @@ export function createAppWindow(options: BrowserWindowConstructorOptions): Brows
 
   const release = holdPages(contents.session);
   window.once('closed', release);
+  const tell = () => setImmediate(() => whenPutAway());
+  window.on('hide', tell);
+  window.once('closed', tell);
   return window;
 }
 

@@ -2,9 +2,9 @@ import './boot';
 
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
 import { setPageChannels } from '@/system/page-channels';
-import { servePagesFrom } from './app-window';
+import { onWindowPutAway, servePagesFrom } from './app-window';
 import { createPageChannels } from './channels/register';
-import { app } from './desktop';
+import { app, BrowserWindow } from './desktop';
 import { enforceExternalPageServer } from './external-page-server';
 import { createMainWindow, getMainWindow, showMainWindow } from './main-window';
 import { createPageServer } from './page-server';
@@ -29,6 +29,10 @@ function isOnlyInstance(): boolean {
   }
   app.on('second-instance', showMainWindow);
   return true;
+}
+
+function quitElsewhere(): void {
+  if (process.platform !== 'darwin') app.quit();
 }
 
 function start(): void {
@@ -62,8 +66,13 @@ function start(): void {
   registerOwnChannels(pages.localhostUrl);
 
   quitInOrder(quitSteps);
-  // On macOS an app stays without windows: a run in progress and an open question survive.
-  app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit());
+  // On macOS an app stays without windows: a run in progress and an open question survive. Elsewhere
+  // it ends with the last one that can be seen; small ones that are only hidden count for nothing.
+  app.on('window-all-closed', quitElsewhere);
+  onWindowPutAway(() => {
+    if (!getMainWindow() && !BrowserWindow.getAllWindows().some((window) => window.isVisible()))
+      quitElsewhere();
+  });
   app.on('activate', () => {
     if (!getMainWindow()) void createMainWindow(pages.localhostUrl);
   });

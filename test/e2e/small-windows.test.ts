@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { daemonClient } from '@/test/daemon-client';
 import { type App, launchApp } from '@/test/launch-app';
+import { processesOf } from '@/test/processes';
 
 /** A busy machine takes its time. */
 const soon = { timeout: 10_000 };
@@ -116,7 +117,11 @@ test('notices and the voice bar come and go without taking the focus', async () 
     .toBe(2);
   await hud.getByRole('button', { name: 'Hide' }).dispatchEvent('click');
   await expect.poll(() => shown(app, '/voice-hud'), soon).toBeUndefined();
-  await app.quit();
+
+  // A bar that is only hidden doesn't keep the app alive without its main window.
+  const main = (await app.desktop.windows()).find(({ title }) => title === 'Brimlet');
+  await app.desktop.closeWindow(main!.id);
+  await expect.poll(() => processesOf(app.home), soon).toEqual([]);
 });
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
