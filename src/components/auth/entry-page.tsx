@@ -76,7 +76,8 @@ export function EntryPage() {
 function SignInPage() {
   return (
     <div className="grid h-full min-h-[40rem] grid-cols-1 lg:grid-cols-[minmax(26rem,5fr)_7fr]">
-      <main className="drag relative flex flex-col items-center justify-center px-8 py-16">
+      <main className="relative flex flex-col items-center justify-center px-8 py-16">
+        <div className="drag absolute inset-x-0 top-0 h-8" />
         <div className="mb-8 flex w-full max-w-[22.5rem] flex-col gap-4">
           <BrimletMark size={40} />
           <div>

@@ -1,3 +1,9 @@
+/**
+ * What every page is drawn with. Colours have names, never values: `bg-background`, `bg-surface`, `bg-raised`
+ * for grounds; `text-foreground`, `text-muted-foreground`, `text-faint`, `text-link` for words; `text-success`,
+ * `text-warning`, `text-danger` where something is meant. `text-sm` is the size of the interface, `text-base` of
+ * what is read at length. `/kit` of a development run shows everything, in light and dark.
+ */
 export * from './actions';
 export * from './button';
 export * from './card';
