@@ -17,7 +17,9 @@ const TYPES: Record<string, string> = {
 };
 
 /** Builds a page that shows a thread and nothing else, and serves it on a free port of this computer. */
-export async function serveThreadPage(entry = 'scripts/bench/thread-page/page.tsx'): Promise<{ url: string; close: () => void }> {
+export async function serveThreadPage(
+  entry = 'scripts/bench/thread-page/page.tsx',
+): Promise<{ url: string; close: () => void }> {
   const theme = join(root, 'src/components/kit/theme.css');
   const [styles, bundle] = await Promise.all([
     postcss([tailwind({ base: root })]).process(readFileSync(theme, 'utf8'), { from: theme }),

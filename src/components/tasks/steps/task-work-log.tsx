@@ -44,7 +44,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const heading = label ? `${label} · ${told.charAt(0).toLowerCase()}${told.slice(1)}` : told;
   const sole = redundantSoleGroup(entries, summary);
   return (
-    <section className="mt-1.5">
+    <section className="mt-1.5 max-w-[40rem]">
       <Fold open={open} onToggle={() => setOpen(!open)}>
         {heading}
       </Fold>

@@ -18,20 +18,22 @@ export function timeOf(record: { created_at?: string | null }): number {
   return time;
 }
 
-/** The steps under the reply they led to, each list in the order given. */
-export function groupStepsByReply<S extends Pick<ConversationStep, 'message_id' | 'created_at'>>(
-  steps: readonly S[],
+type Timed = Pick<ConversationStep, 'message_id' | 'created_at'>;
+
+/** Answers for any step which reply it led to: its own, else the first that was written after it. */
+export function replyFinder(
   messages: readonly Pick<ConversationMessage, 'id' | 'role' | 'created_at'>[],
-): Map<string, S[]> {
+): (step: Timed) => string {
   const replies = messages
     .filter((message) => message.role !== 'user' && !Number.isNaN(timeOf(message)))
     .sort((a, b) => timeOf(a) - timeOf(b));
   const ids = new Set(replies.map(({ id }) => id));
-
-  const firstAtOrAfter = (time: number): string => {
+  return (step) => {
+    if (step.message_id && ids.has(step.message_id)) return step.message_id;
+    const time = timeOf(step);
+    if (Number.isNaN(time)) return LIVE;
     let from = 0;
-    let to = Number.isNaN(time) ? 0 : replies.length;
-    if (to === 0) return LIVE;
+    let to = replies.length;
     while (from < to) {
       const middle = (from + to) >> 1;
       if (timeOf(replies[middle]!) < time) from = middle + 1;
@@ -39,13 +41,23 @@ export function groupStepsByReply<S extends Pick<ConversationStep, 'message_id' 
     }
     return replies[from]?.id ?? LIVE;
   };
+}
 
-  const groups = new Map<string, S[]>();
-  for (const step of steps) {
-    const own = step.message_id && ids.has(step.message_id) ? step.message_id : firstAtOrAfter(timeOf(step));
-    const group = groups.get(own);
-    if (group) group.push(step);
-    else groups.set(own, [step]);
+/** The steps under the reply they led to, each list in the order given. */
+export function groupStepsByReply<S extends Timed>(
+  steps: readonly S[],
+  messages: readonly Pick<ConversationMessage, 'id' | 'role' | 'created_at'>[],
+): Map<string, S[]> {
+  return groupBy(steps, replyFinder(messages));
+}
+
+export function groupBy<T>(list: readonly T[], keyOf: (entry: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const entry of list) {
+    const key = keyOf(entry);
+    const group = groups.get(key);
+    if (group) group.push(entry);
+    else groups.set(key, [entry]);
   }
   return groups;
 }

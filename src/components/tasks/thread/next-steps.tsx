@@ -19,7 +19,7 @@ import {
   Zap,
 } from 'lucide-react';
 import { useState } from 'react';
-import { type NextStepLabel, nextStepLabels } from '@/common/cards/next-steps.pure';
+import { nextStepLabel } from '@/common/cards/next-steps.pure';
 import { NextStepDialog } from './next-step-dialog';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
@@ -44,6 +44,21 @@ export function NextStepIcon({ icon }: { icon?: string }) {
   return <Icon aria-hidden="true" className="size-3.5 shrink-0 text-faint" />;
 }
 
+/** A suggestion on its way to become the person's next message. What is sent is all of it, not the half after the dash. */
+export function useNextStep(onNextStep?: (text: string) => unknown) {
+  const [chosen, setChosen] = useState<string | null>(null);
+  const dialog = (
+    <NextStepDialog
+      open={chosen !== null}
+      onOpenChange={() => setChosen(null)}
+      title={chosen === null ? '' : nextStepLabel(chosen).title}
+      detail={chosen ?? ''}
+      onSend={(text) => onNextStep?.(text)}
+    />
+  );
+  return { choose: setChosen, dialog };
+}
+
 /** What the agent would do next, as chips; a press lets the person edit and send it. */
 export function NextStepChips({
   steps,
@@ -52,41 +67,36 @@ export function NextStepChips({
   steps: readonly string[];
   onNextStep?: (text: string) => unknown;
 }) {
-  const [chosen, setChosen] = useState<NextStepLabel | null>(null);
+  const { choose, dialog } = useNextStep(onNextStep);
   if (steps.length === 0) return null;
   const look = 'inline-flex h-7 items-center gap-1.5 rounded-full border bg-surface px-3 text-sm';
   return (
     <div className="mt-3 flex flex-wrap gap-1.5">
-      {nextStepLabels(steps).map((step) => {
+      {steps.map((step) => {
+        const { title, detail, icon } = nextStepLabel(step);
         const content = (
           <>
-            <NextStepIcon icon={step.icon} />
-            {step.title}
+            <NextStepIcon icon={icon} />
+            {title}
           </>
         );
         return onNextStep ? (
           <button
-            key={step.detail}
+            key={step}
             type="button"
-            title={step.detail}
-            onClick={() => setChosen(step)}
+            title={detail}
+            onClick={() => choose(step)}
             className={`bm-focus ${look} hover:border-input hover:bg-raised`}
           >
             {content}
           </button>
         ) : (
-          <span key={step.detail} title={step.detail} className={`${look} text-muted-foreground`}>
+          <span key={step} title={detail} className={`${look} text-muted-foreground`}>
             {content}
           </span>
         );
       })}
-      <NextStepDialog
-        open={chosen !== null}
-        onOpenChange={() => setChosen(null)}
-        title={chosen?.title ?? ''}
-        detail={chosen?.detail ?? ''}
-        onSend={(text) => onNextStep?.(text)}
-      />
+      {dialog}
     </div>
   );
 }

@@ -1,15 +1,14 @@
 'use client';
 
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import {
   parseAgentAsks,
   parseAgentCards,
   stripAgentAsks,
   stripAgentCards,
 } from '@/common/cards/agent-blocks.pure';
-import { type NextStepLabel, nextStepLabels, parseNextSteps } from '@/common/cards/next-steps.pure';
-import { NextStepDialog } from './next-step-dialog';
-import { NextStepIcon } from './next-steps';
+import { nextStepLabel, parseNextSteps } from '@/common/cards/next-steps.pure';
+import { NextStepIcon, useNextStep } from './next-steps';
 import { AgentOutputCard, type AgentOutputCardProps } from './output-cards';
 import { SummaryText } from './summary-text';
 import { TaskAskCard } from './task-ask-card';
@@ -23,11 +22,11 @@ export function SubtaskSummaryCard({
   text: string;
   onNextStep?: (text: string) => unknown;
 }) {
-  const [chosen, setChosen] = useState<NextStepLabel | null>(null);
+  const { choose, dialog } = useNextStep(onNextStep);
   const parts = useMemo(() => {
     const plain = stripAgentCards(text);
     const { body, steps } = parseNextSteps(stripAgentAsks(plain));
-    return { asks: parseAgentAsks(plain), cards: parseAgentCards(text), body, steps: nextStepLabels(steps) };
+    return { asks: parseAgentAsks(plain), cards: parseAgentCards(text), body, steps };
   }, [text]);
 
   return (
@@ -50,11 +49,11 @@ export function SubtaskSummaryCard({
           <h4 className="font-medium text-faint text-xs">What’s next</h4>
           <ul className="-mx-1.5 mt-1">
             {parts.steps.map((step) => (
-              <li key={step.detail}>
+              <li key={step}>
                 {onNextStep ? (
                   <button
                     type="button"
-                    onClick={() => setChosen(step)}
+                    onClick={() => choose(step)}
                     className="bm-focus flex w-full items-baseline gap-2 rounded-md px-1.5 py-1 text-left hover:bg-accent"
                   >
                     <StepWords step={step} />
@@ -69,18 +68,13 @@ export function SubtaskSummaryCard({
           </ul>
         </div>
       ) : null}
-      <NextStepDialog
-        open={chosen !== null}
-        onOpenChange={() => setChosen(null)}
-        title={chosen?.title ?? ''}
-        detail={chosen?.detail ?? ''}
-        onSend={(message) => onNextStep?.(message)}
-      />
+      {dialog}
     </div>
   );
 }
 
-function StepWords({ step: { title, detail, icon } }: { step: NextStepLabel }) {
+function StepWords({ step }: { step: string }) {
+  const { title, detail, icon } = nextStepLabel(step);
   const repeats = detail.toLowerCase().startsWith(title.replace(/…$/, '').toLowerCase());
   return (
     <>

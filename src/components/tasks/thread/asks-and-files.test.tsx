@@ -1,0 +1,82 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { MessageArtifacts } from './message-artifacts';
+import { NextStepChips } from './next-steps';
+import { TaskAskCard } from './task-ask-card';
+
+afterEach(cleanup);
+
+const choice: AgentAsk = {
+  id: 'a',
+  kind: 'choice',
+  multiple: false,
+  choices: [
+    { value: 'r', label: 'Red' },
+    { value: 'b', label: 'Blue' },
+  ],
+};
+
+it('answers a question with a pick or in words, never with both', async () => {
+  const answer = vi.fn();
+  render(<TaskAskCard ask={choice} onAnswer={answer} />);
+  const user = userEvent.setup();
+  const send = screen.getByRole<HTMLButtonElement>('button', { name: 'Send answer' });
+  const blue = screen.getByRole<HTMLInputElement>('radio', { name: 'Blue' });
+
+  await user.click(blue);
+  expect(send.disabled).toBe(false);
+  await user.click(blue);
+  expect([blue.checked, send.disabled]).toEqual([false, true]);
+
+  await user.click(blue);
+  await user.type(screen.getByLabelText('Another answer'), 'Green ');
+  expect(blue.checked).toBe(false);
+  await user.keyboard('{Enter}');
+  await user.click(blue);
+  await user.click(send);
+  expect(answer.mock.calls).toEqual([['Green'], ['Blue']]);
+});
+
+it('keeps a secret out of the conversation', async () => {
+  const answer = vi.fn();
+  const keep = vi.fn().mockRejectedValueOnce(new Error('No app yet.')).mockResolvedValue(undefined);
+  const ask: AgentAsk = { id: 'a', kind: 'secret', key: 'PAY_PIN', multiple: false };
+  render(<TaskAskCard ask={ask} onAnswer={answer} onGiveSecret={keep} />);
+  const user = userEvent.setup();
+  const field = screen.getByLabelText<HTMLInputElement>('PAY_PIN');
+  expect(field.type).toBe('password');
+  await user.type(field, '1234{Enter}');
+  await screen.findByText('No app yet.');
+  await user.click(screen.getByRole('button', { name: 'Save' }));
+  await screen.findByText(/You gave it/);
+  expect([keep.mock.calls, answer.mock.calls]).toEqual([[['1234'], ['1234']], []]);
+});
+
+it('lets a suggestion be edited before it is sent', async () => {
+  const send = vi.fn();
+  render(<NextStepChips steps={['Add an export — so that managers can read it']} onNextStep={send} />);
+  const user = userEvent.setup();
+  await user.click(screen.getByRole('button', { name: 'Add an export' }));
+  await user.type(screen.getByRole('textbox'), ' on paper{Enter}', { initialSelectionStart: 99 });
+  expect(send.mock.calls).toEqual([['Add an export — so that managers can read it on paper']]);
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('shows three files of a turn, and the rest when asked', async () => {
+  const artifacts = ['a', 'b', 'c', 'd', 'e'].map((id) => ({
+    id,
+    kind: 'pdf',
+    title: id,
+    local_path: `/${id}.pdf`,
+  }));
+  render(<MessageArtifacts artifacts={artifacts} />);
+  const user = userEvent.setup();
+  const files = () => screen.getAllByTitle(/\.pdf$/).length;
+  expect(files()).toBe(3);
+  await user.click(screen.getByRole('button', { name: '2 more files' }));
+  screen.getByRole('button', { name: 'Show fewer' });
+  expect(files()).toBe(5);
+});

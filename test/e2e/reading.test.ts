@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { type App, launchApp } from '@/test/launch-app';
+
+const card = (json: object) => `\`\`\`brimlet-card\n${JSON.stringify(json)}\n\`\`\``;
+
+async function photograph(app: App, name: string) {
+  for (const width of [1280, 1600]) {
+    await app.resize(width, 900);
+    for (const theme of ['light', 'dark']) {
+      await app.page.evaluate((value) => {
+        document.documentElement.dataset.theme = value;
+      }, theme);
+      await app.page.waitForTimeout(300);
+      await app.screenshot(`${name}-${width}-${theme}`);
+    }
+  }
+}
+
+test('a task’s conversation can be read: what was said, done and made, also long ago', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  const task = await computer('POST /quarn/project-tasks', { projectId: project, title: 'Opening hours' });
+  const talk = `/quarn/conversations/${task.conversation_id}`;
+  const say = (content: string, more: object = { role: 'user' }) =>
+    computer(`POST ${talk}/messages`, { content, ...more });
+  const agent = { role: 'assistant', sender: 'claude_code', agentType: 'claude_code', agentRole: 'web' };
+  const step = (type: string, title: string, input: object, more: object = {}) =>
+    computer(`POST ${talk}/steps`, { type, title, input, status: 'completed', ...more });
+
+  for (let index = 1; index <= 70; index++) {
+    await say(`Question ${index}`);
+    await say(`Answer ${index}`, agent);
+  }
+  await say('Put the opening hours on the start page.');
+  await step('tool_call', 'Read hours.csv', { tool: 'Read', file_path: 'hours.csv' });
+  await step('file_edit', 'Edit footer.tsx', {
+    file_path: 'footer.tsx',
+    old_string: 'Soon',
+    new_string: 'Open',
+  });
+  await step(
+    'command',
+    'Run the tests',
+    { command: 'npm test' },
+    { status: 'failed', output: { stdout: '1 failed' } },
+  );
+  await step('command', 'Run the tests again', { command: 'npm test' }, { output: { stdout: '12 passed' } });
+  await computer(`POST ${talk}/artifacts`, {
+    kind: 'pdf',
+    location: 'local',
+    title: 'Hours.pdf',
+    localPath: '/x/hours.pdf',
+  });
+  const hostile =
+    '<img src="/x" onerror="document.title=1"><script>document.title=2</script>[odd](javascript:document.title=3) [file](src/hours.ts:3)';
+  await say(
+    `The hours are on the start page.\n\n${hostile}\n\n${card({ kind: 'result', verdict: 'done', title: 'Hours are shown', changes: ['Footer', 'Start page'] })}\nNEXT: Add holidays`,
+    agent,
+  );
+
+  await page.goto(new URL(`/projects/${project}/tasks?task=${task.id}`, page.url()).href);
+  const log = page.getByRole('log');
+  const answer = log.getByRole('article').last();
+  await answer.getByText('The hours are on the start page.').waitFor();
+  await photograph(app, 'reading');
+
+  await answer.getByRole('button', { name: /looked at 1 thing/i }).click();
+  await answer.getByRole('button', { name: 'Run the tests Failed' }).click();
+  await answer.getByText('1 failed').waitFor();
+  await answer.getByRole('button', { name: /What changed 2/ }).click();
+  await photograph(app, 'reading-open');
+
+  const title = await page.title();
+  await answer.getByText('odd', { exact: true }).click();
+  expect(await page.title()).toBe(title);
+  await answer.getByRole('link', { name: 'file' }).click();
+  await page
+    .getByRole('dialog', { name: 'Open hours.ts' })
+    .getByRole('button', { name: 'Open in desktop app' })
+    .waitFor();
+  await page.keyboard.press('Escape');
+
+  // Older messages come in above; what is being read stays where it is.
+  await log.evaluate((element) => element.scrollTo(0, 0));
+  await log.getByText('Answer 22', { exact: true }).waitFor();
+  await page.waitForTimeout(500);
+  const place = async () => (await log.getByText('Answer 22', { exact: true }).boundingBox())?.y ?? 0;
+  const before = await place();
+  await log.getByRole('button', { name: 'Load earlier messages' }).click();
+  await expect.poll(() => log.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
+  await page.waitForTimeout(500);
+  expect(Math.abs((await place()) - before)).toBeLessThan(3);
+  await log.evaluate((element) => element.scrollTo(0, 0));
+  await log.getByText('Question 1', { exact: true }).waitFor();
+  await app.quit();
+});
