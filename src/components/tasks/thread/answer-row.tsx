@@ -28,7 +28,7 @@ export const TurnAnswer = memo(function TurnAnswer({
   decision?: ReactNode;
 }) {
   const thread = useThread();
-  const { turn, steps, artifacts, asks, pendingAsks, live, decides } = row;
+  const { turn, steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
   const { runsOn, viewer, task } = thread;
   const message = useMemo(() => toChatMessage(row, runsOn), [row, runsOn]);
   const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
@@ -66,7 +66,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenEntity={thread.onOpenEntity}
         onLoadStepDetail={thread.onLoadStepDetail}
       />
-      {live ? (
+      {tells ? (
         <ActivityLine steps={steps} startedAt={turn.prompt?.created_at} onStop={thread.onStop} />
       ) : null}
       <Cards cards={cards} />

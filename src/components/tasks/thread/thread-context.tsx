@@ -67,6 +67,13 @@ function useSteadyHandlers<H extends object>(handlers: H): H {
   }, [given]);
 }
 
+/** The same object for as long as it says the same. */
+function useSteady<T extends object | undefined>(value: T): T {
+  const text = JSON.stringify(value);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the value
+  return useMemo(() => value, [text]);
+}
+
 export function ThreadScopeProvider({
   viewer,
   runsOn,
@@ -80,18 +87,21 @@ export function ThreadScopeProvider({
   children: ReactNode;
 }) {
   const handlers = useSteadyHandlers(given);
+  const who = useSteady(viewer);
+  const runner = useSteady(runsOn);
+  const state = useSteady(task && { status: task.status, approvalState: task.approvalState });
   const { choose, dialogs } = useArtifactChoice({ ...handlers, cwd });
   const scope = useMemo(
     () => ({
       ...handlers,
-      viewer,
-      runsOn,
+      viewer: who,
+      runsOn: runner,
       cwd,
       running,
-      task,
+      task: state,
       onOpenPath: (path: string) => choose(fileNamed(path)),
     }),
-    [handlers, viewer, runsOn, cwd, running, task, choose],
+    [handlers, who, runner, cwd, running, state, choose],
   );
   return (
     <Scope value={scope}>

@@ -6,6 +6,7 @@ import type {
 } from '@/common/steps/conversation-records';
 import { type AskHistoryEntry, askHistory } from '@/src/components/tasks/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder } from '@/src/components/tasks/steps/work-log.pure';
+import { managerActivityEarnsItsPlace } from './manager-rules.pure';
 import { buildTimeline, stepsBySubtask } from './timeline.pure';
 import {
   artifactsByTurn,
@@ -37,6 +38,8 @@ export interface AnswerRow {
   pendingAsks: readonly AgentAsk[];
   /** Its agent is at work. */
   live: boolean;
+  /** That is worth a line here, and not only told by the teammates who do the work. */
+  tells: boolean;
   /** The plan's decision card stands here. */
   decides: boolean;
 }
@@ -113,7 +116,7 @@ function asksByTurn(turns: readonly Turn[]): Map<string, AskHistoryEntry[]> {
 }
 
 function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecords): Generator<ThreadRow> {
-  const { steps: all, artifacts, subtasks, pendingAsks } = records;
+  const { steps: all, artifacts, subtasks, pendingAsks, activeSubtaskIds: active } = records;
   const subtaskSteps = stepsBySubtask(all);
   const own = subtaskSteps.size > 0 ? all.filter((step) => !step.subtask_id) : all;
   const replySteps = groupBy(own, replyOf);
@@ -143,6 +146,7 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
     const key = turn.prompt?.id ?? turn.narration[0]?.id ?? turn.id;
     if (turn.prompt) yield { kind: 'prompt', key: `prompt:${key}`, message: turn.prompt };
     const steps = stepsOf(turn, newest, replySteps);
+    const live = newest && records.running;
     const answer: AnswerRow = {
       kind: 'answer',
       key: `answer:${key}`,
@@ -151,7 +155,8 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
       artifacts: made.get(turn.id) ?? NONE,
       asks: asks.get(turn.id) ?? NONE,
       pendingAsks: newest ? pendingAsks : NONE,
-      live: newest && records.running,
+      live,
+      tells: live && managerActivityEarnsItsPlace({ running: live, subtasks, steps: own, active }),
       decides: turn.id === anchor,
     };
     if (hasAnswer(answer)) yield answer;
@@ -178,7 +183,7 @@ function stepsOf(
 
 const PARTS: { [K in ThreadRow['kind']]: readonly (keyof Extract<ThreadRow, { kind: K }>)[] } = {
   prompt: ['message'],
-  answer: ['turn', 'steps', 'live', 'decides', 'artifacts', 'asks', 'pendingAsks'],
+  answer: ['turn', 'steps', 'live', 'tells', 'decides', 'artifacts', 'asks', 'pendingAsks'],
   subtask: ['subtask', 'index', 'steps', 'messages', 'artifacts'],
 };
 
