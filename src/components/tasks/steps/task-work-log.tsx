@@ -31,11 +31,12 @@ export const TaskWorkLog = memo(function TaskWorkLog({
 }: PassedOn & {
   steps: readonly ConversationStep[];
   notes?: readonly WorkNote[];
-  /** Open at first while the work goes on. */
+  /** Open while the work goes on, unless the reader decides otherwise. */
   running?: boolean;
   label?: string;
 }) {
-  const [open, setOpen] = useKeptState(`log:${steps[0]?.id ?? notes[0]?.id}`, running);
+  const [chosen, setChosen] = useKeptState<boolean | null>(`log:${steps[0]?.id ?? notes[0]?.id}`, null);
+  const open = chosen ?? running;
   const summary = useMemo(() => summarise(steps), [steps]);
   const entries = useMemo(() => segmentWorkLog(steps, notes), [steps, notes]);
   if (entries.length === 0) return null;
@@ -45,7 +46,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const sole = redundantSoleGroup(entries, summary);
   return (
     <section className="mt-1.5 max-w-[40rem]">
-      <Fold open={open} onToggle={() => setOpen(!open)}>
+      <Fold open={open} onToggle={() => setChosen(!open)}>
         {heading}
       </Fold>
       {open ? (
