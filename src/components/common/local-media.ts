@@ -4,7 +4,7 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
  * Pictures and recordings of this computer as addresses that a page can draw. A page may only read what
  * its owner let it: a file that was refused is asked for again once more has been allowed.
  */
-const MOST = 200;
+const MOST = 60;
 /** By path, latest used last; null for a file that can't be read. */
 const known = new Map<string, string | null>();
 const reading = new Map<string, Promise<string | null>>();

@@ -1,5 +1,4 @@
 import { referenceMediaKind } from '@/common/files/file-reference.pure';
-import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { toDeliverable } from './deliverables.pure';
 
@@ -37,8 +36,3 @@ export function artifactSubtitle(artifact: ConversationArtifact): string {
   if (!href) return '';
   return local ? href : href.replace(/^https?:\/\//i, '').replace(/\/$/, '');
 }
-
-export const artifactFileName = (artifact: ConversationArtifact) => {
-  const { href, title } = toDeliverable(artifact);
-  return href ? fileNameOf(href.split(/[?#]/, 1)[0]!) : title;
-};

@@ -1,3 +1,4 @@
+import { toast } from 'sonner';
 import { type ArtifactViewer, type OpeningPlace, viewerRenders } from '@/common/files/open-rules.pure';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -12,19 +13,21 @@ export async function openArtifact({ href, local }: Place, cwd?: string | null):
   if (!href) return;
   if (!local) return openExternalUrl(href);
   const path = localArtifactPath(href, cwd);
-  if (path)
-    await desktopApi()
-      ?.collabOpenInNativeApp(path)
-      .catch(() => {});
+  if (path) await tellFailure(desktopApi()?.collabOpenInNativeApp(path));
 }
 
 /** Shows a file where it lies. */
 export async function revealArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
   const path = local ? localArtifactPath(href, cwd) : null;
-  if (path)
-    await desktopApi()
-      ?.collabOpenInFinder(path)
-      .catch(() => {});
+  if (path) await tellFailure(desktopApi()?.collabOpenInFinder(path));
+}
+
+/** A press that leads nowhere says so. */
+async function tellFailure(
+  opening: Promise<{ success: true } | { success: false; error: string }> | undefined,
+): Promise<void> {
+  const answer = await opening?.catch(() => ({ success: false as const, error: '' }));
+  if (answer && !answer.success) toast.error(answer.error || 'Couldn’t open that — it may have been moved.');
 }
 
 export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;

@@ -3,7 +3,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from '@/src/components/common/local-media';
 import { cn, Skeleton } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { openArtifact } from './artifact-open';
 
 /**
  * A file of this computer as an address to draw: null when it can't be read, nothing while that isn't known.
@@ -86,12 +86,7 @@ export function LocalThumbnail({
     );
   }
   const source = first ? path : (fallbackPath ?? path);
-  const open =
-    onOpen ??
-    (() =>
-      void desktopApi()
-        ?.collabOpenInNativeApp(source)
-        .catch(() => {}));
+  const open = onOpen ?? (() => void openArtifact({ href: source, local: true }));
   return (
     <button
       type="button"

@@ -7,10 +7,10 @@ import type { ConversationStep } from '@/common/steps/conversation-records';
 import { FileReferenceIcon } from '@/src/components/common/file-reference-icon';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cn, Spinner } from '@/src/components/kit';
+import { openArtifact, revealArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { CodeText } from '@/src/components/tasks/artifacts/code-preview';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import { buildPreviewFromPath, readPreviewText } from '@/src/components/tasks/artifacts/preview-builders';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
 import {
   isImageFilePath,
   isMarkdownPath,
@@ -19,10 +19,7 @@ import {
   stepOutputText,
 } from './step-files.pure';
 
-const openFile = (path: string) =>
-  void desktopApi()
-    ?.collabOpenInNativeApp(path)
-    .catch(() => {});
+const openFile = (path: string) => void openArtifact({ href: path, local: true });
 
 /** Names the file that a step was about; the name opens it. */
 export function StepFileHeader({
@@ -64,11 +61,7 @@ export function StepFileHeader({
         type="button"
         title="Show in Finder"
         aria-label="Show in Finder"
-        onClick={() =>
-          void desktopApi()
-            ?.collabOpenInFinder(path)
-            .catch(() => {})
-        }
+        onClick={() => void revealArtifact({ href: path, local: true })}
         className="bm-focus grid size-6 shrink-0 place-items-center rounded-sm text-faint hover:bg-accent hover:text-foreground"
       >
         <FolderSearch aria-hidden="true" className="size-3.5" />

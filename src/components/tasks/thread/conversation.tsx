@@ -281,5 +281,3 @@ export function ProjectChatNewActivityButton() {
     </div>
   );
 }
-
-export const useConversationLog = useLog;

@@ -1,8 +1,9 @@
 'use client';
 
-import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import { TurnAnswer } from './answer-row';
 import { ProjectChatSkeleton } from './chat-message-row';
@@ -69,6 +70,7 @@ export function TaskThread({
     [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
   );
 
+  useFreshMedia(artifacts, loading);
   const list = useRef<ConversationRowsHandle>(null);
   useImperativeHandle(ref, () => ({
     scrollToMessage: (messageId) => {
@@ -119,4 +121,17 @@ export function TaskThread({
       </ThreadScopeProvider>
     </KeepsState>
   );
+}
+
+/** An agent that makes a picture anew writes it to the same place: what was read there before is out of date. */
+function useFreshMedia(artifacts: readonly ConversationArtifact[], loading: boolean): void {
+  const seen = useRef<ReadonlySet<string> | null>(null);
+  useEffect(() => {
+    if (loading) return;
+    const { current: known } = seen;
+    for (const { id, local_path } of known ? artifacts : []) {
+      if (local_path && !known?.has(id)) refreshLocalMedia(local_path);
+    }
+    seen.current = new Set(artifacts.map(({ id }) => id));
+  }, [artifacts, loading]);
 }
