@@ -1,5 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
+import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { QuarnHostContext } from '@/quarn/daemon/server/types';
@@ -12,6 +15,8 @@ import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
 
 const CLOUD_STEPS_TIMEOUT_MS = 5_000;
+/** What quitting waits for the records of runs that it ends. */
+const RUNS_END_MS = 1_500;
 
 let daemon: QuarnDaemon | undefined;
 let registered = false;
@@ -53,7 +58,15 @@ export async function stopQuarn(): Promise<void> {
   daemon?.stop();
   daemon = undefined;
   forgetHandshake(session);
+  await endAllRuns();
   await endOwnLeftovers();
+}
+
+/** Agents that are ended without this would read as failed, and the steps they are on with them. */
+async function endAllRuns(): Promise<void> {
+  for (const { key } of listActiveRuns()) stopStructuredTurn(key);
+  const until = Date.now() + RUNS_END_MS;
+  while (listActiveRuns().length > 0 && Date.now() < until) await sleep(20);
 }
 
 /** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */

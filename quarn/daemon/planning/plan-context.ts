@@ -28,6 +28,8 @@ export interface DispatchContext extends RunnerContext {
   startRun?: (options: RunTurnOpts) => unknown;
   /** Replaces the look whether a step's agent lives; null says that it can't be told. */
   isStepRunning?: (stepId: string) => boolean | null;
+  /** How long after its last attempt a step that reads "working" counts as nobody's. */
+  abandonedAfterMs?: number;
   /** "always" when the owner pressed for it: they are answered, whatever they were told before. */
   announce?: 'always';
 }

@@ -53,6 +53,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     if (family === 'agent-config' || path.startsWith('/agent-config'))
       return answer({ mainAgent: 'claude_code' });
     if (family === 'project-goals') return answer(more.goal);
+    if (family === 'project-subtasks') return answer(more.attempts);
     if (family !== 'project-tasks' || !row) return answer([], 404);
     if (action === 'dispatch-check') return answer({}, gate.status);
     if (action === 'move') Object.assign(row, { status: sent.status, stopped_at: null });
@@ -212,6 +213,18 @@ it('reports a step whose agent is gone, and never restarts it', async () => {
   expect(reasons(await plan.look())).toEqual(['', 'b:files']);
   expect(plan.status('a')).toBe('failed');
   expect(plan.notes[0]).toContain('"A" stopped before it finished.');
+});
+
+it('frees a step that an app left behind, but none that another computer may have', async () => {
+  const ended = (ago: number) => new Date(Date.now() - ago).toISOString();
+  const attempts = [
+    { subtask_id: 'a', status: 'failed', ended_at: ended(600_000) },
+    { subtask_id: 'b', status: 'failed', ended_at: ended(1_000) },
+    { subtask_id: 'c', status: 'passed', ended_at: ended(600_000) },
+    { subtask_id: 'c', status: 'running', ended_at: null },
+  ];
+  const plan = backend(['a::working', 'b::working', 'c::working'], { attempts });
+  expect((await plan.look()).started).toEqual(['a']);
 });
 
 it('takes a failed step back while a new attempt is at work, but no decision of the owner', async () => {

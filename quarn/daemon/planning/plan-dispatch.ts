@@ -28,7 +28,7 @@ import {
   standstillMessage,
 } from './plan-words.pure';
 import { taskRunnerContext } from './runner-context';
-import { defaultIsStepRunning, isOnTheWay, markStarting, unmark } from './step-liveness';
+import { defaultIsStepRunning, isOnTheWay, markStarting, START_GRACE_MS, unmark } from './step-liveness';
 import {
   FINISHED,
   phaseBlockers,
@@ -135,7 +135,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 async function moveOn(taskId: string, context: DispatchContext): Promise<void> {
   const { upstream, projectId } = context;
   const runner = await taskRunnerContext(upstream, projectId, insist);
-  await dispatchTask(taskId, { ...context, ...runner, announce: undefined });
+  await dispatchTask(taskId, { ...context, ...runner, announce: undefined, abandonedAfterMs: undefined });
 }
 
 /** Why nothing of the task may start at all, if so. */
@@ -186,8 +186,13 @@ async function takeStock(
 ): Promise<Stock> {
   const isRunning = context.isStepRunning ?? defaultIsStepRunning;
   const alive = new Map(task.subtasks.map(({ id }) => [id, isRunning(id)]));
+  const abandoned = await findAbandoned(task, context, alive);
   const steps = await Promise.all(
     task.subtasks.map(async (step) => {
+      if (abandoned.has(step.id)) {
+        await moveTask(context.upstream, step.id, 'todo');
+        return { ...step, status: 'todo' };
+      }
       if (step.status !== 'failed' || !alive.get(step.id)) return step;
       // A new attempt is at work: the verdict on the old one no longer holds.
       await moveTask(context.upstream, step.id, 'working');
@@ -215,6 +220,29 @@ async function takeStock(
     claims: new Set(steps.filter((step) => isWorking(step) || alive.get(step.id)).flatMap(claimsOf)),
     claimsOf,
   };
+}
+
+/**
+ * Steps that read "working" although nobody has them: the app that did was closed before it could say so. While an attempt
+ * is open, or has only just ended, they may be another computer's.
+ */
+async function findAbandoned(
+  { id, subtasks }: TaskDetail,
+  { upstream, abandonedAfterMs = START_GRACE_MS }: DispatchContext,
+  alive: ReadonlyMap<string, boolean | null>,
+): Promise<ReadonlySet<string>> {
+  const unknown = subtasks.filter(
+    (step) => step.status === 'working' && alive.get(step.id) === null && !isOnTheWay(step.id),
+  );
+  if (unknown.length === 0) return new Set();
+  const { ok, data } = await upstream.call({ path: `/project-subtasks${upstreamPath('tasks', id, 'runs')}` });
+  const attempts = ok && Array.isArray(data) ? data.filter(isRecord) : [];
+  const isAbandoned = (stepId: string) => {
+    const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
+    const endedAt = last && last.status !== 'running' ? Date.parse(String(last.ended_at)) : Number.NaN;
+    return Date.now() - endedAt >= abandonedAfterMs;
+  };
+  return new Set(unknown.map((step) => step.id).filter(isAbandoned));
 }
 
 /** Goes through the plan in order: what may start takes its files and a place. */

@@ -51,7 +51,9 @@ export async function resumeLivePlans(
     }
     try {
       const runner = await taskRunnerContext(upstream, projectId);
-      const context = { upstream, projectId, conversationId, cwd, ...runner, ...replaced };
+      // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
+      const place = { upstream, projectId, conversationId, cwd, abandonedAfterMs: 0 };
+      const context = { ...place, ...runner, ...replaced };
       await say(
         context,
         "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",
