@@ -19,7 +19,7 @@ await main(async () => {
   const electron = findElectron();
   if (!electron) env.DESKTOP_BROWSER = await ensureBrowser();
   await buildProcess();
-  if (!development) env.BRIMLET_PAGES_DIST = await buildPages();
+  if (!development) env.BRIMLET_PAGES = await buildPages();
 
   const address = localCloudAddress(env);
   const cloud = address && (await startLocalCloud(address, env));

@@ -28,18 +28,21 @@ type Remote<T> = {
   [K in keyof T]: T[K] extends (...args: infer A) => infer R ? (...args: A) => Promise<Awaited<R>> : never;
 };
 
-/** Built once for all apps that this process starts. */
 let built: Promise<{ pages: string; browser: string }> | undefined;
-const build = async () => {
-  const browser = await ensureBrowser();
-  await buildProcess();
-  return { browser, pages: await buildPages() };
-};
+
+/** Builds what apps start from, once for all of this process. */
+export function prepareApps(): Promise<{ pages: string; browser: string }> {
+  built ??= (async () => {
+    const browser = await ensureBrowser();
+    await buildProcess();
+    return { browser, pages: await buildPages() };
+  })();
+  return built;
+}
 
 /** Starts the app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
 export async function startApp(options: LaunchOptions = {}): Promise<App> {
-  built ??= build();
-  const { pages, browser } = await built;
+  const { pages, browser } = await prepareApps();
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
   const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true });
   const { HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, ...inherited } = process.env;
@@ -56,7 +59,7 @@ export async function startApp(options: LaunchOptions = {}): Promise<App> {
       BRIMLET_ENV: 'local',
       BRIMLET_CORE_API_SERVICE_BASE_URL: cloud.url,
       BRIMLET_WORKFLOW_SERVICE_BASE_URL: cloud.url,
-      BRIMLET_PAGES_DIST: pages,
+      BRIMLET_PAGES: pages,
       DESKTOP_BROWSER: browser,
       DESKTOP_HEADLESS: '1',
       DESKTOP_DEBUG: '1',

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -25,8 +26,8 @@ const SOURCES = [
   'package-lock.json',
 ];
 const BUILDS = 'dist/pages';
-const KEPT_MS = 60 * 60_000;
-
+/** How many builds stay: apps that run for long load parts of theirs late. */
+const KEPT = 20;
 function fingerprint() {
   const hash = createHash('sha256');
   const add = (path) => {
@@ -45,37 +46,50 @@ function fingerprint() {
 
 /**
  * Builds the pages for production unless that was done for the very same sources, and answers the
- * folder. Each build has its own, so that a running app keeps the pages it started with.
+ * folder they are served from. Each build has its own, so that a running app keeps the pages it
+ * started with. A folder named in BRIMLET_PAGES is taken as it is.
  */
 export async function buildPages() {
+  const given = process.env.BRIMLET_PAGES;
+  if (given) return given;
   const folder = `${BUILDS}/${fingerprint()}`;
-  const done = join(root, folder, 'complete');
-  const unlock = existsSync(done) ? () => {} : await lock();
-  try {
-    if (!existsSync(done)) await build(folder, done);
-  } finally {
-    unlock();
+  if (!existsSync(join(root, folder))) {
+    const unlock = await lock();
+    try {
+      if (!existsSync(join(root, folder))) await build(join(root, folder));
+    } finally {
+      unlock();
+    }
   }
   const now = new Date();
-  utimesSync(done, now, now);
-  forgetOldBuilds(done);
+  utimesSync(join(root, folder), now, now);
+  forgetOldBuilds();
   return folder;
 }
 
-async function build(folder, done) {
+async function build(target) {
   console.log('Building the pages. This happens after every change to them.');
-  const env = { ...process.env, NODE_ENV: 'production', BRIMLET_PAGES_DIST: folder };
-  const { code, output } = await run(process.execPath, ['node_modules/next/dist/bin/next', 'build'], {
-    env,
+  // Always in the same place, where the framework finds what it remembers of the last build.
+  const { BRIMLET_PAGES_DIST, ...env } = process.env;
+  const next = ['node_modules/next/dist/bin/next', 'build'];
+  const { code, output } = await run(process.execPath, next, {
+    env: { ...env, NODE_ENV: 'production' },
     quiet: true,
   });
-  if (code !== 0) throw new Obstacle(`${output}\nThe pages could not be built. The lines above say why.`);
+  if (code !== 0) {
+    throw new Obstacle(`${output}\nThe pages could not be built. The lines above say why.`);
+  }
   // The standalone server brings its code along, but not what browsers fetch from it.
-  const standalone = join(root, folder, 'standalone');
-  cpSync(join(root, folder, 'static'), join(standalone, folder, 'static'), { recursive: true });
-  if (existsSync(join(root, 'public')))
+  const built = join(root, '.next');
+  const standalone = join(built, 'standalone');
+  cpSync(join(built, 'static'), join(standalone, '.next/static'), { recursive: true });
+  if (existsSync(join(root, 'public'))) {
     cpSync(join(root, 'public'), join(standalone, 'public'), { recursive: true });
-  writeFileSync(done, '');
+  }
+  const unfinished = `${target}.unfinished`;
+  rmSync(unfinished, { recursive: true, force: true });
+  cpSync(standalone, unfinished, { recursive: true, verbatimSymlinks: true });
+  renameSync(unfinished, target);
 }
 
 /** One build at a time: each takes all cores. */
@@ -103,12 +117,10 @@ function running(path) {
   }
 }
 
-function forgetOldBuilds(current) {
-  for (const name of readdirSync(join(root, BUILDS))) {
-    const done = join(root, BUILDS, name, 'complete');
-    const used = statSync(done, { throwIfNoEntry: false })?.mtimeMs;
-    if (done !== current && used && Date.now() - used > KEPT_MS) {
-      rmSync(join(root, BUILDS, name), { recursive: true, force: true });
-    }
+function forgetOldBuilds() {
+  const builds = readdirSync(join(root, BUILDS)).map((name) => join(root, BUILDS, name));
+  const used = (folder) => statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  for (const folder of builds.sort((a, b) => used(b) - used(a)).slice(KEPT)) {
+    rmSync(folder, { recursive: true, force: true });
   }
 }
