@@ -1,3 +1,5 @@
+import { extensionOf } from '@/common/files/extensions.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 
@@ -171,6 +173,10 @@ const NON_FILE_KINDS = new Set(['checks', 'change_summary', 'changes', 'verify',
 /** Whether the kind stands for a file, not for a result. */
 export const isFileBackedKind = (kind: string | null | undefined) =>
   !NON_FILE_KINDS.has((kind ?? '').trim().toLowerCase());
+
+/** The name that tells what kind of file it is: titles are often written without an ending. */
+export const fileNameFor = ({ title, href }: Pick<Deliverable, 'title' | 'href'>) =>
+  extensionOf(title) || !href ? title : fileNameOf(href.split(/[?#]/, 1)[0]!);
 
 /** The two halves of a change's document. */
 export const documentSides = (data: Data | null | undefined) => ({

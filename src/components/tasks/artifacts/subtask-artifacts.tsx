@@ -7,7 +7,13 @@ import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
 import type { ArtifactOpeners } from './artifact-open';
-import { type Deliverable, dedupeArtifacts, isFileBackedKind, toDeliverable } from './deliverables.pure';
+import {
+  type Deliverable,
+  dedupeArtifacts,
+  fileNameFor,
+  isFileBackedKind,
+  toDeliverable,
+} from './deliverables.pure';
 import { LocalThumbnail } from './local-thumbnail';
 import { useArtifactChoice } from './use-artifact-choice';
 
@@ -111,7 +117,7 @@ function ArtifactChip({
         promoted ? 'text-foreground' : 'text-muted-foreground',
       )}
     >
-      {isFileBackedKind(card.kind) ? getFileIcon(card.title) : artifactKindIcon(card.kind)}
+      {isFileBackedKind(card.kind) ? getFileIcon(fileNameFor(card)) : artifactKindIcon(card.kind)}
       <span className="truncate">{card.title}</span>
       {!wide && leaves ? <ExternalLink aria-hidden="true" className="size-3 shrink-0 text-faint" /> : null}
     </button>

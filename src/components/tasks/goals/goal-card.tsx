@@ -12,6 +12,7 @@ import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-
 import { ArtifactActions } from '@/src/components/tasks/artifacts/artifact-open-dialog';
 import {
   type Deliverable,
+  fileNameFor,
   isFileBackedKind,
   toDeliverable,
 } from '@/src/components/tasks/artifacts/deliverables.pure';
@@ -180,12 +181,14 @@ function Criterion({ criterion: { text, met, note, checkedAt } }: { criterion: G
         <span
           role="img"
           aria-label="Not checked"
-          className="mt-0.5 size-3.5 shrink-0 rounded-[4px] border border-input"
+          className="mx-px mt-0.5 size-3.5 shrink-0 rounded-[4px] border border-input"
         />
       )}
       <span className="min-w-0">
         <span className="block">{text}</span>
-        <span className="block text-faint text-xs">{said || 'Nobody has checked this yet'}</span>
+        {said || !known ? (
+          <span className="block text-faint text-xs">{said || 'Nobody has checked this yet'}</span>
+        ) : null}
       </span>
     </li>
   );
@@ -233,7 +236,7 @@ function DeliverableRow({ artifact, cwd, ...openers }: PartProps & { artifact: C
           onUnavailable={() => setMissing(true)}
         />
       ) : isFileBackedKind(card.kind) ? (
-        getFileIcon(card.title)
+        getFileIcon(fileNameFor(card))
       ) : (
         artifactKindIcon(card.kind)
       )}
