@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join, relative } from 'node:path';
 import { build } from 'esbuild';
@@ -58,19 +58,13 @@ export default {
 
   async afterPack({ appOutDir, packager }) {
     const resources = packager.getResourcesDir(appOutDir);
-    copyPages(join(resources, 'pages'));
+    cpSync(pages, join(resources, 'pages'), { recursive: true });
     for (const path of packagesWithAllTheyNeed(PACKAGES)) {
       cpSync(path, join(resources, relative(process.cwd(), path)), { recursive: true });
     }
     await copyTool(join(resources, 'brimlet-cli'));
   },
 };
-
-/** Every build has a folder name of its own, which the app reads from the file beside it. */
-function copyPages(to) {
-  cpSync(join(pages, 'standalone'), to, { recursive: true });
-  writeFileSync(join(to, 'build-folder'), pages);
-}
 
 async function copyTool(to) {
   mkdirSync(to, { recursive: true });
