@@ -18,6 +18,15 @@ export function trackChild<C extends ChildProcess>(child: C): C {
   return child;
 }
 
+/** Whether a process of this user has that number: one that was used again for somebody else's doesn't count. */
+export function processAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
 /** Whether the child or anything it started (in its own process group) still runs. */
 export function groupAlive(child: ChildProcess): boolean {
   if (child.pid === undefined) return false;

@@ -105,8 +105,13 @@ async function play(turn) {
       writeFileSync(path, step.text);
       tell(speech?.edit(`call_${++calls}`, path, step.text));
     } else if (step.do === 'run') {
+      const id = `call_${++calls}`;
+      // Most tools say what they do before they do it; one line a call means that this one doesn't.
+      const [opening, ...more] = speech?.command(id, step.command, '', 0) ?? [];
+      if (more.length > 0) tell([opening]);
       const { stdout, stderr, status } = spawnSync(step.command, { shell: true, encoding: 'utf8' });
-      tell(speech?.command(`call_${++calls}`, step.command, `${stdout}${stderr}`, status ?? 1));
+      const lines = speech?.command(id, step.command, `${stdout}${stderr}`, status ?? 1);
+      tell(more.length > 0 ? lines.slice(1) : lines);
     }
   }
   if (format !== 'text') speech.end(said).forEach(print);

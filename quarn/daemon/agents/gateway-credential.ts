@@ -23,7 +23,7 @@ export interface GatewayCredential {
   provider: string;
   tier: string;
   unlimited: boolean;
-  /** Who the turn is charged to; hand it to `settleGatewayTurn`. */
+  /** Who the turn is charged to; hand it on with the charge. */
   owner?: SettlementOwner;
 }
 
@@ -59,15 +59,17 @@ const nonEmpty = (value: unknown): value is string => typeof value === 'string' 
 
 /** Asks for one turn's key. A refusal is read only from inside a successful answer. */
 export async function fetchGatewayCredential(model: string): Promise<GatewayCredential | GatewayDenial> {
-  const result = await call({ path: '/agent-gateway/credential', method: 'POST', body: { model } });
+  const [result, owner] = await Promise.all([
+    call({ path: '/agent-gateway/credential', method: 'POST', body: { model } }),
+    signedIn(),
+  ]);
   if (!result?.ok) return { ok: false, code: 'not_connected' };
   const answer = isRecord(result.data) ? result.data : {};
   const { apiKey, provider, tier, code, message } = answer;
   if (answer.ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
     registerSecret(apiKey);
-    latestOwner = await signedIn();
     const unlimited = answer.unlimited as boolean;
-    return { ok: true, apiKey, provider, tier, unlimited, ...(latestOwner && { owner: latestOwner }) };
+    return { ok: true, apiKey, provider, tier, unlimited, ...(owner && { owner }) };
   }
   return {
     ok: false,
@@ -84,9 +86,6 @@ export async function checkpointGatewayTurn(model: string, costUsd: number): Pro
   return { continue: false, ...(typeof answer.message === 'string' && { message: answer.message }) };
 }
 
-/** The owner of the turn granted last, for callers that don't hand one over. */
-let latestOwner: SettlementOwner | undefined;
-
 async function signedIn(): Promise<SettlementOwner | undefined> {
   const result = await call({ path: '/whoami' });
   const answer = result?.ok && isRecord(result.data) ? result.data : {};
@@ -95,31 +94,40 @@ async function signedIn(): Promise<SettlementOwner | undefined> {
   return nonEmpty(userId) && nonEmpty(organizationId) ? { userId, organizationId } : undefined;
 }
 
-/**
- * Charges a finished turn: once, with the sum of all its attempts. Resolves when the cloud has taken the
- * settlement or it waits in the queue; a failure here never becomes the turn's.
- */
-export async function settleGatewayTurn(
+/** What a turn has cost, and whose credit pays it. */
+export type GatewayCharge = [
   model: string,
   costUsd: number,
   taskId: string | undefined,
   turnId: string,
-  stats: GatewayCallStats = {},
-  owner = latestOwner,
-): Promise<void> {
-  if (!(Number.isFinite(costUsd) && costUsd > 0)) return;
-  const item: PendingSettlement = {
-    ...{ model, costUsd, turnId, ...stats, at: Date.now(), attempts: 0 },
-    ...(taskId && { taskId }),
-    ...(owner && { owner }),
-  };
+  stats?: GatewayCallStats,
+  owner?: SettlementOwner,
+];
+
+function settlementOf(...[model, costUsd, taskId, turnId, stats, owner]: GatewayCharge): PendingSettlement {
+  const known = { ...(taskId && { taskId }), ...(owner && { owner }) };
+  return { model, costUsd, turnId, ...stats, ...known, at: Date.now(), attempts: 0 };
+}
+
+/** Writes down what a turn has spent that goes on: it is charged that much if this process doesn't live to its end. */
+export async function noteGatewaySpend(...charge: GatewayCharge): Promise<void> {
+  await enqueuePendingSettlement({ ...settlementOf(...charge), spendingIn: process.pid }).catch(() => {});
+}
+
+/**
+ * Charges a finished turn: once, with the sum of all its attempts. Resolves when the cloud has taken the
+ * settlement or it waits in the queue; a failure here never becomes the turn's.
+ */
+export async function settleGatewayTurn(...charge: GatewayCharge): Promise<void> {
+  const item = settlementOf(...charge);
+  if (!(Number.isFinite(item.costUsd) && item.costUsd > 0)) return;
   // In the queue first: whoever quits now loses nothing.
   await enqueuePendingSettlement(item).catch(() => {});
   for (const delay of SETTLE_RETRY_DELAYS_MS) {
     if (delay > 0) await sleep(delay, undefined, { ref: false });
     item.attempts++;
     if (await deliverSettle(item)) {
-      await removePendingSettlement(turnId).catch(() => {});
+      await removePendingSettlement(item.turnId).catch(() => {});
       return;
     }
   }
@@ -128,7 +136,7 @@ export async function settleGatewayTurn(
 
 /** The answer's body doesn't matter: charged, known already or refused, the cloud has dealt with it. */
 async function deliverSettle(item: PendingSettlement): Promise<boolean> {
-  const { owner, at, attempts, ...body } = item;
+  const { owner, spendingIn, at, attempts, ...body } = item;
   if (owner) {
     const now = await signedIn();
     if (now?.userId !== owner.userId || now.organizationId !== owner.organizationId) return false;

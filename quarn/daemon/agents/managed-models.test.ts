@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -159,6 +160,24 @@ describe('settlements', () => {
     expect(callsTo('/agent-gateway/settle')).toEqual([]);
     answers['/whoami'] = owner('ada');
     expect(await gateway.flushPendingSettlements()).toEqual({ sent: 1, kept: 0 });
+  });
+
+  it('of a turn that goes on wait until its process is gone', async () => {
+    const gateway = await load();
+    answers['/agent-gateway/settle'] = { charged: true };
+    await gateway.noteGatewaySpend('m', 0.5, undefined, 'turn-3', { modelCalls: 1 }, ada);
+    expect(await gateway.flushPendingSettlements()).toEqual({ sent: 0, kept: 0 });
+    const [entry] = await readPendingSettlements();
+    const { pid: ended } = spawnSync(process.execPath, ['--version']);
+    // The number of a process that ended may belong to this one now.
+    const before = Date.now() - 3_600_000;
+    for (const gone of [{ spendingIn: ended }, { spendingIn: process.pid, at: before }]) {
+      writeFileSync(file, JSON.stringify([{ ...entry, ...gone }]));
+      expect(await gateway.flushPendingSettlements()).toEqual({ sent: 1, kept: 0 });
+    }
+    expect(callsTo('/agent-gateway/settle')[0]?.body).toEqual({
+      ...{ model: 'm', costUsd: 0.5, turnId: 'turn-3', modelCalls: 1 },
+    });
   });
 
   it('are drained one by one, and one added meanwhile survives', async () => {

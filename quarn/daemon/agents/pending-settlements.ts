@@ -1,12 +1,13 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
+import { processAlive } from '@/system/child-registry';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
- * What finished turns on managed models still owe. A settlement stands in this file from before its first
- * delivery until the backend has taken it, so that neither a lost connection nor quitting loses one. The
- * backend knows a turn by its id: delivering one twice charges it once.
+ * What turns on managed models owe. A turn stands in this file from the first money it spends until the backend has
+ * taken its settlement, so that neither a lost connection nor a crash loses one. The backend knows a turn by its id:
+ * delivering one twice charges it once.
  */
 export interface PendingSettlement extends GatewayCallStats {
   model: string;
@@ -16,6 +17,8 @@ export interface PendingSettlement extends GatewayCallStats {
   turnId: string;
   /** Who ran the turn, and whose credit pays it: it is never sent while somebody else is signed in. */
   owner?: SettlementOwner;
+  /** The process in which the turn goes on: it is settled from here only once that process is gone. */
+  spendingIn?: number;
   /** Milliseconds since 1970. */
   at: number;
   attempts: number;
@@ -82,6 +85,11 @@ export async function removePendingSettlement(
   await updateJsonFile(file, (list: unknown) => validItems(list).filter((item) => item.turnId !== turnId));
 }
 
+/** A number is used again: an entry from before this process began is not of its own turns. */
+const isOver = ({ spendingIn, at }: PendingSettlement): boolean =>
+  spendingIn === undefined ||
+  (spendingIn === process.pid ? at < performance.timeOrigin : !processAlive(spendingIn));
+
 let draining: Promise<{ sent: number; kept: number }> | undefined;
 
 /** Delivers what is waiting, the oldest first. Whoever asks while that goes on gets the same answer. */
@@ -96,7 +104,7 @@ export function drainPendingSettlements(
 }
 
 async function drain(send: SendSettlement, file: string): Promise<{ sent: number; kept: number }> {
-  const waiting = await readPendingSettlements(file);
+  const waiting = (await readPendingSettlements(file)).filter(isOver);
   if (waiting.length === 0) return { sent: 0, kept: 0 };
   const delivered = new Map<string, boolean>();
   for (const item of waiting) delivered.set(item.turnId, await send(item).catch(() => false));

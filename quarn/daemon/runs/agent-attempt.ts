@@ -16,7 +16,7 @@ import { AttemptOutput } from './attempt-output';
 import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
 import { endLeftovers, MARK, newMark } from './leftovers';
-import { type LiveTurn, tell } from './live-turn';
+import { chargedTask, type LiveTurn, tell } from './live-turn';
 import { startManaged } from './managed-turn';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
 import { noteTurnSpend } from './spend-ledger';
@@ -167,8 +167,7 @@ async function follow(
   const { record } = pump;
   const clean = code === 0 && !record.errorText && !isHalted(control);
   await pump.settle(control.stopped ? 'cancelled' : clean || record.finished ? 'completed' : 'failed');
-  const taskId = opts.parentTaskId ?? opts.projectTaskId ?? opts.taskId;
-  noteTurnSpend({ ...record.usage, agentId, taskId, at: Date.now() });
+  noteTurnSpend({ ...record.usage, agentId, taskId: chargedTask(opts), at: Date.now() });
   if (agentId === 'brimlet_code') {
     const { firstWordAt } = record;
     turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);

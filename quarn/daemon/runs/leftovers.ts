@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { djb2 } from '@/common/text/hash.pure';
+import { processAlive } from '@/system/child-registry';
 import { runProcess } from '@/system/run-process';
 
 /**
@@ -21,7 +22,7 @@ const GRACE_MS = 2_000;
 export const endLeftovers = (mark: string): Promise<number> => endWhere((found) => found === mark);
 
 /** Ends the agents, and what they left running, of an app that is no more. For the start, before any run. */
-export const endAbandonedAgents = (): Promise<number> => endOf((pid) => !isAlive(pid));
+export const endAbandonedAgents = (): Promise<number> => endOf((pid) => !processAlive(pid));
 
 /** Ends everything that agents of this process still have running, such as dev servers. For the end of the app. */
 export const endOwnLeftovers = (): Promise<number> => endOf((pid) => pid === process.pid);
@@ -74,12 +75,10 @@ async function fromPs() {
   return stdout.split('\n').map((text) => ({ pid: Number.parseInt(text, 10), text }));
 }
 
-function signal(pid: number, name: NodeJS.Signals | 0): boolean {
+function signal(pid: number, name: NodeJS.Signals): void {
   try {
-    return process.kill(pid, name);
+    process.kill(pid, name);
   } catch {
-    return false;
+    // It has ended meanwhile.
   }
 }
-
-const isAlive = (pid: number) => signal(pid, 0);

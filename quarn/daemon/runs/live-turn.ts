@@ -22,3 +22,7 @@ export interface LiveTurn {
 /** A word from the app itself to the owner. */
 export const tell = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
   sink.createMessage({ role: 'system', sender: 'brimlet', content });
+
+/** The task that a turn's cost belongs to; that of a step belongs to its plan. */
+export const chargedTask = ({ parentTaskId, projectTaskId, taskId }: RunTurnOpts) =>
+  parentTaskId ?? projectTaskId ?? taskId;

@@ -6,7 +6,9 @@ import {
   describeGatewayDenial,
   fetchGatewayCredential,
   flushPendingSettlements,
+  type GatewayCharge,
   type GatewayCredential,
+  noteGatewaySpend,
   settleGatewayTurn,
 } from '@/quarn/daemon/agents/gateway-credential';
 import {
@@ -15,7 +17,7 @@ import {
   isGatewayModel,
 } from '@/quarn/daemon/agents/gateway-model';
 import { endAgent, isHalted } from './active-runs';
-import { type LiveTurn, tell } from './live-turn';
+import { chargedTask, type LiveTurn, tell } from './live-turn';
 import { errorCardBlock, type FinishReason } from './run-errors.pure';
 import { addUsage } from './spend-ledger';
 
@@ -40,7 +42,7 @@ export async function startManaged(turn: LiveTurn, wanted: string | undefined): 
   const credential = await fetchGatewayCredential(model);
   if (!credential.ok) return { ok: false, refusal: describeGatewayDenial(credential) };
   void flushPendingSettlements();
-  turn.managed ??= new ManagedTurn(model, credential.owner);
+  turn.managed ??= new ManagedTurn(model, chargedTask(turn.opts), credential.owner);
   return { ok: true, model, config: buildGatewayConfigContent(credential) };
 }
 
@@ -56,6 +58,7 @@ export class ManagedTurn {
 
   constructor(
     private readonly model: string,
+    private readonly taskId: string | undefined,
     private readonly owner: GatewayCredential['owner'],
   ) {}
 
@@ -63,6 +66,7 @@ export class ManagedTurn {
   async spend(turn: LiveTurn, usage: ParsedUsage): Promise<void> {
     this.modelCalls++;
     addUsage(this.usage, usage);
+    void noteGatewaySpend(...this.charge('cancelled'));
     const total = this.usage.costUsd ?? 0;
     if (this.checking || isHalted(turn.control) || total <= this.checked) return;
     this.checking = true;
@@ -82,11 +86,15 @@ export class ManagedTurn {
     this.ttftMs ??= ttftMs;
   }
 
-  settle(taskId: string | undefined, finishReason: FinishReason): Promise<void> {
+  settle(finishReason: FinishReason): Promise<void> {
+    return settleGatewayTurn(...this.charge(finishReason));
+  }
+
+  private charge(finishReason: FinishReason): GatewayCharge {
     const { costUsd = 0, inputTokens, outputTokens, cachedInputTokens, reasoningTokens } = this.usage;
     const { modelCalls, latencyMs, ttftMs } = this;
     const tokens = { inputTokens, outputTokens, cachedInputTokens, reasoningTokens };
     const stats = { ...tokens, modelCalls, latencyMs, ttftMs, finishReason };
-    return settleGatewayTurn(this.model, costUsd, taskId, this.turnId, stats, this.owner);
+    return [this.model, costUsd, this.taskId, this.turnId, stats, this.owner];
   }
 }

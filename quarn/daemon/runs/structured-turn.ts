@@ -172,7 +172,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Promise<string | unde
   await sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined);
   if (turn.managed) {
     const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });
-    void turn.managed.settle(opts.parentTaskId ?? opts.projectTaskId ?? opts.taskId, reason);
+    void turn.managed.settle(reason);
   }
   const trace = opts.subtaskId ? activeTraces.get(opts.subtaskId) : undefined;
   const why = isCancelled
