@@ -81,6 +81,10 @@ export function openingOf(
     previewLabel: artifactBrimletOpenLabel(place, viewer),
     desktopPath: local ? localArtifactPath(href, cwd) : null,
     ...(shows && { onPreview: show }),
+    // Without a place beside the conversation it shows in a dialog.
+    ...(place.where === 'dialog' &&
+      !openers.onOpenPage &&
+      !openers.onOpenArtifactSet && { previewDescription: 'Shows it right here' }),
     ...(href && { onOpenFile: () => void openArtifact(card, cwd) }),
     ...(href && local && { onReveal: () => void revealArtifact(card, cwd) }),
   };
