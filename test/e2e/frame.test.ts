@@ -10,6 +10,7 @@ async function photograph(app: App, name: string, page: Page = app.page) {
       await page.evaluate((value) => {
         document.documentElement.dataset.theme = value;
       }, theme);
+      await page.waitForTimeout(300);
       await app.screenshot(`${name}-${width}-${theme}`, page);
     }
   }
@@ -95,6 +96,7 @@ test('projects, channels and settings are found, made and changed from the frame
   await page.getByRole('menuitem', { name: 'New project' }).click();
   await page.getByLabel('Project name').fill('Bakery');
   await page.keyboard.press('Enter');
+  await page.waitForURL(/\/projects\/[^/]+\/home/);
   await page.getByRole('button', { name: 'Bakery' }).waitFor();
   const scope = () => page.evaluate(() => window.quarnApi?.getActiveScope());
   await expect.poll(scope).toMatchObject({ projectName: 'Bakery' });
