@@ -22,7 +22,8 @@ import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/da
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { statusFor } from './agents-config';
-import { ownProject, passScope } from './record-scope';
+import { passScope } from './record-scope';
+import { meantProject } from './task-changes';
 import { answerStart, refuseTurn, startOnce, stopTurnUnder, textOf } from './turn-start';
 import { canRunHere, teamForTurn, teamOf } from './turn-team';
 
@@ -37,7 +38,7 @@ export const handleProjectChannels: RouteHandler = async (request, response, con
   if (!channelId) {
     if (method !== 'GET') return false;
     return relay(request, response, context, {
-      query: { project: ownProject(context), ...pickQuery(query) },
+      query: { project: meantProject(context), ...pickQuery(query) },
     });
   }
   const verb = area === 'turn' && `${method} ${action ?? ''}`.trim();
@@ -78,6 +79,8 @@ async function prepare(
     return undefined;
   }
 
+  // Which tools are here is asked further down; finding out takes its time after a pause.
+  void detectAgents().catch(() => {});
   // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
   const open = getActiveScope().projectId;
   const early = open ? readFacts(context, open) : undefined;

@@ -8,7 +8,8 @@ import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { type DaemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
-import { acceptedParentTaskId, taskMutationEvent } from './project-tasks';
+import { acceptedParentTaskId } from './project-tasks';
+import { taskMutationEvent } from './task-changes';
 
 /** A project's records, the app's own pages, a shell of another organization, and a run on the project next door. */
 const home = mkdtempSync(join(tmpdir(), 'records-'));

@@ -1,5 +1,4 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
 import {
@@ -15,6 +14,7 @@ import {
 } from '@/quarn/daemon/planning/project-task-runner';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -22,7 +22,7 @@ import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope } from './record-scope';
-import { taskIn } from './subtask-trace';
+import { forwardChange, meantProject, parentIn, taskIn, taskMutationEvent } from './task-changes';
 import { textOf } from './turn-start';
 
 type Answer = (
@@ -67,25 +67,10 @@ export const handleProjectTasks: RouteHandler = async (request, response, contex
   return route(request, response, context, id);
 };
 
-/** The board of the caller's own project, when they don't say which; a page without one sees the open project's. */
 function listTasks(request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<true> {
   const names = ['project', 'projectId', 'status', 'parent', 'label', 'includeArchived', 'limit', 'offset'];
-  const query = { project: ownProject(context), ...pickQuery(context.query, ...names) };
+  const query = { project: meantProject(context), ...pickQuery(context.query, ...names) };
   return relay(request, response, context, { query });
-}
-
-/** Who is to be told about a change: by the row the cloud answered, else by what was asked for. */
-export function taskMutationEvent(
-  addressedId: string | undefined,
-  row: unknown,
-  projectId: string | undefined,
-): TaskChangedEvent | null {
-  const fields = isRecord(row) ? row : {};
-  const taskId = textOf(fields.id) ?? addressedId;
-  if (!taskId) return null;
-  const parentTaskId = parentIn(fields);
-  const project = textOf(fields.project_id) ?? projectId;
-  return { taskId, ...(parentTaskId && { parentTaskId }), ...(project && { projectId: project }) };
 }
 
 /** The task that the owner has just accepted; nothing for a step, nor when it can't be told from one. */
@@ -96,9 +81,6 @@ export function acceptedParentTaskId(status: unknown, addressedId: string, row: 
 
 const idIn = ({ data }: UpstreamResult) => (isRecord(data) ? textOf(data.id) : undefined);
 
-const parentIn = (row: Record<string, unknown>) =>
-  textOf(row.parent_task_id) ?? textOf(row.task_id) ?? textOf(row.taskId);
-
 /** Hands a change on to the cloud and tells the windows when it landed. */
 async function change(
   request: IncomingMessage,
@@ -106,28 +88,8 @@ async function change(
   context: RouteContext,
   id?: string,
 ): Promise<true> {
-  await forward(request, response, context, id);
+  await forwardChange(request, response, context, id);
   return true;
-}
-
-/** Gives the request's body and the cloud's answer; nothing when the request was refused. */
-async function forward(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string | undefined,
-): Promise<{ body: Record<string, unknown>; answer: UpstreamResult } | undefined> {
-  const { method, segments, upstream } = context;
-  if (await refuseUnreadableBody(request, response)) return undefined;
-  const own = ownProject(context);
-  // A new task of a shell belongs to the project it stands in, not to the one this computer is linked to.
-  const body = { ...(!id && own && { projectId: own }), ...(await readFields(request)) };
-  const sent = method === 'DELETE' ? undefined : body;
-  const answer = await upstream.call({ path: upstreamPath(...segments), method, body: sent });
-  const event = answer.ok && taskMutationEvent(id, answer.data, textOf(body.projectId) ?? own);
-  if (event) emitTaskChanged(event);
-  relayUpstream(response, answer);
-  return { body, answer };
 }
 
 /** Accepted work is over: whatever still runs for it is ended. */
@@ -137,7 +99,7 @@ async function move(
   context: RouteContext,
   id: string,
 ): Promise<true> {
-  const moved = await forward(request, response, context, id);
+  const moved = await forwardChange(request, response, context, id);
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, id, moved.answer.data);
@@ -155,19 +117,20 @@ async function answerDetail(
   { upstream, query }: RouteContext,
   id: string,
 ): Promise<true> {
-  const answer = await upstream.call({
-    path: upstreamPath('project-tasks', id),
-    query: pickQuery(query, 'since'),
-  });
+  const readRunner = (projectId: string) => taskRunnerContext(upstream, projectId).catch(() => null);
+  // Nearly always it is a task of the project that is open. A page that has it already mostly finds it unchanged.
+  const open = query.get('since') ? undefined : getActiveScope().projectId;
+  const [answer, early, { installed, resting }] = await Promise.all([
+    upstream.call({ path: upstreamPath('project-tasks', id), query: pickQuery(query, 'since') }),
+    open ? readRunner(open) : null,
+    taskRunnerAvailability(),
+  ]);
   const task = answer.ok ? readProjectTask(answer.data) : undefined;
   if (!task) {
     relayUpstream(response, answer);
     return true;
   }
-  const [runner, { installed, resting }] = await Promise.all([
-    taskRunnerContext(upstream, task.projectId ?? '').catch(() => null),
-    taskRunnerAvailability(),
-  ]);
+  const runner = task.projectId === open ? early : await readRunner(task.projectId ?? '');
   const detail = answer.data as Record<string, unknown>;
   sendData(response, withPlannedRunners(detail, readProjectTask, runner, installed, resting));
   return true;

@@ -4,6 +4,7 @@ import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { ownProject, passScope } from './record-scope';
+import { forwardChange, meantProject, taskIn } from './task-changes';
 
 /** Where the cloud answers a request, after `/project-subtasks`, and what of the query goes along; ":" stands for the id. */
 const RELAYED: Readonly<Record<string, readonly [path: string, ...query: string[]]>> = {
@@ -27,7 +28,7 @@ export const handleSubtaskTrace: RouteHandler = async (request, response, contex
     const path = '/project-subtasks/project/artifacts';
     return relay(request, response, context, {
       path,
-      query: { project: ownProject(context), ...pickQuery(query, 'project', 'limit') },
+      query: { project: meantProject(context), ...pickQuery(query, 'project', 'limit') },
     });
   }
   if (!family || !id || !area) return false;
@@ -49,17 +50,17 @@ export const handleSubtaskTrace: RouteHandler = async (request, response, contex
   const route = RELAYED[`${method} ${family} ${area}`];
   if (!route) return false;
   if (!(await passScope(response, context, taskIn(context, id)))) return true;
-  const [path, ...names] = route;
+  const [pattern, ...names] = route;
+  const path = `/project-subtasks${pattern.replace(':', encodeURIComponent(id))}`;
+  if (method === 'POST') {
+    await forwardChange(request, response, context, id, path);
+    return true;
+  }
   return relay(request, response, context, {
-    path: `/project-subtasks${path.replace(':', encodeURIComponent(id))}`,
+    path,
     query: names.length > 0 ? pickQuery(query, ...names) : {},
   });
 };
-
-export const taskIn =
-  ({ upstream }: RouteContext, id: string) =>
-  () =>
-    upstream.call({ path: upstreamPath('project-tasks', id) });
 
 /** One attempt, by its own id. Whose it is, its records say. */
 async function answerRun(
