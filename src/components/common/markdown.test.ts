@@ -37,11 +37,11 @@ test('a block gets its colours, its language and one header', async () => {
   ]);
 });
 
-test('asks nobody for a picture that is named by a path', async () => {
+test('asks nobody for a picture', async () => {
   const html = await processMarkdown(
     '![Chart](out/chart.png) <img src="/auth/v1/logout"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
   );
   expect(html).toBe(
-    '<p><a href="out/chart.png">Chart</a> <a href="/auth/v1/logout">/auth/v1/logout</a> <picture><source></picture> <img src="https://a.example/b.png" alt="Far"></p>',
+    '<p><a href="out/chart.png">Chart</a> <a href="/auth/v1/logout">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png">Far</a></p>',
   );
 });

@@ -39,14 +39,15 @@ interface Node {
 }
 
 /**
- * A picture named by a path would be asked of the page server, whatever that address does there. It becomes a
- * link, and the view decides what a link to a file means.
+ * Showing a picture asks somebody for it: the page server, whatever the address does there, or a stranger, who
+ * learns from the address what an agent was made to write into it. So a picture becomes a link, to be followed by
+ * a person; the view decides what a link to a file means.
  */
-function linkLocalPictures() {
+function linkPictures() {
   const visit = (node: Node) => {
     const { src, alt } = node.properties ?? {};
     if (node.tagName === 'source') node.properties = {};
-    if (node.tagName === 'img' && !/^https?:\/\//i.test(String(src))) {
+    if (node.tagName === 'img') {
       node.tagName = 'a';
       node.properties = src ? { href: src } : {};
       node.children = [{ type: 'text', value: String(alt || src || '') } as Node];
@@ -64,7 +65,7 @@ const pipeline = unified()
   .use(rehypeRaw)
   .use(rehypeHighlight, { detect: true })
   .use(rehypeSanitize, SCHEMA)
-  .use(linkLocalPictures)
+  .use(linkPictures)
   .use(rehypeStringify)
   .freeze();
 
