@@ -239,6 +239,12 @@ export class App {
     await this.#end();
   }
 
+  /** Kills the app in the middle of whatever it does. Its home folder stays until `stop`. */
+  async crash(): Promise<void> {
+    this.#process.kill('SIGKILL');
+    await this.#end();
+  }
+
   /** What still runs after a moment: the browser ends a little after the app, and writes until then. */
   async #left(): Promise<string[]> {
     for (let i = 0; i < 100 && processesOf(this.home).length > 0; i++) await sleep(50);

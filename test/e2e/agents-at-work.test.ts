@@ -1,14 +1,22 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { sender } from '@/stand-ins/cloud/test-account';
-import { fakeAgents, hang, say } from '@/test/fake-agents';
+import type { App } from '@/test/app-driver';
+import { fakeAgents, hang, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
+import { processesOf } from '@/test/processes';
 
 interface WindowApis {
   quarnApi: { fetch(request: ApiFetchRequest): Promise<ApiFetchResult> };
 }
+
+/** Calls the daemon as the pages do. */
+const daemonOf =
+  ({ page }: App) =>
+  (request: ApiFetchRequest) =>
+    page.evaluate((sent) => (window as unknown as WindowApis).quarnApi.fetch(sent), request);
 
 test('the command strip shows a turn as soon as it runs, and ends it', async () => {
   const agents = fakeAgents();
@@ -21,8 +29,7 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
   const folder = join(app.home, 'shop');
   mkdirSync(folder);
   agents.turn('claude', [say('Working.'), hang()]);
-  const call = (request: ApiFetchRequest) =>
-    app.page.evaluate((sent) => (window as unknown as WindowApis).quarnApi.fetch(sent), request);
+  const call = daemonOf(app);
   const { id } = (await call({ path: 'conversations', body: { projectId: account.project } })).data as {
     id: string;
   };
@@ -83,4 +90,64 @@ test('a plan goes on by itself, also after the app was closed in the middle of i
   ]);
   await second.quit();
   agents.remove();
+});
+
+test('after a crash nothing runs on, every turn is closed, paid and can be gone on with', async () => {
+  const agents = fakeAgents();
+  vi.stubEnv('OPENROUTER_API_KEY', 'sk-or-lent-to-turns'); // The cloud's own.
+  const options = { path: [agents.bin], env: { BRIMLET_OPENCODE: join(agents.bin, 'opencode') } };
+  const app = await launchApp(options);
+  const { project } = await app.signUp();
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.page.getByRole('button', { name: 'Open command center' }).waitFor();
+
+  agents.turn('claude', [say('Working.'), run('sleep 300 & sleep 300')]);
+  const part = { type: 'step-finish', reason: 'tool-calls', cost: 0.25 };
+  agents.script('opencode', [{ type: 'step_finish', sessionID: '{{session}}', part }, hang()]);
+  const before = daemonOf(app);
+  const ids: string[] = [];
+  for (const agentType of ['claude_code', 'brimlet_code']) {
+    const { id } = (await before({ path: 'conversations', body: { projectId: project } })).data as {
+      id: string;
+    };
+    const body = { prompt: 'Make the page blue', projectId: project, cwd: app.home, agentType };
+    await before({ path: `conversations/${id}/turn`, body });
+    ids.push(id);
+  }
+  const statuses = async (call: typeof before) => {
+    const { data } = (await call({ path: `conversations/${ids[0]}/steps` })).data as {
+      data: { status: string }[];
+    };
+    return data.map(({ status }) => status);
+  };
+  await expect.poll(() => statuses(before), { timeout: 10_000 }).toEqual(['in_progress']);
+  const debts = join(app.home, '.brimlet/pending-settlements.json');
+  await expect.poll(() => existsSync(debts), { timeout: 10_000 }).toBe(true);
+  await app.crash();
+  expect(processesOf(app.home).join()).toContain('sleep 300');
+
+  const again = await launchApp({ ...options, home: app.home });
+  const after = daemonOf(again);
+  await expect.poll(async () => (await after({ path: 'jobs' })).ok, { timeout: 10_000 }).toBe(true);
+  expect(processesOf(app.home).join()).not.toMatch(/sleep 300|fake-agent/);
+  expect((await after({ path: 'jobs' })).data).toMatchObject({
+    jobs: [{ status: 'interrupted' }, { status: 'interrupted' }],
+  });
+  expect(await statuses(after)).toEqual(['completed']);
+  await expect
+    .poll(() => again.cloud.requests.list({ path: 'settle' }), { timeout: 10_000 })
+    .toMatchObject([{ body: { costUsd: 0.25 }, status: 200 }]);
+
+  agents.turn('claude', [say('Done.')]);
+  await after({ path: `conversations/${ids[0]}/turn`, body: { prompt: 'Go on', cwd: app.home } });
+  const sessions = () =>
+    agents.calls('claude').flatMap(({ args }) => {
+      const at = args.findIndex((arg) => arg === '--session-id' || arg === '--resume');
+      return at < 0 ? [] : [`${args[at]} ${args[at + 1]}`];
+    });
+  await expect.poll(() => sessions().length, { timeout: 10_000 }).toBe(2);
+  expect(sessions()[1]).toBe(sessions()[0]?.replace('--session-id', '--resume'));
+  await again.quit();
+  agents.remove();
+  vi.unstubAllEnvs();
 });
