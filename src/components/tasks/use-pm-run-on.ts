@@ -3,7 +3,10 @@
 import { useCallback, useMemo, useState } from 'react';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { newRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+const DEFAULT_AGENT = 'claude_code';
 
 export interface RunOnChange {
   agentType?: string | null;
@@ -40,6 +43,7 @@ export function usePmRunOn(projectId: string | null | undefined) {
   const { data, loading, error, reload } = useQuarnFetch<AgentConfig>(projectId ? '/agent-config' : null, {
     query: { projectId },
   });
+  const { data: here } = useResolvedAgents();
   const [override, setOverride] = useState<{ projectId: string; config: AgentConfig } | null>(null);
   const own = override?.projectId === projectId ? override?.config : undefined;
   const config = own ?? data;
@@ -66,11 +70,12 @@ export function usePmRunOn(projectId: string | null | undefined) {
     const manager = config?.roles.find((role) => isManager(role) && role.enabled);
     const main = config?.mainAgentConfig;
     return {
-      agentType: manager?.agent ?? config?.mainAgent ?? null,
+      // Where nobody chose, the first usable agent of this computer works.
+      agentType: manager?.agent ?? config?.mainAgent ?? here?.effectiveMainAgent ?? (config && DEFAULT_AGENT),
       model: (manager ? manager.model : main?.model) ?? null,
       effort: (manager ? manager.effort : main?.effort) ?? null,
       ...{ config: config ?? null, hasOverride: own !== undefined, loading, error },
       ...{ reload, setControl, clearOverride },
     };
-  }, [config, own, loading, error, reload, setControl, clearOverride]);
+  }, [config, here, own, loading, error, reload, setControl, clearOverride]);
 }

@@ -72,6 +72,31 @@ function merge<T extends { id: string }>(
 const bySeq = (a: ChannelEntry, b: ChannelEntry) => a.seq - b.seq;
 const byTime = (a: ConversationStep, b: ConversationStep) => a.created_at.localeCompare(b.created_at);
 
+/**
+ * The daemon files a step under the message that is being answered; readers find it under the answer. What an agent
+ * records after its last word belongs there too, not to the next answer.
+ */
+function underReplies(
+  steps: readonly ConversationStep[],
+  messages: readonly ChannelEntry[],
+): readonly ConversationStep[] {
+  const replyTo = new Map<string, string>();
+  let turn: string[] = [];
+  for (const { id, role } of messages) {
+    if (role === 'user') turn = [];
+    turn.push(id);
+    if (role !== 'user') for (const said of turn) replyTo.set(said, id);
+  }
+  let moved = false;
+  const placed = steps.map((step) => {
+    const reply = step.message_id && replyTo.get(step.message_id);
+    if (!reply || reply === step.message_id) return step;
+    moved = true;
+    return { ...step, message_id: reply };
+  });
+  return moved ? placed : steps;
+}
+
 /** Reads a channel from its end, then only what is new, and older pages when asked. */
 export class ChannelLog {
   state: ChannelLogState = { messages: [], steps: [], loading: true, error: null, hasEarlier: false };
@@ -127,7 +152,8 @@ export class ChannelLog {
   async #catchUp(): Promise<void> {
     const { messages, steps } = this.state;
     const { data, error } = await loadChannelUpdates(this.projectId, this.channelId, {
-      afterSeq: messages.at(-1)?.seq ?? 0,
+      // The last request comes again: the tasks that are filed for it are attached to it.
+      afterSeq: (messages.findLast(({ role }) => role === 'user')?.seq ?? 1) - 1,
       afterStepSeq: this.#lastStep,
       openStepIds: steps.filter((step) => !isSettledStep(step)).map(({ id }) => id),
     });
@@ -164,7 +190,11 @@ export class ChannelLog {
     this.#set({ messages: merge(this.state.messages, [toEntry(message)], bySeq) });
   };
 
-  #set(changes: Partial<ChannelLogState>): void {
+  #set({ steps, ...given }: Partial<ChannelLogState>): void {
+    const changes: Partial<ChannelLogState> = {
+      ...given,
+      steps: underReplies(steps ?? this.state.steps, given.messages ?? this.state.messages),
+    };
     const keys = Object.keys(changes) as (keyof ChannelLogState)[];
     if (keys.every((key) => this.state[key] === changes[key])) return;
     this.state = { ...this.state, ...changes };

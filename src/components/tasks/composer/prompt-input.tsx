@@ -15,7 +15,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { Button } from '@/src/components/kit';
+import { Button, cn } from '@/src/components/kit';
 import { type FileLimits, type PromptFileError, takeFiles } from './prompt-files.pure';
 
 export interface PromptFile {
@@ -267,7 +267,7 @@ export function PromptInputSubmit({
   return (
     <Button
       size="icon-sm"
-      className="rounded-full"
+      className={cn('rounded-full', stops && 'bg-foreground text-background hover:bg-foreground/85')}
       type={stops ? 'button' : 'submit'}
       aria-label={label}
       title={label}
