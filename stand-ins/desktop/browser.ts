@@ -34,6 +34,8 @@ const FLAGS = [
   '--disable-domain-reliability',
   '--disable-extensions',
   '--disable-field-trial-config',
+  // The process decides which windows a page may open.
+  '--disable-popup-blocking',
   '--disable-prompt-on-repost',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
@@ -44,11 +46,24 @@ const FLAGS = [
   '--password-store=basic',
   '--use-mock-keychain',
   // The app's pages are plain HTTP that only the process answers, and a window starts painted.
-  '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,MediaRouter,OptimizationHints,Translate',
+  '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,MediaRouter,OptimizationHints,PreloadTopChromeWebUI,Translate',
 ];
 
+/** Chromium's own sandbox refuses to run for root, the usual user of a container. */
+const AS_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+
 /** Without a display there is nothing to draw on, so drawing needs no process of its own. */
-const HEADLESS = ['--headless', '--hide-scrollbars', '--mute-audio', '--disable-gpu', '--in-process-gpu', '--force-prefers-reduced-motion'];
+const HEADLESS = [
+  '--headless',
+  '--hide-scrollbars',
+  '--mute-audio',
+  '--disable-gpu',
+  '--in-process-gpu',
+  '--force-prefers-reduced-motion',
+];
+
+/** What a new window shows until it is told its first page. */
+export const APP_WINDOW = 'data:text/html;charset=utf-8,%20#window-';
 
 /** The Chromium that shows all windows of the app. */
 export class Browser {
@@ -59,22 +74,21 @@ export class Browser {
   readonly #ended: Promise<void>;
   readonly #created = new Map<string, (target: PageTarget) => void>();
   readonly #arrived = new Map<string, PageTarget>();
+  #lastWindow = 0;
   #creating = 0;
   #closing = false;
 
   /** A page opened by another page. */
-  onPopup: (target: PageTarget) => void = (target) => void this.closeTarget(target.info.targetId);
+  onPopup: (target: PageTarget) => void = (target) => this.refuse(target);
   onTargetGone: (targetId: string) => void = () => {};
 
   constructor(options: BrowserOptions) {
     this.#options = options;
-    const profile = join(options.folder, 'windows');
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
-    const args = [...FLAGS, `--user-data-dir=${profile}`, ...options.switches];
+    mkdirSync(this.#profile, { recursive: true, mode: 0o700 });
+    const args = [...FLAGS, `--user-data-dir=${this.#profile}`, ...options.switches];
     if (options.headless) args.push(...HEADLESS);
     if (process.env.DESKTOP_DEBUG) args.push('--remote-debugging-port=0');
-    // Chromium's own sandbox refuses to run for root, the usual user of a container.
-    if (process.getuid?.() === 0) args.push('--no-sandbox');
+    args.push(...AS_ROOT);
 
     this.#process = spawn(options.program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -114,6 +128,10 @@ export class Browser {
     this.cdp.send('Target.setDiscoverTargets', { discover: true, filter: pages }).catch(() => {});
   }
 
+  get #profile(): string {
+    return join(this.#options.folder, 'windows');
+  }
+
   startedWith(folder: string, switches: readonly string[]): boolean {
     const { folder: ours, switches: given } = this.#options;
     return ours === folder && given.join('\n') === switches.join('\n');
@@ -137,13 +155,33 @@ export class Browser {
     }
   }
 
+  /**
+   * Opens a window without the browser's own bars around the page. Only the program itself can do
+   * that: started again, it hands the order to the browser that runs.
+   */
+  openAppWindow(): Promise<PageTarget> {
+    const url = `${APP_WINDOW}${++this.#lastWindow}`;
+    const { program } = this.#options;
+    const args = [`--user-data-dir=${this.#profile}`, `--app=${url}`, ...AS_ROOT];
+    spawn(program, args, { stdio: 'ignore' }).once('error', () => {});
+    return new Promise((done) => this.#created.set(url, done));
+  }
+
   #attached(target: PageTarget): void {
-    const { targetId, openerId } = target.info;
-    const waiting = this.#created.get(targetId);
-    this.#created.delete(targetId);
+    const { targetId, openerId, url } = target.info;
+    const order = this.#created.has(url) ? url : targetId;
+    const waiting = this.#created.get(order);
+    this.#created.delete(order);
     if (waiting) waiting(target);
     else if (openerId || this.#creating === 0) this.onPopup(target);
     else this.#arrived.set(targetId, target);
+  }
+
+  /** Closes a page that a page opened without leave. */
+  refuse({ info, session }: PageTarget): void {
+    // Its opener stands still until the new page has run, if only to its end.
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    void this.closeTarget(info.targetId);
   }
 
   async closeTarget(targetId: string): Promise<void> {

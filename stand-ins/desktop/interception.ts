@@ -61,14 +61,10 @@ export function interceptRequests({ cdp }: Browser): void {
   });
 
   async function beforeRequest(paused: Paused): Promise<void> {
-    const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
+    const { requestId, request, frameId, resourceType } = paused;
+    const isRedirect = paused.redirectedRequestId !== undefined;
     const page = await pageOf(paused);
-    if (
-      page &&
-      resourceType === 'Document' &&
-      !redirectedRequestId &&
-      !page.mayNavigate(request.url, frameId)
-    ) {
+    if (page && resourceType === 'Document' && !page.mayNavigate(request.url, frameId, isRedirect)) {
       await cdp.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
@@ -158,9 +154,13 @@ export function interceptRequests({ cdp }: Browser): void {
   }
 }
 
-/** A new frame can ask before its page has told of it. */
-async function pageOf({ frameId }: Paused): Promise<WebContents | undefined> {
-  for (let i = 0; i < 5 && frameId && !WebContents.ofFrame(frameId); i++) await sleep(5);
+/**
+ * A new frame can ask before its page has told of it. Until then its document waits, and with it a
+ * window that nobody allowed: that one closes without ever having reached the network.
+ */
+async function pageOf({ frameId, resourceType }: Paused): Promise<WebContents | undefined> {
+  const until = Date.now() + (resourceType === 'Document' ? 2_000 : 25);
+  while (frameId && !WebContents.ofFrame(frameId) && Date.now() < until) await sleep(5);
   return WebContents.ofFrame(frameId);
 }
 

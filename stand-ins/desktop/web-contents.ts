@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import type { HandlerDetails, Rectangle, WebPreferences, WindowOpenHandlerResponse } from 'electron';
-import type { PageTarget } from './browser';
+import { APP_WINDOW, type PageTarget } from './browser';
 import { ipcMain } from './channels';
 import { codec } from './codec';
 import { Frame } from './frames';
@@ -73,7 +73,6 @@ export class WebContents extends EventEmitter {
   async #prepare(page: PageTarget): Promise<PageTarget> {
     const { session, info } = page;
     const main = new Frame(info.targetId, null, session);
-    if (info.url) main.url = info.url;
     this.#mainFrame = main;
     this.#addFrame(main);
     this.#listen(page, main);
@@ -161,6 +160,7 @@ export class WebContents extends EventEmitter {
     session.on('Inspector.targetCrashed', () => {
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
     });
+    session.on('Page.frameResized', () => this.emit('resized'));
     session.on('Page.windowOpen', (event) => {
       this.lastOpen = event;
     });
@@ -176,7 +176,7 @@ export class WebContents extends EventEmitter {
     main: Frame,
   ): void {
     const frame = this.#frames.get(id);
-    if (!frame) return;
+    if (!frame || url.startsWith(APP_WINDOW.split('#')[0] ?? '')) return;
     frame.url = unreachableUrl ?? url + (urlFragment ?? '');
     frame.origin = URL.canParse(url) ? new URL(url).origin : securityOrigin;
     frame.name = name ?? '';
@@ -294,10 +294,15 @@ export class WebContents extends EventEmitter {
     return this.loadURL(pathToFileURL(path).href);
   }
 
-  /** Whether a page may go where one of its own links or scripts leads. */
-  mayNavigate(url: string, frameId: string): boolean {
+  /** Whether a page may go where one of its own links or scripts, or a server's redirect, leads. */
+  mayNavigate(url: string, frameId: string, isRedirect: boolean): boolean {
     const frame = this.#frames.get(frameId);
     const isMainFrame = frame === this.#mainFrame;
+    if (isRedirect) {
+      const redirect = preventable({ url, isMainFrame, isSameDocument: false, frame });
+      this.emit('will-redirect', redirect, url, false, isMainFrame, 1, 1);
+      return !redirect.defaultPrevented;
+    }
     if (isMainFrame && this.#asked !== undefined) return true;
     const details = preventable({ url, isMainFrame, isSameDocument: false, frame, initiator: frame });
     this.emit('will-frame-navigate', details);

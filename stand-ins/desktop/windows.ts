@@ -99,17 +99,11 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 
   async #open(session: Session): Promise<PageTarget> {
-    const { width, height, x, y } = this.#bounds;
+    const { width, height } = this.#bounds;
     const started = await browser;
-    const place = runtime.headless ? {} : { left: this.#visible ? x : OUT_OF_SIGHT, top: y };
-    return started.createTarget({
-      url: 'about:blank',
-      newWindow: true,
-      width,
-      height,
-      ...place,
-      browserContextId: await session.browserContext(),
-    });
+    const browserContextId = await session.browserContext();
+    if (!runtime.headless && !browserContextId) return started.openAppWindow();
+    return started.createTarget({ url: 'about:blank', newWindow: true, width, height, browserContextId });
   }
 
   #listen(): void {
@@ -126,6 +120,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
       this.emit('page-title-updated', event, title, explicit);
       if (!event.defaultPrevented) this.#title = title;
     });
+    page.on('resized', () => void this.#follow());
     page.on('popup', (target: PageTarget) => this.#popup(target));
     page.once('destroyed', this.#gone);
   }
@@ -145,7 +140,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
       referrer: { url: page.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
     if (answer.action === 'deny') {
-      await (await browser).closeTarget(target.info.targetId);
+      (await browser).refuse(target);
       return;
     }
     const child = new BrowserWindow(answer.overrideBrowserWindowOptions, target);
@@ -374,6 +369,20 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
       .catch(() => {});
   }
 
+  /** Takes over the place and size that a person gave the window. */
+  async #follow(): Promise<void> {
+    if (runtime.headless || !this.#visible || this.#state !== 'normal') return;
+    const { info } = await this.webContents.target;
+    const { cdp } = await browser;
+    const { bounds } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
+    const { left: x = 0, top: y = 0, width = 0, height = 0 } = bounds;
+    const before = this.#bounds;
+    if (width === before.width && height === before.height && x === before.x && y === before.y) return;
+    this.#bounds = { x, y, width, height };
+    this.emit('resize');
+    this.emit('resized');
+  }
+
   #paintBackground(): void {
     const { transparent, backgroundColor } = this.options;
     const hex = /^#([0-9a-f]{6})$/i.exec(backgroundColor ?? '')?.[1];
@@ -402,7 +411,7 @@ export async function watchPages(): Promise<void> {
   started.onPopup = (target) => {
     const opener = pages.get(target.info.openerId ?? '');
     if (opener) opener.webContents.emit('popup', target);
-    else void started.closeTarget(target.info.targetId);
+    else started.refuse(target);
   };
   started.cdp.on('Target.targetInfoChanged', ({ targetInfo }) => {
     pages.get(targetInfo.targetId)?.webContents.titled(targetInfo.title);

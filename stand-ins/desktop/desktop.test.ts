@@ -1,0 +1,167 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { WebContents } from 'electron';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ensureBrowser } from '@/scripts/tools/browser.mjs';
+
+type Desktop = typeof import('./index');
+
+const home = mkdtempSync(join(tmpdir(), 'desktop-'));
+const origin = 'http://localhost:4711';
+const exit = vi.spyOn(process, 'exit').mockImplementation((() => {}) as never);
+let desktop: Desktop;
+
+const PRELOAD = `
+const { contextBridge, ipcRenderer } = require('electron');
+contextBridge.exposeInMainWorld('api', {
+  call: (...args) => ipcRenderer.invoke('call', ...args),
+  heard: () => new Promise((done) => ipcRenderer.once('news', (_event, news) => done(news))),
+}); // Ends in a comment`;
+
+/** The program's own pages, and nobody else's. */
+async function serve(request: Request): Promise<Response> {
+  const { pathname } = new URL(request.url);
+  if (pathname === '/away')
+    return new Response(null, { status: 302, headers: { location: 'http://elsewhere.example/' } });
+  if (pathname === '/echo') {
+    const form = await request.formData();
+    return Response.json({
+      name: form.get('name'),
+      file: await (form.get('file') as File).text(),
+      host: request.headers.get('host'),
+    });
+  }
+  if (pathname === '/favicon.ico') return new Response(null, { status: 404 });
+  const headers = { 'content-type': 'text/html', 'set-cookie': `seen=${pathname.slice(1)}; Path=/` };
+  return new Response(`<title>${pathname}</title><p>Hello`, { headers });
+}
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', '');
+  vi.stubEnv('DESKTOP_HEADLESS', '1');
+  vi.stubEnv('DESKTOP_BROWSER', await ensureBrowser());
+  writeFileSync(join(home, 'preload.cjs'), PRELOAD);
+  desktop = await import('./index');
+  await desktop.app.whenReady();
+  desktop.app.on('window-all-closed', () => {}); // Without it the program would quit.
+  desktop.session.defaultSession.protocol.handle('http', serve);
+}, 60_000);
+
+afterAll(async () => {
+  if (exit.mock.calls.length === 0) desktop.app.exit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 10_000);
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+async function open(path = '/start') {
+  const window = new desktop.BrowserWindow({
+    width: 640,
+    height: 480,
+    webPreferences: { preload: join(home, 'preload.cjs') },
+  });
+  await window.loadURL(origin + path);
+  return window;
+}
+const run = (window: Awaited<ReturnType<typeof open>>, code: string) =>
+  window.webContents.executeJavaScript(code);
+
+test('a page and the process understand each other, whatever they say', async () => {
+  const window = await open();
+  let caller: unknown;
+  desktop.ipcMain.handle('call', (event, kind: string, ...values: unknown[]) => {
+    caller = [(event.sender as WebContents).id, event.senderFrame?.url];
+    if (kind === 'fail') throw new Error('Not today.');
+    return { values, count: values.length };
+  });
+  const sent = 'new Date(5), undefined, new Uint8Array([1, 255]), new Map([["a", [NaN]]]), { text: "ü\\0" }';
+  const same = `(async () => {
+    const { values: [date, nothing, bytes, map, record], count } = await api.call('echo', ${sent});
+    return [date.getTime(), nothing === undefined, [...bytes], Number.isNaN(map.get('a')[0]), record.text, count];
+  })()`;
+  expect(await run(window, same)).toEqual([5, true, [1, 255], true, 'ü\0', 5]);
+  expect(caller).toEqual([window.webContents.id, `${origin}/start`]);
+  expect(await run(window, `api.call('fail').catch((error) => error.message)`)).toContain('Not today.');
+
+  const heard = run(window, 'api.heard().then(({ at }) => at.getTime())');
+  await vi.waitFor(async () => {
+    window.webContents.send('news', { at: new Date(7) });
+    expect(await Promise.race([heard, undefined])).toBe(7);
+  });
+  window.close();
+});
+
+test('requests reach the program with their host, cookies and files', async () => {
+  const window = await open('/first');
+  const upload = `(async () => {
+    const form = new FormData();
+    form.set('name', 'Ada');
+    form.set('file', new File(['content'], 'a.txt'));
+    return (await fetch('/echo', { method: 'POST', body: form })).json();
+  })()`;
+  expect(await run(window, upload)).toEqual({ name: 'Ada', file: 'content', host: 'localhost:4711' });
+
+  const { cookies } = desktop.session.defaultSession;
+  await cookies.set({ url: origin, name: 'own', value: '1', httpOnly: true });
+  await cookies.set({ url: 'http://elsewhere.example/', name: 'other', value: '1' });
+  const names = async () => (await cookies.get({ url: origin })).map(({ name, value }) => `${name}=${value}`);
+  expect((await names()).sort()).toEqual(['own=1', 'seen=first']);
+  await cookies.remove(origin, 'own');
+  expect(await names()).toEqual(['seen=first']);
+  window.close();
+});
+
+test('a page goes nowhere without leave, and opens no window', async () => {
+  const window = await open();
+  const asked: string[] = [];
+  const refuse = (event: { url: string; preventDefault(): void }) => {
+    asked.push(event.url);
+    event.preventDefault();
+  };
+  window.webContents.on('will-navigate', refuse);
+  window.webContents.setWindowOpenHandler(({ url, features }) => {
+    asked.push(`${url} ${features}`);
+    return url.includes('pay')
+      ? { action: 'allow', overrideBrowserWindowOptions: { width: 300 } }
+      : { action: 'deny' };
+  });
+  await run(window, `location.href = 'http://elsewhere.example/'`);
+  await vi.waitFor(() => expect(asked).toEqual(['http://elsewhere.example/']));
+  window.webContents.off('will-navigate', refuse);
+  window.webContents.on('will-redirect', refuse);
+  await run(window, `location.href = '/away'`);
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  expect(window.webContents.getURL()).toBe(`${origin}/start`);
+
+  const before = desktop.BrowserWindow.getAllWindows().length;
+  await run(window, `void open('/ad', 'ad', 'width=200,height=100')`);
+  await vi.waitFor(() => expect(asked[2]).toMatch(/\/ad width=200,height=100/));
+  expect(desktop.BrowserWindow.getAllWindows()).toHaveLength(before);
+  await run(window, `void open('/pay', 'pay', 'width=200,height=100')`);
+  await vi.waitFor(() => expect(desktop.BrowserWindow.getAllWindows()).toHaveLength(before + 1));
+  window.close();
+  expect(desktop.BrowserWindow.getAllWindows()).toHaveLength(before - 1);
+});
+
+test('windows keep their size, and quitting asks everyone in order', async () => {
+  const window = await open();
+  const inside = () => run(window, '[innerWidth, innerHeight].join()');
+  expect(await inside()).toBe('640,480');
+  window.setMinimumSize(500, 100);
+  window.setBounds({ width: 400, height: 300 });
+  await vi.waitFor(async () => expect(await inside()).toBe('500,300'));
+  expect((await window.capturePage()).getSize()).toEqual({ width: 500, height: 300 });
+
+  const { app } = desktop;
+  const order: string[] = [];
+  for (const name of ['before-quit', 'will-quit', 'quit', 'window-all-closed'])
+    app.on(name, () => order.push(name));
+  window.on('close', () => order.push('close'));
+  app.once('before-quit', (event) => event.preventDefault());
+  app.quit();
+  expect(order).toEqual(['before-quit']);
+  app.quit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), 10_000);
+  expect(order).toEqual(['before-quit', 'before-quit', 'close', 'will-quit', 'quit']);
+});
