@@ -10,8 +10,11 @@ import { handleAsks } from './asks';
 import { handleAuthority } from './authority';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
+import { handleDocuments } from './documents';
 import { handleJobs } from './jobs';
 import { handleLocalAgents } from './local-agents';
+import { handleMemory } from './memory';
+import { handleMemoryEntities } from './memory-entities';
 import { handleMeta } from './meta';
 import { handleProjectActivity } from './project-activity';
 import { handleProjectChannels } from './project-channels';
@@ -65,6 +68,9 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
 
   // Parts of projects/:id/…
   handleConsole,
+  handleDocuments,
+  handleMemory,
+  handleMemoryEntities,
 
   // projects and the rest of projects/:id/…: always last
   handleProjects,

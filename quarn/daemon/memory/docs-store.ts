@@ -1,0 +1,160 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { normalizeDocKind } from '@/common/memory/doc-kinds';
+import type { EditorBlock } from '@/common/memory/editor-blocks';
+import type { DocumentRow, RecordPage } from '@/common/memory/records';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import {
+  askCloud,
+  type CloudRow,
+  createInCloud,
+  type ListFilters,
+  listQuery,
+  readKept,
+  readPage,
+  readRows,
+  textOrNull,
+  textsOf,
+} from './cloud-records';
+import { markdownToBlocks } from './markdown-blocks';
+import { type MirrorFolder, removeMirror, writeMirror } from './mirror-files';
+
+/**
+ * The pages that people and agents write about a project. The cloud keeps each as the editor's blocks; whoever sends
+ * markdown along, or markdown alone, also gets it as a file in the project's folder.
+ */
+export interface DocumentFields {
+  title?: string;
+  /** The editor's blocks as JSON text; they count before the markdown, which can't hold all of them. */
+  contentJson?: string;
+  markdown?: string;
+  labels?: string[];
+  /** Null clears it, as with `kind`. */
+  webAppId?: string | null;
+  infraRefs?: string[];
+  kind?: string | null;
+  /** The project's folder, where it has one on this computer. */
+  cwd?: string;
+}
+
+export interface NewDocument extends DocumentFields {
+  projectId: string;
+  title: string;
+  workItemId?: string;
+}
+
+export type DocumentFilters = ListFilters & { kind?: string };
+
+const DOCS: MirrorFolder = { path: '.brimlet/docs', what: 'document' };
+const at = (id: string) => `/documents${upstreamPath(id)}`;
+
+export async function createDocument(document: NewDocument): Promise<DocumentRow> {
+  const { projectId, workItemId, title, contentJson, markdown, cwd } = document;
+  const blocks = readBlocks(contentJson) ?? markdownToBlocks(markdown ?? '');
+  const query = { project: projectId };
+  const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
+  const row = toDocumentRow(await createInCloud('create document', { path: '/documents', query, body }));
+  if (markdown === undefined) return row;
+  const filePath = await writeMirror(cwd, DOCS, row.id, markdown);
+  if (!filePath) return row;
+  const named = await askCloud(`update document ${row.id}`, {
+    path: at(row.id),
+    method: 'PATCH',
+    body: { filePath },
+  }).catch(() => undefined);
+  return isRecord(named?.data) ? toDocumentRow(named.data) : { ...row, filePath };
+}
+
+/** Latest change first. */
+export async function listDocuments(
+  projectId: string,
+  filters: DocumentFilters = {},
+): Promise<DocumentRow[]> {
+  const query = listQuery(projectId, filters);
+  const answer = await askCloud('list documents', { path: '/documents', query });
+  return readRows(answer?.data, toDocumentRow);
+}
+
+/** For lists that say how many there are in all. */
+export async function listDocumentsPage(
+  projectId: string,
+  filters: DocumentFilters = {},
+): Promise<RecordPage<DocumentRow>> {
+  const query = { ...listQuery(projectId, filters), withTotal: 1 };
+  const answer = await askCloud('list documents', { path: '/documents', query });
+  return readPage(answer?.data, filters, toDocumentRow);
+}
+
+export async function getDocument(id: string): Promise<DocumentRow | undefined> {
+  const answer = await askCloud(`get document ${id}`, { path: at(id) }, { mayBeGone: true });
+  return isRecord(answer?.data) ? toDocumentRow(answer.data) : undefined;
+}
+
+/** A card of the board has at most one document. */
+export async function getDocumentForWorkItem(
+  projectId: string,
+  workItemId: string,
+): Promise<DocumentRow | undefined> {
+  const query = { project: projectId, workItemId, limit: 1 };
+  const task = `resolve the document for work item ${workItemId}`;
+  const answer = await askCloud(task, { path: '/documents', query });
+  return readRows(answer?.data, toDocumentRow)[0];
+}
+
+/** Changes what is given and nothing else. */
+export async function updateDocument(id: string, changes: DocumentFields): Promise<DocumentRow | undefined> {
+  const document = await getDocument(id);
+  if (!document) return undefined;
+  const { title, contentJson, markdown, cwd } = changes;
+  const body: Record<string, unknown> = { ...metaOf(changes) };
+  if (title !== undefined) body.title = title;
+  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : markdownToBlocks(markdown));
+  if (blocks) body.contentJson = blocks;
+  const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, id, markdown);
+  if (filePath) body.filePath = filePath;
+  if (Object.keys(body).length === 0) return document;
+  const answer = await askCloud(`update document ${id}`, { path: at(id), method: 'PATCH', body });
+  return isRecord(answer?.data) ? toDocumentRow(answer.data) : document;
+}
+
+/** Gives false when there was none. */
+export async function deleteDocument(id: string, projectDir: string | undefined): Promise<boolean> {
+  const document = await getDocument(id);
+  if (!document) return false;
+  const request = { path: at(id), method: 'DELETE' };
+  if (!(await askCloud(`delete document ${id}`, request, { mayBeGone: true }))) return false;
+  // Only now: nothing would write the file again if the document stayed.
+  if (document.filePath && projectDir) await removeMirror(projectDir, document.filePath, id).catch(() => {});
+  return true;
+}
+
+/** Only what the caller set: a new title must not wipe the labels. */
+function metaOf({ labels, webAppId, infraRefs, kind }: DocumentFields) {
+  return {
+    ...(labels !== undefined && { labels }),
+    ...(webAppId !== undefined && { webAppId }),
+    ...(infraRefs !== undefined && { infraRefs }),
+    ...(kind !== undefined && { kind: normalizeDocKind(kind) }),
+  };
+}
+
+/** Nothing for what is no list of blocks: it must not wipe a document. */
+function readBlocks(json: string | undefined): EditorBlock[] | undefined {
+  try {
+    const blocks: unknown = json === undefined ? undefined : JSON.parse(json);
+    return Array.isArray(blocks) ? blocks : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function toDocumentRow(row: CloudRow): DocumentRow {
+  return {
+    ...readKept(row),
+    workItemId: textOrNull(row.work_item_id),
+    contentJson: JSON.stringify(row.content_json ?? []),
+    labels: textsOf(row.labels),
+    webAppId: textOrNull(row.web_app_id),
+    infraRefs: textsOf(row.infra_refs),
+    docKind: normalizeDocKind(row.doc_kind),
+  };
+}

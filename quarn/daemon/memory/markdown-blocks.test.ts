@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import type { EditorBlock } from '@/common/memory/editor-blocks';
+import { markdownToBlocks } from './markdown-blocks';
+
+/** A block as a line: its type, its distinguishing property, its runs with their marks. */
+function brief({ type, props, content }: EditorBlock): string {
+  const runs = (cells: typeof content) =>
+    Array.isArray(cells)
+      ? cells.map(({ text, styles }) => [text, ...Object.keys(styles)].join('/')).join('~')
+      : cells.rows.map((row) => row.cells.map(runs).join('|')).join('\n');
+  return [type, props.level ?? props.language, runs(content)].filter((part) => part !== undefined).join(': ');
+}
+
+test.each<[markdown: string, ...blocks: string[]]>([
+  [''],
+  ['A **word**, a `call()` and _more_', 'paragraph: A ~word/bold~, a ~call()/code~ and ~more/italic'],
+  ['one\ntwo\r\nthree\n\nfour', 'paragraph: one two three', 'paragraph: four'],
+  [
+    '## Setup\n\n- run **this**\n  1) then',
+    'heading: 2: Setup',
+    'bulletListItem: run ~this/bold',
+    'numberedListItem: then',
+  ],
+  ['####### deep\n#tag', 'paragraph: ####### deep #tag'],
+  ['> said\n>', 'quote: said', 'quote: '],
+  ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
+  ['```\nnever closed', 'codeBlock: text: never closed'],
+  ['``` ts\nx', 'paragraph: ``` ts x'],
+  ['a | b\n--|:-:\n`x` | y | z\n| w\nend', 'table: a|b\nx/code|y\nw|', 'paragraph: end'],
+  ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
+  ['my_var_name, 2 * 3', 'paragraph: my~var/italic~name, 2 * 3'],
+])('%j becomes blocks', (markdown, ...blocks) => {
+  expect(markdownToBlocks(markdown).map(brief)).toEqual(blocks);
+});
+
+test('blocks carry exactly the properties that the editor knows', () => {
+  const props = Object.fromEntries(
+    markdownToBlocks('# a\n\nb\n- c\n> d\n|e|\n|-|').map((block) => [block.type, Object.keys(block.props)]),
+  );
+  const colors = ['textColor', 'backgroundColor'];
+  expect(props).toEqual({
+    heading: [...colors, 'textAlignment', 'level'],
+    paragraph: [...colors, 'textAlignment'],
+    bulletListItem: [...colors, 'textAlignment'],
+    quote: colors,
+    table: ['textColor'],
+  });
+});

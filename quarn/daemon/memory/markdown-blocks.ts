@@ -1,0 +1,117 @@
+import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
+
+/**
+ * Turns the markdown that agents write into the editor's blocks, so that their documents open with their text. Only what
+ * agents use is read; everything else stays as the characters it is. Nothing nests, and no editor is loaded for it.
+ */
+
+const QUOTE_PROPS = { textColor: 'default', backgroundColor: 'default' };
+const TEXT_PROPS = { ...QUOTE_PROPS, textAlignment: 'left' };
+
+const FENCE = /^```(\w+)?\s*$/;
+const FENCE_END = /^```\s*$/;
+const HEADING = /^(#{1,6})\s+(.*)$/;
+/** Other lines that are a block by themselves. */
+const LINES = [
+  { type: 'bulletListItem', pattern: /^[-*+]\s+(.*)$/, props: TEXT_PROPS },
+  { type: 'numberedListItem', pattern: /^\d+[.)]\s+(.*)$/, props: TEXT_PROPS },
+  { type: 'quote', pattern: /^>\s?(.*)$/, props: QUOTE_PROPS },
+] as const;
+
+export function markdownToBlocks(markdown: string): EditorBlock[] {
+  const lines = markdown.replaceAll('\r\n', '\n').split('\n');
+  const blocks: EditorBlock[] = [];
+  let paragraph: string[] = [];
+  const flush = () => {
+    if (paragraph.length > 0) blocks.push(textBlock('paragraph', TEXT_PROPS, paragraph.join(' ')));
+    paragraph = [];
+  };
+  const add = (block: EditorBlock) => {
+    flush();
+    blocks.push(block);
+  };
+
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at]!.trim();
+    const fence = FENCE.exec(line);
+    if (fence) {
+      const code: string[] = [];
+      while (++at < lines.length && !FENCE_END.test(lines[at]!.trim())) code.push(lines[at]!);
+      add(codeBlock(fence[1] ?? 'text', code.join('\n')));
+    } else if (line.includes('|') && isTableSeparatorLine(lines[at + 1])) {
+      const rows: string[][] = [];
+      for (at++; lines[at + 1]?.includes('|'); at++) rows.push(splitTableRow(lines[at + 1]!));
+      add(tableBlock(splitTableRow(line), rows));
+    } else {
+      const block = lineBlock(line);
+      if (block) add(block);
+      else if (line === '') flush();
+      else paragraph.push(line);
+    }
+  }
+  flush();
+  return blocks;
+}
+
+function lineBlock(line: string): EditorBlock | undefined {
+  const [, marks, title] = HEADING.exec(line) ?? [];
+  if (marks) return textBlock('heading', { ...TEXT_PROPS, level: marks.length }, title!);
+  for (const { type, pattern, props } of LINES) {
+    const text = pattern.exec(line)?.[1];
+    if (text !== undefined) return textBlock(type, props, text);
+  }
+  return undefined;
+}
+
+/** In the order in which they win where several could begin at one character. */
+const MARKS = /`([^`]+)`|\*\*([^*]+)\*\*|__([^_]+)__|\*([^*]+)\*|_([^_]+)_/g;
+
+export function parseInline(text: string): TextRun[] {
+  const runs: TextRun[] = [];
+  let done = 0;
+  for (const match of text.matchAll(MARKS)) {
+    if (match.index > done) runs.push(run(text.slice(done, match.index)));
+    const [all, code, stars, underscores, star, underscore] = match;
+    const bold = stars ?? underscores;
+    if (code !== undefined) runs.push(run(code, { code: true }));
+    else if (bold !== undefined) runs.push(run(bold, { bold: true }));
+    else runs.push(run((star ?? underscore)!, { italic: true }));
+    done = match.index + all.length;
+  }
+  if (done < text.length) runs.push(run(text.slice(done)));
+  return runs;
+}
+
+/** Every row gets as many cells as the first has: the editor takes no ragged table. */
+export function tableBlock(header: readonly string[], rows: readonly string[][]): EditorBlock {
+  const content = {
+    type: 'tableContent' as const,
+    columnWidths: header.map(() => null),
+    headerRows: 1,
+    rows: [header, ...rows].map((row) => ({
+      cells: header.map((_, column) => parseInline((row[column] ?? '').trim())),
+    })),
+  };
+  return { type: 'table', props: { textColor: 'default' }, content, children: [] };
+}
+
+const run = (text: string, styles: TextRun['styles'] = {}): TextRun => ({ type: 'text', text, styles });
+
+function textBlock(type: EditorBlock['type'], props: EditorBlock['props'], text: string): EditorBlock {
+  return { type, props: { ...props }, content: parseInline(text.trim()), children: [] };
+}
+
+function codeBlock(language: string, text: string): EditorBlock {
+  return { type: 'codeBlock', props: { language }, content: text ? [run(text)] : [], children: [] };
+}
+
+const splitTableRow = (line: string) =>
+  line
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/\|\s*$/, '')
+    .split('|');
+
+function isTableSeparatorLine(line: string | undefined): boolean {
+  return line !== undefined && splitTableRow(line).every((cell) => /^\s*:?-+:?\s*$/.test(cell));
+}

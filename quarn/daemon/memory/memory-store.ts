@@ -1,0 +1,290 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import type { ArchitectureDecisionRow, RecordPage, RequirementRow } from '@/common/memory/records';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import {
+  askCloud,
+  type CloudRow,
+  createInCloud,
+  type ListFilters,
+  listQuery,
+  readKept,
+  readPage,
+  readRows,
+  textOrNull,
+  textsOf,
+} from './cloud-records';
+import { hasMirror, type MirrorFolder, removeMirror, writeMirror } from './mirror-files';
+
+/**
+ * What a project must do, and why it is built the way it is. The cloud keeps both; a file of each lies in the project's
+ * folder for the agents that work there, and is written again by whoever reads the record and misses it. A decision's
+ * text never changes: a newer one takes its place.
+ */
+interface Family<Row> {
+  path: string;
+  one: string;
+  many: string;
+  folder: MirrorFolder;
+  read(row: CloudRow): Row;
+  mirror(row: Row): string;
+}
+
+const REQUIREMENTS: Family<RequirementRow> = {
+  path: '/requirements',
+  one: 'requirement',
+  many: 'requirements',
+  folder: { path: '.brimlet/memory/requirements', what: 'memory' },
+  read: toRequirementRow,
+  mirror: requirementMirror,
+};
+
+const DECISIONS: Family<ArchitectureDecisionRow> = {
+  path: '/architecture-decisions',
+  one: 'architecture decision',
+  many: 'architecture decisions',
+  folder: { path: '.brimlet/memory/decisions', what: 'memory' },
+  read: toDecisionRow,
+  mirror: decisionMirror,
+};
+
+type Kept = { id: string; filePath: string | null };
+
+// Requirements
+
+export interface RequirementFields {
+  title?: string;
+  body?: string;
+  status?: string;
+  /** The project's folder, where it has one on this computer. */
+  cwd?: string;
+}
+
+export function createRequirement(
+  projectId: string,
+  { title, body, status = 'draft', cwd }: RequirementFields & { title: string },
+): Promise<RequirementRow> {
+  return create(REQUIREMENTS, projectId, { title, body, status }, cwd);
+}
+
+/** Newest first. */
+export const listRequirements = (projectId: string, cwd?: string): Promise<RequirementRow[]> =>
+  list(REQUIREMENTS, projectId, {}, cwd);
+
+export const getRequirement = (id: string, cwd?: string): Promise<RequirementRow | undefined> =>
+  get(REQUIREMENTS, id, cwd);
+
+export async function updateRequirement(
+  id: string,
+  { cwd, title, body, status }: RequirementFields,
+): Promise<RequirementRow | undefined> {
+  const present = await getRequirement(id);
+  const changes = given({ title, body, status });
+  if (!present || Object.keys(changes).length === 0) return present;
+  const answer = await change(REQUIREMENTS, id, changes);
+  if (!answer) return undefined;
+  return withMirror(REQUIREMENTS, answer.row ?? { ...present, ...changes }, cwd);
+}
+
+// Decisions
+
+export interface DecisionMeta {
+  status?: string;
+  labels?: string[];
+  /** Null: it is about no single app. */
+  webAppId?: string | null;
+  infraRefs?: string[];
+}
+
+export interface NewDecision extends DecisionMeta {
+  title: string;
+  context: string;
+  decision: string;
+  consequences?: string;
+  /** The conversation whose work led to it. */
+  conversationId?: string;
+  cwd?: string;
+}
+
+export type DecisionFilters = ListFilters & { status?: string };
+
+export function createArchitectureDecision(
+  projectId: string,
+  { cwd, status = 'accepted', ...fields }: NewDecision,
+): Promise<ArchitectureDecisionRow> {
+  return create(DECISIONS, projectId, { ...fields, status }, cwd);
+}
+
+/** Newest first. */
+export const listArchitectureDecisions = (
+  projectId: string,
+  cwd?: string,
+  filters: DecisionFilters = {},
+): Promise<ArchitectureDecisionRow[]> => list(DECISIONS, projectId, filters, cwd);
+
+/** For lists that say how many there are in all. Leaves the files alone: paging would write fifty at a time. */
+export async function listArchitectureDecisionsPage(
+  projectId: string,
+  filters: DecisionFilters = {},
+): Promise<RecordPage<ArchitectureDecisionRow>> {
+  const query = { ...listQuery(projectId, filters), withTotal: 1 };
+  const answer = await askCloud(`list ${DECISIONS.many}`, { path: DECISIONS.path, query });
+  return readPage(answer?.data, filters, DECISIONS.read);
+}
+
+export const getArchitectureDecision = (
+  id: string,
+  cwd?: string,
+): Promise<ArchitectureDecisionRow | undefined> => get(DECISIONS, id, cwd);
+
+/** How a decision is filed. Its file holds its text, and stays as it is. */
+export async function updateArchitectureDecisionMeta(
+  id: string,
+  { status, labels, webAppId, infraRefs }: DecisionMeta,
+): Promise<ArchitectureDecisionRow | undefined> {
+  const changes = given({ status, labels, webAppId, infraRefs });
+  if (Object.keys(changes).length === 0) return getArchitectureDecision(id);
+  return (await change(DECISIONS, id, changes))?.row;
+}
+
+/** For a record that should never have been made. Gives false when there was none. */
+export async function deleteArchitectureDecision(id: string, cwd?: string): Promise<boolean> {
+  const decision = await getArchitectureDecision(id);
+  if (!decision) return false;
+  const request = { path: at(DECISIONS, id), method: 'DELETE' };
+  await askCloud(`delete ${DECISIONS.one} ${id}`, request, { mayBeGone: true });
+  if (cwd && decision.filePath) {
+    await removeMirror(cwd, decision.filePath, id).catch((error) =>
+      console.error(`[Brimlet Code] Failed to remove decision mirror for ${id}:`, error),
+    );
+  }
+  return true;
+}
+
+/** The reasoning behind a change, among the latest decisions. */
+export async function latestDecisionForConversation(
+  conversationId: string,
+): Promise<ArchitectureDecisionRow | undefined> {
+  const rows = await list(DECISIONS, undefined, {});
+  return rows.find((row) => row.conversationId === conversationId);
+}
+
+// Both
+
+const at = <Row>(family: Family<Row>, id: string) => family.path + upstreamPath(id);
+
+const given = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
+    [Key in keyof Fields]?: Exclude<Fields[Key], undefined>;
+  };
+
+async function create<Row extends Kept>(
+  family: Family<Row>,
+  projectId: string,
+  body: object,
+  cwd: string | undefined,
+): Promise<Row> {
+  const { path, one } = family;
+  const row = await createInCloud(`create ${one}`, { path, query: { project: projectId }, body });
+  return withMirror(family, family.read(row), cwd);
+}
+
+async function list<Row extends Kept>(
+  family: Family<Row>,
+  projectId: string | undefined,
+  filters: DecisionFilters,
+  cwd?: string,
+): Promise<Row[]> {
+  const query = listQuery(projectId, filters);
+  const answer = await askCloud(`list ${family.many}`, { path: family.path, query });
+  return repairMirrors(family, readRows(answer?.data, family.read), cwd);
+}
+
+async function get<Row extends Kept>(
+  family: Family<Row>,
+  id: string,
+  cwd?: string,
+): Promise<Row | undefined> {
+  const answer = await askCloud(`get ${family.one} ${id}`, { path: at(family, id) }, { mayBeGone: true });
+  if (!isRecord(answer?.data)) return undefined;
+  return (await repairMirrors(family, [family.read(answer.data)], cwd))[0];
+}
+
+/** Nothing when the record is gone; a cloud that answers without the record has changed it all the same. */
+async function change<Row>(
+  family: Family<Row>,
+  id: string,
+  body: object,
+): Promise<{ row?: Row } | undefined> {
+  const request = { path: at(family, id), method: 'PATCH', body };
+  const answer = await askCloud(`update ${family.one} ${id}`, request, { mayBeGone: true });
+  return answer && { row: isRecord(answer.data) ? family.read(answer.data) : undefined };
+}
+
+/** Writes a record's file and notes its path on the record, unless it stands there already. */
+async function withMirror<Row extends Kept>(
+  family: Family<Row>,
+  row: Row,
+  cwd: string | undefined,
+): Promise<Row> {
+  const filePath = await writeMirror(cwd, family.folder, row.id, family.mirror(row));
+  if (!filePath || filePath === row.filePath) return row;
+  await askCloud(`update ${family.one} ${row.id}`, {
+    path: at(family, row.id),
+    method: 'PATCH',
+    body: { filePath },
+  }).catch((error) =>
+    console.error(`[Brimlet Code] Failed to persist filePath for ${family.one} ${row.id}:`, error),
+  );
+  return { ...row, filePath };
+}
+
+/** Writes the files that are missing. What is there stays as it is, and a record that never had one gets none. */
+function repairMirrors<Row extends Kept>(
+  family: Family<Row>,
+  rows: Row[],
+  cwd: string | undefined,
+): Promise<Row[]> {
+  return Promise.all(
+    rows.map(async (row) => {
+      if (!cwd || !row.filePath || (await hasMirror(cwd, row.filePath))) return row;
+      const filePath = await writeMirror(cwd, family.folder, row.id, family.mirror(row));
+      return filePath ? { ...row, filePath } : row;
+    }),
+  );
+}
+
+function toRequirementRow(row: CloudRow): RequirementRow {
+  return { ...readKept(row), body: String(row.body ?? ''), status: String(row.status ?? '') };
+}
+
+function toDecisionRow(row: CloudRow): ArchitectureDecisionRow {
+  return {
+    ...readKept(row),
+    conversationId: textOrNull(row.conversation_id),
+    context: String(row.context ?? ''),
+    decision: String(row.decision ?? ''),
+    consequences: textOrNull(row.consequences),
+    status: String(row.status ?? ''),
+    labels: textsOf(row.labels),
+    webAppId: textOrNull(row.web_app_id),
+    infraRefs: textsOf(row.infra_refs),
+  };
+}
+
+function requirementMirror(row: RequirementRow): string {
+  return `${frontmatter(row)}\n${row.body}\n`;
+}
+
+function decisionMirror(row: ArchitectureDecisionRow): string {
+  const sections = [`## Context\n\n${row.context}`, `## Decision\n\n${row.decision}`];
+  if (row.consequences) sections.push(`## Consequences\n\n${row.consequences}`);
+  return `${frontmatter(row)}\n${sections.join('\n\n')}\n`;
+}
+
+/** A JSON text is a double-quoted YAML text too. */
+function frontmatter({ id, title, status, createdAt }: RequirementRow | ArchitectureDecisionRow): string {
+  const lines = Object.entries({ id, title, status, createdAt }).map(
+    ([key, value]) => `${key}: ${JSON.stringify(value)}`,
+  );
+  return `---\n${lines.join('\n')}\n---\n`;
+}

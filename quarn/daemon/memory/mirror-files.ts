@@ -1,0 +1,80 @@
+import { createHash } from 'node:crypto';
+import { access, mkdir, readFile, rm } from 'node:fs/promises';
+import { dirname, posix } from 'node:path';
+import writeFileAtomic from 'write-file-atomic';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { resolveInside, safeLeafName } from '@/system/safe-path';
+
+/**
+ * Markdown copies of a project's records in the project's own folder, for people, git and agents. They are written after
+ * the records and from them, so a missing one is no loss, and none is ever written or removed outside that folder.
+ *
+ * People edit them, and the record doesn't hear of it. So what they wrote is set aside before a file is written anew; the
+ * hashes of our own last texts, by file, tell theirs from ours.
+ */
+export interface MirrorFolder {
+  /** Relative to the project's folder. */
+  path: string;
+  /** What lies there, for the log. */
+  what: string;
+}
+
+type Hashes = Record<string, string>;
+
+/** Gives the path to keep on the record. No file, no path: it never fails the record. */
+export async function writeMirror(
+  projectDir: string | undefined,
+  folder: MirrorFolder,
+  id: string,
+  text: string,
+): Promise<string | undefined> {
+  if (!projectDir) return undefined;
+  try {
+    const path = posix.join(folder.path, `${id}.md`);
+    const file = safeLeafName(id) === id ? await resolveInside(projectDir, path) : undefined;
+    if (!file) throw new Error('It would lie outside the project.');
+    await mkdir(dirname(file), { recursive: true });
+    await setEditedAside(file, text);
+    await writeFileAtomic(file, text);
+    await remember(file, hashOf(text));
+    return path;
+  } catch (error) {
+    console.error(`[Brimlet Code] Failed to write ${folder.what} mirror file for ${id}:`, error);
+    return undefined;
+  }
+}
+
+/** Whether there is a file at a record's path. A path out of the project leads nowhere. */
+export async function hasMirror(projectDir: string, path: string): Promise<boolean> {
+  const file = await resolveInside(projectDir, path);
+  if (!file) return false;
+  return access(file).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Removes a record's file. A path on a record is data from outside: it can't name any other file of the project. */
+export async function removeMirror(projectDir: string, path: string, id: string): Promise<void> {
+  const file = posix.basename(path) === `${id}.md` ? await resolveInside(projectDir, path) : undefined;
+  if (!file) return;
+  await rm(file, { force: true });
+  await remember(file, undefined);
+}
+
+async function setEditedAside(file: string, next: string): Promise<void> {
+  const present = await readFile(file, 'utf8').catch(() => '');
+  if (present.trim() === '' || present === next) return;
+  const hashes = await readJsonFile<Hashes>(hashFile());
+  if (hashes?.[file] === hashOf(present)) return;
+  const time = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
+  await writeFileAtomic(file.replace(/\.md$/, `.edited-${time}.md`), present);
+}
+
+const hashFile = () => brimletFile('mirrors.json');
+const hashOf = (text: string) => createHash('sha256').update(text).digest('base64url');
+
+/** An absent hash forgets the file. */
+const remember = (file: string, hash: string | undefined) =>
+  updateJsonFile<Hashes>(hashFile(), (hashes = {}) => ({ ...hashes, [file]: hash }) as Hashes);

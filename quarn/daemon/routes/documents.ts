@@ -1,0 +1,93 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
+import {
+  createDocument,
+  deleteDocument,
+  getDocument,
+  getDocumentForWorkItem,
+  listDocuments,
+  listDocumentsPage,
+  updateDocument,
+} from '@/quarn/daemon/memory/docs-store';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { aboutFields, clearableField, listFilters, sendNoRecord, textField } from './record-fields';
+
+/** The pages written about a project. Their markdown copies lie in the project's own folder, never in an app's. */
+export const handleDocuments: RouteHandler = async (request, response, context) => {
+  const { method, segments } = context;
+  const [family, projectId, area, id] = segments;
+  if (family !== 'projects' || !projectId || area !== 'documents') return false;
+  if (!(id ? ['GET', 'PATCH', 'DELETE'] : ['GET', 'POST']).includes(method)) return false;
+  if (id) return answerOne(request, response, context, projectId, id);
+  if (method === 'GET') return answerList(response, context, projectId);
+
+  if (await refuseUnreadableBody(request, response)) return true;
+  const fields = await readFields(request);
+  const title = textField(fields.title)?.trim();
+  if (!title) {
+    sendError(response, 'bad_request', '`title` is required.');
+    return true;
+  }
+  const cwd = await resolveProjectWorkspace(context, projectId);
+  const workItemId = textField(fields.workItemId);
+  sendData(
+    response,
+    await createDocument({ ...documentFields(fields), projectId, title, workItemId, cwd }),
+    201,
+  );
+  return true;
+};
+
+async function answerList(response: ServerResponse, { query }: RouteContext, projectId: string) {
+  const workItemId = query.get('workItemId');
+  if (workItemId) {
+    const linked = await getDocumentForWorkItem(projectId, workItemId);
+    sendData(response, linked ? [linked] : []);
+    return true;
+  }
+  const filters = { ...listFilters(query), kind: query.get('kind') ?? undefined };
+  const list = query.get('withTotal') === '1' ? listDocumentsPage : listDocuments;
+  sendData(response, await list(projectId, filters));
+  return true;
+}
+
+async function answerOne(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  projectId: string,
+  id: string,
+): Promise<true> {
+  const document = await getDocument(id);
+  if (document?.projectId !== projectId) return sendNoRecord(response, 'document', id);
+  if (context.method === 'GET') {
+    sendData(response, document);
+    return true;
+  }
+  if (context.method === 'PATCH' && (await refuseUnreadableBody(request, response))) return true;
+  const cwd = await resolveProjectWorkspace(context, projectId);
+  if (context.method === 'DELETE') {
+    if (!(await deleteDocument(id, cwd))) return sendNoRecord(response, 'document', id);
+    sendData(response, { deleted: true, id });
+    return true;
+  }
+  const fields = await readFields(request);
+  const changed = await updateDocument(id, {
+    ...documentFields(fields),
+    title: textField(fields.title)?.trim(),
+    cwd,
+  });
+  if (!changed) return sendNoRecord(response, 'document', id);
+  sendData(response, changed);
+  return true;
+}
+
+const documentFields = (fields: Record<string, unknown>) => ({
+  contentJson: textField(fields.contentJson),
+  markdown: textField(fields.markdown),
+  kind: clearableField(fields.kind),
+  ...aboutFields(fields),
+});

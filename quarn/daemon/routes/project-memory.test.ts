@@ -1,0 +1,202 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
+import { type ActiveRun, activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+
+/** A project with a folder on this computer, and one without. */
+const home = mkdtempSync(join(tmpdir(), 'memory-'));
+const folder = join(home, 'brimlet', 'acme', 'shop');
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let own: string;
+let other: string;
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  daemon = await startTestDaemon({
+    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
+    projectId: account.project,
+    hooks: { getActiveRun },
+  });
+  initUpstream(daemon.daemon.host);
+  const next = await account.page('POST /projects', { name: 'Next', organization_id: account.organization });
+  own = `/v1/projects/${account.project}`;
+  other = `/v1/projects/${next.id}`;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
+});
+afterAll(async () => {
+  activeRuns.clear();
+  daemon.stop();
+  await cloud.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+const mirror = (path: string) => readFileSync(join(folder, path), 'utf8');
+
+test('a document written as markdown opens in the editor and lies in the project folder', async () => {
+  expect((await daemon.post(`${own}/documents`, { title: ' ' })).body.error.message).toBe(
+    '`title` is required.',
+  );
+  const sent = { title: ' Plan ', markdown: '# Plan\n\nShip it', kind: 'plan', labels: ['web', 3] };
+  const { status, body } = await daemon.post(`${own}/documents`, sent);
+  const { id } = body.data;
+  const filePath = `.brimlet/docs/${id}.md`;
+  expect([status, body.data]).toMatchObject([
+    201,
+    { title: 'Plan', docKind: 'plan', labels: ['web'], filePath },
+  ]);
+  expect(JSON.parse(body.data.contentJson).map(({ type }: { type: string }) => type)).toEqual([
+    'heading',
+    'paragraph',
+  ]);
+  expect(mirror(filePath)).toBe('# Plan\n\nShip it');
+
+  const at = `${own}/documents/${id}`;
+  // What the request doesn't name stays; a kind nobody knows clears it; broken blocks wipe nothing.
+  const change = { labels: ['api'], kind: 'plna', contentJson: '[{' };
+  expect((await daemon.patch(at, change)).body.data).toMatchObject({
+    ...{ title: 'Plan', labels: ['api'], docKind: null, filePath, contentJson: body.data.contentJson },
+  });
+  expect((await daemon.patch(at, { markdown: 'Shipped' })).body.data.contentJson).toContain('Shipped');
+  expect(mirror(filePath)).toBe('Shipped');
+
+  for (const call of [daemon.get, daemon.patch, daemon.remove]) {
+    const foreign = await call(`${other}/documents/${id}`);
+    expect([foreign.status, foreign.body.error.message]).toEqual([404, `No document with id "${id}".`]);
+  }
+  expect((await daemon.remove(at)).body.data).toEqual({ deleted: true, id });
+  expect(existsSync(join(folder, filePath))).toBe(false);
+  expect((await daemon.remove(at)).status).toBe(404);
+});
+
+test('what somebody wrote into a file by hand is still there after the record changed', async () => {
+  const { id, filePath } = (await daemon.post(`${own}/documents`, { title: 'Notes', markdown: 'one' })).body
+    .data;
+  const at = `${own}/documents/${id}`;
+  await daemon.patch(at, { markdown: 'two' });
+  writeFileSync(join(folder, filePath), 'two, by hand');
+  await daemon.patch(at, { markdown: 'three' });
+  await daemon.patch(at, { markdown: 'four' });
+  const files = readdirSync(join(folder, '.brimlet/docs')).filter((name) => name.startsWith(id));
+  expect(files.map((name) => mirror(`.brimlet/docs/${name}`)).sort()).toEqual(['four', 'two, by hand']);
+});
+
+test('documents are listed for the project that is asked about, not for the one that is open', async () => {
+  await daemon.post(`${other}/documents`, { title: 'Theirs' });
+  const [theirs, ...rest] = (await daemon.get(`${other}/documents?limit=abc&q=%20`)).body.data;
+  expect([theirs.title, theirs.filePath, rest]).toEqual(['Theirs', null, []]);
+  const page = (await daemon.get(`${other}/documents?withTotal=1&limit=0`)).body.data;
+  expect(page).toMatchObject({ items: [{ title: 'Theirs' }], total: 1, limit: 1, offset: 0 });
+  expect((await daemon.get(`${other}/documents?workItemId=none`)).body.data).toEqual([]);
+});
+
+test('a decision keeps its text and is filed anew; its file comes back when it is missed', async () => {
+  const at = `${own}/architecture-decisions`;
+  expect((await daemon.post(at, { title: 'Use SQLite' })).body.error.message).toBe('`context` is required.');
+  const run = {
+    projectId: account.project,
+    conversationId: 'talk',
+    cwd: home,
+    startedAt: 0,
+    autonomy: 'auto',
+  };
+  activeRuns.set('run', run as ActiveRun);
+  const sent = {
+    title: 'Use "SQLite"',
+    context: 'One machine',
+    decision: 'SQLite',
+    consequences: 'No replicas',
+  };
+  const decision = (await daemon.as({ runId: 'run' }).post(at, sent)).body.data;
+  const { id, createdAt, filePath } = decision;
+  expect(decision).toMatchObject({ ...sent, status: 'accepted', conversationId: 'talk' });
+  expect((await latestDecisionForConversation('talk'))?.id).toBe(id);
+  const text = `---
+id: "${id}"
+title: "Use \\"SQLite\\""
+status: "accepted"
+createdAt: "${createdAt}"
+---
+
+## Context
+
+One machine
+
+## Decision
+
+SQLite
+
+## Consequences
+
+No replicas
+`;
+  expect([filePath, mirror(filePath)]).toEqual([`.brimlet/memory/decisions/${id}.md`, text]);
+
+  const changed = await daemon.patch(`${at}/${id}`, { title: 'Other', status: 'superseded' });
+  expect(changed.body.data).toMatchObject({ title: sent.title, status: 'superseded' });
+  rmSync(join(folder, filePath));
+  expect((await daemon.get(`${at}?withTotal=1`)).body.data.total).toBe(1);
+  expect(existsSync(join(folder, filePath))).toBe(false);
+  await daemon.get(at);
+  expect(mirror(filePath)).toBe(text.replace('accepted', 'superseded'));
+  expect((await daemon.remove(`${other}/architecture-decisions/${id}`)).status).toBe(404);
+  expect((await daemon.remove(`${at}/${id}`)).body.data).toEqual({ deleted: true, id });
+  expect(existsSync(join(folder, filePath))).toBe(false);
+});
+
+test('a requirement moves on, and its file with it', async () => {
+  const at = `${own}/requirements`;
+  const { id, status, filePath } = (await daemon.post(at, { title: 'Pay', body: 'By card' })).body.data;
+  expect(status).toBe('draft');
+  expect((await daemon.patch(`${at}/${id}`, { status: 'done' })).body.data).toMatchObject({ status: 'done' });
+  expect(mirror(filePath)).toMatch(/status: "done"\n.*\n---\n\nBy card\n$/);
+  expect((await daemon.remove(`${at}/${id}`)).body.error.message).toMatch(/^Unknown route/);
+});
+
+test('no file is written, removed or taken for a mirror outside the project folder', async () => {
+  const outside = join(home, 'outside');
+  mkdirSync(outside);
+  rmSync(join(folder, '.brimlet/docs'), { recursive: true, force: true });
+  symlinkSync(outside, join(folder, '.brimlet/docs'));
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const { id, filePath } = (await daemon.post(`${own}/documents`, { title: 'Out', markdown: 'x' })).body.data;
+  expect([filePath, readdirSync(outside), log.mock.calls.length]).toEqual([null, [], 1]);
+  log.mockRestore();
+  // A path on the record, set from elsewhere, makes nobody lose a file.
+  for (const path of ['package.json', `../../../outside/${id}.md`]) {
+    writeFileSync(join(folder, path), 'mine');
+    const doomed = (await daemon.post(`${own}/documents`, { title: 'Out' })).body.data.id;
+    await account.computer(`PATCH /quarn/documents/${doomed}`, { filePath: path });
+    expect((await daemon.remove(`${own}/documents/${doomed}`)).status).toBe(200);
+    expect(mirror(path)).toBe('mine');
+  }
+});
+
+test('memory notes are kept, found and forgotten', async () => {
+  const at = `${own}/memory`;
+  const { id } = (await daemon.post(at, { content: 'The owner prefers blue' })).body.data;
+  const found = await daemon.get(`${at}/search?q=blue&threshold=0`);
+  expect(JSON.stringify(found.body.data)).toContain(id);
+  expect((await daemon.post(`${at}/${id}/forget`)).status).toBeLessThan(300);
+  expect(JSON.stringify((await daemon.get(`${at}/search?q=blue`)).body.data)).not.toContain(id);
+});
