@@ -3,6 +3,7 @@ import { basename, extname, join, resolve } from 'node:path';
 import type { AttachmentDescription } from '@/common/channels/shell';
 import { app } from '@/main/desktop';
 import { pageChannels } from '@/system/page-channels';
+import { validateReadPath } from './access-roots';
 import { grantFileForRead } from './read-grants';
 
 /** The file types that get a preview. */
@@ -67,9 +68,19 @@ export async function saveAttachmentBytes(items: unknown, dir: string): Promise<
   return saved;
 }
 
+/** A page can name any path. Only one that was handed over, or that it may read anyway, is shown to it. */
 export async function attachExistingPaths(paths: unknown): Promise<AttachmentDescription[]> {
   if (!Array.isArray(paths)) return [];
-  return Promise.all(paths.filter((path) => typeof path === 'string' && path.trim()).map(describeAttachment));
+  const named = paths.filter((path): path is string => typeof path === 'string' && path.trim() !== '');
+  return Promise.all(
+    named.map((path) =>
+      validateReadPath(path).then(describeAttachment, () => ({
+        path: resolve(path),
+        name: basename(path),
+        dataUrl: null,
+      })),
+    ),
+  );
 }
 
 /** Conversations go on showing these files, so they don't lie where the system tidies up. */
@@ -81,6 +92,7 @@ export async function pastedAttachmentsDir(): Promise<string> {
 
 export function registerAttachmentIpc(): void {
   const { handle } = pageChannels();
+  handle('files:handed-over', (_page, path) => grantFileForRead(path));
   handle('files:attach-paths', (_page, paths) => attachExistingPaths(paths));
   handle('files:attach-bytes', async (_page, items) =>
     saveAttachmentBytes(items, await pastedAttachmentsDir()),

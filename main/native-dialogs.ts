@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
+import { rememberChosenFolder } from '@/collab/access-roots';
 import { describeAttachment } from '@/collab/attachments';
 import { grantFileForRead } from '@/collab/read-grants';
 import type { ClassifiedPath, PickedImage, PickedPath } from '@/common/channels/shell';
@@ -64,7 +65,9 @@ async function selectFolder(): Promise<PickedPath> {
     buttonLabel: 'Use this folder',
     properties: ['openDirectory', 'createDirectory'],
   });
-  return path ? picked(path) : cancelled;
+  if (!path) return cancelled;
+  rememberChosenFolder(path);
+  return picked(path);
 }
 
 async function pick(options: OpenDialogOptions): Promise<string[]> {

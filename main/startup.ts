@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { registerAttachmentIpc } from '@/collab/attachments';
+import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
@@ -63,6 +64,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   });
   await step('Daemon channels', registerQuarnIpc);
   await step('Attachment channels', registerAttachmentIpc);
+  await step('File channels', setupCollabIPC);
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
   // News for the owner show over whatever application has the focus.
@@ -103,6 +105,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
     { name: 'Updater', run: cleanupAutoUpdater },
     { name: 'Bridge channels', run: cleanupBridgeIPC },
+    { name: 'File channels', run: cleanupCollabIPC },
   ];
 }
 

@@ -1,6 +1,7 @@
 import type { AttachmentDescription } from './shell';
 
-type Done = { success: true } | { success: false; error: string };
+/** What a service answers when its failure is something to read, not to handle. */
+export type Done = { success: true } | { success: false; error: string };
 
 export interface FileTreeEntry {
   relativePath: string;
@@ -72,6 +73,8 @@ export interface FilesRequests {
   'collab:openUrlInBrowser': (url: string) => Done;
 
   'files:get-default-application': (path: string) => DefaultApplication | null;
+  /** Only the window itself tells this, never a page: somebody dropped or picked this file there. */
+  'files:handed-over': (path: string) => void;
   'files:attach-paths': (paths: string[]) => AttachmentDescription[];
   'files:attach-bytes': (items: { name?: string; bytes: Uint8Array }[]) => AttachmentDescription[];
 

@@ -297,7 +297,12 @@ export function buildWindowApi(link: PageLink) {
     },
     desktopApi: {
       ...desktopApi,
-      getPathForFile: (file: File) => link.pathForFile(file) || undefined,
+      getPathForFile(file: File) {
+        const path = link.pathForFile(file) || undefined;
+        // Only a file that somebody dropped or picked has a path: that is their leave to show it.
+        if (path) void link.request('files:handed-over', [path]);
+        return path;
+      },
       onUpdaterStateChange(callback: (state: PagePushes['updater:stateChanged']) => void) {
         const remove = link.subscribe('updater:stateChanged', (state) => callback(state as never));
         updaterListeners.add(remove);

@@ -1,0 +1,74 @@
+import { realpath, stat } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import type { Done } from '@/common/channels/files';
+import { appsRoot } from '@/system/home-paths';
+import { resolveInside } from '@/system/safe-path';
+import { askOwner } from './ask-owner';
+import { messageOf } from './done';
+import { pathMemory } from './path-memory';
+import { isGrantedForRead } from './read-grants';
+
+/**
+ * The folders in which pages may do everything, until the app ends. Only the owner adds one: by choosing it in the
+ * system's picker, or by saying yes when a page asks for it.
+ */
+const approvedRoots = new Set([appsRoot()]);
+const chosenFolders = pathMemory('chosen-folders.json', 'chosen folders');
+
+/** The owner chose this folder outside the pages, so that a page may ask for it without a question. */
+export const rememberChosenFolder = (folder: string): void => chosenFolders.add(folder);
+
+export async function approveDirectory(folder: string): Promise<Done> {
+  const path = resolve(folder);
+  try {
+    if (!(await stat(path)).isDirectory()) return { success: false, error: 'Path is not a directory' };
+    if (!(await isApproved(path)) && !chosenFolders.has(path) && !(await askFor(path))) {
+      return { success: false, error: `Brimlet was not allowed to work in ${path}.` };
+    }
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+  chosenFolders.add(path);
+  approvedRoots.add(path);
+  console.log(`[Collab] Approved directory: ${path}`);
+  return { success: true };
+}
+
+export const forgetApprovedRoots = (): void => approvedRoots.clear();
+
+/** The absolute path of something in an approved folder, wherever dots and links lead; fails for anything else. */
+export async function validatePath(target: string): Promise<string> {
+  const path = resolve(target);
+  if (await isApproved(path)) return path;
+  throw denied(path);
+}
+
+/** For reading only: the single files that were granted count as well. */
+export async function validateReadPath(target: string): Promise<string> {
+  return isGrantedForRead(target) ? resolve(target) : validatePath(target);
+}
+
+/** For moving or removing something. That changes the folder it lies in, and a link itself, not what it leads to. */
+export async function validateEntry(target: string): Promise<string> {
+  const path = resolve(target);
+  if (await isApproved(dirname(path))) return path;
+  throw denied(path);
+}
+
+async function isApproved(path: string): Promise<boolean> {
+  for (const root of approvedRoots) if (await resolveInside(root, path)) return true;
+  return false;
+}
+
+const denied = (path: string) =>
+  new Error(`Access denied: path "${path}" is not under an approved directory`);
+
+/** Names the folder that a link leads to, since that is what would be opened up. */
+async function askFor(path: string): Promise<boolean> {
+  const folder = await realpath(path);
+  return askOwner({
+    message: `Let Brimlet work in “${basename(folder) || folder}”?`,
+    detail: `It could then read, change and delete everything in ${folder}.`,
+    yes: 'Allow',
+  });
+}

@@ -1,0 +1,64 @@
+import { processAlive } from '@/system/child-registry';
+import { pageChannels } from '@/system/page-channels';
+import { approveDirectory, forgetApprovedRoots } from './access-roots';
+import { getResolvedMap, initAppResolver } from './app-resolver';
+import { defaultApplicationForFile, forgetDefaultApplications } from './default-application';
+import { done } from './done';
+import {
+  createDirectory,
+  createFile,
+  deleteEntry,
+  readAsDataUrl,
+  readText,
+  renameEntry,
+  writeBase64,
+  writeText,
+} from './file-access';
+import { listDirectory, listDirectoryShallow } from './folder-listing';
+import { searchInDirectory } from './folder-search';
+import { stopWatching, watchDirectory } from './folder-watch';
+import { openInApp, openInBrowser } from './open-in-app';
+import { openPath, revealPath } from './open-path';
+
+/** How pages reach the files of this computer. */
+export function setupCollabIPC(): void {
+  const { handle } = pageChannels();
+  handle('collab:approveDirectory', (_page, folder) => approveDirectory(folder));
+  handle('collab:listDirectory', (_page, folder) => listDirectory(folder));
+  handle('collab:listDirectoryShallow', (_page, folder) => listDirectoryShallow(folder));
+  handle('collab:readFile', (_page, path) => readText(path));
+  handle('collab:readFileAsDataUrl', (_page, path) => readAsDataUrl(path));
+  handle('collab:writeFile', (_page, path, text) => writeText(path, text));
+  handle('collab:writeFileBase64', (_page, path, base64) => writeBase64(path, base64));
+  handle('collab:createFile', (_page, path, text) => createFile(path, text));
+  handle('collab:createDirectory', (_page, path) => createDirectory(path));
+  handle('collab:deleteEntry', (_page, path) => deleteEntry(path));
+  handle('collab:renameEntry', (_page, from, to) => renameEntry(from, to));
+  handle('collab:searchInDirectory', (_page, folder, query, options) =>
+    searchInDirectory(folder, query, options),
+  );
+  handle('collab:watchDirectory', (_page, folder) => watchDirectory(folder));
+  handle('collab:unwatchDirectory', () => {
+    if (stopWatching()) console.log('[Collab] Stopped watching directory');
+    return { success: true as const };
+  });
+
+  handle('collab:openInNativeApp', (_page, path) => done(() => openPath(path)));
+  handle('collab:openInFinder', (_page, path) => done(() => revealPath(path)));
+  handle('collab:openUrlInBrowser', (_page, url) => done(() => openInBrowser(url)));
+  handle('files:get-default-application', (_page, path) => defaultApplicationForFile(path));
+  handle('localArtifact:getResolvedApps', getResolvedMap);
+  handle('localArtifact:checkProcess', (_page, pid) => ({ alive: pid > 0 && processAlive(pid) }));
+  handle('localArtifact:openInApp', (_page, params) => done(() => openInApp(params)));
+  console.log('[Collab] IPC handlers registered');
+
+  void initAppResolver();
+}
+
+/** Leaves nothing approved. The grants to read single files stay for the next start. */
+export function cleanupCollabIPC(): void {
+  stopWatching();
+  forgetDefaultApplications();
+  forgetApprovedRoots();
+  console.log('[Collab] IPC handlers cleaned up');
+}

@@ -1,0 +1,124 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+/** A home folder with an app, and beside it what no page was given. */
+const home = mkdtempSync(join(tmpdir(), 'brimlet-files-'));
+const app = join(home, 'brimlet/org/app');
+const secret = join(home, 'secret.txt');
+mkdirSync(app, { recursive: true });
+mkdirSync(join(home, 'work'));
+writeFileSync(secret, 'secret');
+process.env.HOME = home;
+
+const box = vi.hoisted(() => ({ asked: [] as string[], response: 1 }));
+vi.mock('@/main/desktop', () => ({
+  app: { getPath: () => join(process.env.HOME!, 'data') },
+  BrowserWindow: { getFocusedWindow: () => null, getAllWindows: () => [] },
+  dialog: {
+    showMessageBox: async ({ detail }: { detail: string }) => {
+      box.asked.push(detail);
+      return { response: box.response };
+    },
+  },
+}));
+
+const files = () => import('./file-access');
+const roots = () => import('./access-roots');
+beforeEach(() => {
+  vi.resetModules();
+  box.asked.length = 0;
+});
+
+test('pages stay in the app folders, whatever dots and links say', async () => {
+  const { readText, readAsDataUrl, writeText, createFile, deleteEntry, renameEntry } = await files();
+  const link = join(app, 'link');
+  const linkedFolder = join(app, 'out');
+  symlinkSync(secret, link);
+  symlinkSync(home, linkedFolder);
+  mkdirSync(join(home, 'brimlet-old'));
+
+  for (const path of [secret, home, '/', join(home, 'brimlet-old'), link, join(linkedFolder, 'secret.txt')]) {
+    await expect(readText(path)).rejects.toThrow(`Access denied: path "${path}" is not under an approved`);
+  }
+  await expect(readText(`${app}/../../../secret.txt`)).rejects.toThrow(secret);
+  await expect(readAsDataUrl(link)).rejects.toThrow('Access denied');
+  await expect(writeText(link, 'mine')).rejects.toThrow('Access denied');
+  await expect(createFile(join(linkedFolder, 'new.txt'))).rejects.toThrow('Access denied');
+  await expect(deleteEntry(join(linkedFolder, 'secret.txt'))).rejects.toThrow('Access denied');
+  await expect(deleteEntry(join(home, 'brimlet'))).rejects.toThrow('Access denied');
+
+  const note = join(app, 'docs/note.txt');
+  await writeText(note, 'hi');
+  await expect(renameEntry(note, join(home, 'note.txt'))).rejects.toThrow('Access denied');
+  expect(await readText(note)).toBe('hi');
+
+  // A link goes, what it leads to stays.
+  await deleteEntry(link);
+  await deleteEntry(linkedFolder);
+  expect([existsSync(link), existsSync(linkedFolder), readFileSync(secret, 'utf8')]).toEqual([
+    false,
+    false,
+    'secret',
+  ]);
+});
+
+test('a granted file can be shown, and nothing else done with it or beside it', async () => {
+  const { readAsDataUrl, readText, writeText, deleteEntry } = await files();
+  const picture = join(home, 'Photo.JPG');
+  writeFileSync(picture, 'x');
+  (await import('./read-grants')).grantFileForRead(picture);
+  expect(await readAsDataUrl(picture)).toBe('data:image/jpeg;base64,eA==');
+  for (const refused of [
+    readText(picture),
+    writeText(picture, ''),
+    deleteEntry(picture),
+    readAsDataUrl(secret),
+  ]) {
+    await expect(refused).rejects.toThrow('Access denied');
+  }
+});
+
+test('another folder opens up when its owner chose it or says yes, and is known after a restart', async () => {
+  const work = join(home, 'work');
+  let { approveDirectory, rememberChosenFolder, validatePath, forgetApprovedRoots } = await roots();
+  expect(await approveDirectory(secret)).toEqual({ success: false, error: 'Path is not a directory' });
+  expect(await approveDirectory(join(home, 'gone'))).toMatchObject({ success: false });
+  expect(await approveDirectory(work)).toMatchObject({ success: false });
+  expect(box.asked).toEqual([expect.stringContaining(work)]);
+  await expect(validatePath(work)).rejects.toThrow('Access denied');
+
+  rememberChosenFolder(work);
+  expect(await approveDirectory(work)).toEqual({ success: true });
+  expect(await validatePath(join(work, 'a/b.txt'))).toBe(join(work, 'a/b.txt'));
+
+  vi.resetModules();
+  ({ approveDirectory, validatePath, forgetApprovedRoots } = await roots());
+  await expect(validatePath(work)).rejects.toThrow('Access denied');
+  expect(await approveDirectory(work)).toEqual({ success: true });
+  expect(box.asked).toHaveLength(1);
+  forgetApprovedRoots();
+  await expect(validatePath(app)).rejects.toThrow('Access denied');
+});
+
+test('reads text up to its limit, and creates files without replacing any', async () => {
+  const { readText, createFile, writeBase64, writeText } = await files();
+  const path = join(app, 'big.txt');
+  writeFileSync(path, Buffer.alloc(10 * 1024 * 1024, 'a'));
+  expect(await readText(path)).toHaveLength(10 * 1024 * 1024);
+  writeFileSync(path, 'a', { flag: 'a' });
+  await expect(readText(path)).rejects.toThrow('File too large (10.0MB). Maximum is 10MB.');
+  expect(await writeText(join(app, 'huge'), 'ä'.repeat(26 * 1024 * 1024))).toEqual({
+    success: false,
+    error: 'Content too large (52.0MB). Maximum is 50MB.',
+  });
+  expect(existsSync(join(app, 'huge'))).toBe(false);
+  await writeBase64(join(app, 'new/icon.bin'), 'AAEC');
+  await expect(readText(join(app, 'new/icon.bin'))).rejects.toThrow('Cannot read binary file');
+  await expect(readText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
+  expect(await createFile(join(app, 'empty.txt'))).toEqual({ success: true });
+  for (const taken of [path, join(app, 'new')]) {
+    expect(await createFile(taken, 'x')).toEqual({ success: false, error: 'File already exists' });
+  }
+});

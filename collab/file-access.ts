@@ -1,0 +1,84 @@
+import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { Done } from '@/common/channels/files';
+import { mimeTypeOf } from '@/common/files/mime-types.pure';
+import { validateEntry, validatePath, validateReadPath } from './access-roots';
+
+const MB = 1024 * 1024;
+const MAX_READ_SIZE = 10 * MB;
+const MAX_WRITE_SIZE = 50 * MB;
+
+/** Reading and writing for the pages. A refused or failed access throws; each is checked before anything happens. */
+
+export async function readText(target: string): Promise<string> {
+  const bytes = await readUpTo(await validatePath(target), MAX_READ_SIZE);
+  if (isBinaryContent(bytes)) throw new Error('Cannot read binary file');
+  return bytes.toString('utf8');
+}
+
+export async function readAsDataUrl(target: string): Promise<string> {
+  const path = await validateReadPath(target);
+  const bytes = await readUpTo(path, MAX_WRITE_SIZE);
+  return `data:${mimeTypeOf(path)};base64,${bytes.toString('base64')}`;
+}
+
+export async function writeText(target: string, text: string): Promise<Done> {
+  return write(await validatePath(target), Buffer.from(text), 'Content');
+}
+
+/** For pictures, fonts and all else that turning into text would spoil. */
+export async function writeBase64(target: string, base64: string): Promise<Done> {
+  return write(await validatePath(target), Buffer.from(base64, 'base64'), 'File');
+}
+
+export async function createFile(target: string, text = ''): Promise<Done> {
+  const path = await validatePath(target);
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await writeFile(path, text, { flag: 'wx' });
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code !== 'EEXIST' && code !== 'EISDIR') throw error;
+    return { success: false, error: 'File already exists' };
+  }
+  return { success: true };
+}
+
+export async function createDirectory(target: string): Promise<Done> {
+  await mkdir(await validatePath(target), { recursive: true });
+  return { success: true };
+}
+
+export async function renameEntry(from: string, to: string): Promise<Done> {
+  const [path, wanted] = await Promise.all([validateEntry(from), validateEntry(to)]);
+  await mkdir(dirname(wanted), { recursive: true });
+  await rename(path, wanted);
+  return { success: true };
+}
+
+export async function deleteEntry(target: string): Promise<Done> {
+  await rm(await validateEntry(target), { recursive: true });
+  return { success: true };
+}
+
+export const isBinaryContent = (bytes: Uint8Array): boolean => bytes.subarray(0, 8192).includes(0);
+
+async function readUpTo(path: string, most: number): Promise<Buffer> {
+  const { size } = await stat(path).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'ENOENT' ? new Error(`There is no file ${path} on this computer any more.`) : error;
+  });
+  if (size > most) throw new Error(tooLarge('File', size, most));
+  return readFile(path);
+}
+
+async function write(path: string, bytes: Buffer, what: string): Promise<Done> {
+  if (bytes.length > MAX_WRITE_SIZE) {
+    return { success: false, error: tooLarge(what, bytes.length, MAX_WRITE_SIZE) };
+  }
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, bytes);
+  return { success: true };
+}
+
+const tooLarge = (what: string, size: number, most: number) =>
+  `${what} too large (${(size / MB).toFixed(1)}MB). Maximum is ${most / MB}MB.`;

@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { setPageChannels } from '@/system/page-channels';
+
+const home = mkdtempSync(join(tmpdir(), 'brimlet-folders-'));
+process.env.HOME = home;
+vi.mock('@/main/desktop', () => ({ app: { getPath: () => join(process.env.HOME!, 'data') } }));
+
+const { listDirectory, listDirectoryShallow } = await import('./folder-listing');
+const { searchInDirectory } = await import('./folder-search');
+const { stopWatching, watchDirectory } = await import('./folder-watch');
+
+function folderOf(name: string, files: Record<string, string>): string {
+  const folder = join(home, 'brimlet', name);
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+  return folder;
+}
+
+test('lists folders first, heavy ones closed, and follows no link round in circles or out', async () => {
+  const folder = folderOf('tree', { 'b/x': '1', 'A/y': '', c: '12', B: '', 'dist/app.js': '' });
+  symlinkSync(folder, join(folder, 'b/again'));
+  symlinkSync(home, join(folder, 'home'));
+  symlinkSync(join(folder, 'gone'), join(folder, 'broken'));
+  const all = await listDirectory(folder);
+  expect(all.map(({ relativePath, size }) => `${relativePath} ${size}`)).toEqual([
+    'A null',
+    'A/y 0',
+    'b null',
+    'b/again null',
+    'b/x 1',
+    'dist null',
+    'home null',
+    'B 0',
+    'broken null',
+    'c 2',
+  ]);
+  expect(all.filter(({ isDirectory }) => isDirectory)).toHaveLength(5);
+  expect(await listDirectoryShallow(join(folder, 'dist'))).toEqual([
+    { relativePath: 'app.js', name: 'app.js', isDirectory: false, size: 0 },
+  ]);
+  await expect(listDirectoryShallow(join(folder, 'home'))).rejects.toThrow('Access denied');
+});
+
+test('finds text by line, literally or by pattern', async () => {
+  const folder = folderOf('search', {
+    'a.md': 'axb\n  A.b and a.b  \n',
+    'b.txt': 'a.b',
+    'c.bin': 'a.b\0',
+    'node_modules/d.md': 'a.b',
+    'e.log': 'a'.repeat(40),
+  });
+  const find = async (query: string, options = {}) => {
+    const { results, ...rest } = await searchInDirectory(folder, query, options);
+    const hits = results.map(
+      ({ relativePath, line, column, text }) => `${relativePath}:${line}:${column}:${text}`,
+    );
+    return { hits: hits.sort(), ...rest };
+  };
+  expect(await find(' a.b ')).toMatchObject({
+    hits: ['a.md:2:3:  A.b and a.b', 'b.txt:1:1:a.b'],
+    scanned: 3,
+  });
+  expect((await find('a.b', { caseSensitive: true, include: '*.md, log' })).hits).toEqual([
+    'a.md:2:11:  A.b and a.b',
+  ]);
+  expect((await find('^a.b$', { regex: true })).hits).toEqual(['a.md:1:1:axb', 'b.txt:1:1:a.b']);
+  expect(await find('  ')).toEqual({ hits: [], truncated: false, scanned: 0 });
+  expect((await find('(', { regex: true })).error).toMatch(/\(/);
+  // A pattern that would take years must not stop the app.
+  expect((await find('(a+)+b$', { regex: true, include: 'log' })).error).toMatch('too long');
+
+  writeFileSync(join(folder, 'many.txt'), 'word\n'.repeat(600));
+  expect(await find('word')).toMatchObject({ truncated: true, hits: { length: 500 } });
+});
+
+test('tells a burst of changes as one, and none of heavy folders', async () => {
+  const folder = folderOf('watched', { 'a.txt': '', '.git/index': '' });
+  const told: unknown[] = [];
+  setPageChannels({
+    handle: () => () => {},
+    broadcast: (...push) => told.push(push),
+    sendTo: () => {},
+  });
+  expect(await watchDirectory(folder)).toEqual({ success: true });
+  await sleep(200);
+  for (let index = 0; index < 10; index++) writeFileSync(join(folder, 'a.txt'), String(index));
+  await expect.poll(() => told).toEqual([['collab:fileChanged', { eventType: 'change', fileName: 'a.txt' }]]);
+  writeFileSync(join(folder, '.git/index'), 'x');
+  await sleep(500);
+  expect(told).toHaveLength(1);
+  expect([stopWatching(), stopWatching()]).toEqual([true, false]);
+  await expect(watchDirectory(home)).rejects.toThrow('Access denied');
+  setPageChannels(undefined);
+});
