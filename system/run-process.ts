@@ -46,12 +46,13 @@ export interface RunResult {
 export function startProcess(
   command: string,
   args: readonly string[],
-  options: StartOptions = {},
+  { env = process.env, ...options }: StartOptions = {},
 ): ChildProcessWithoutNullStreams {
   return trackChild(
     spawn(command, args, {
       ...options,
-      env: options.env as NodeJS.ProcessEnv | undefined,
+      // Some programs work in the folder that this names, wherever they were started.
+      env: { ...env, ...(options.cwd && { PWD: options.cwd }) } as NodeJS.ProcessEnv,
       stdio: 'pipe',
       windowsHide: true,
       detached: process.platform !== 'win32',

@@ -51,6 +51,11 @@ describe('runProcess', () => {
     expect(() => process.kill(grandchild, 0)).toThrow();
   });
 
+  it('tells the program the folder it works in', async () => {
+    const print = ['-p', 'process.env.PWD === process.cwd()'];
+    expect((await runProcess(process.execPath, print, { cwd: folder })).stdout).toBe('true\n');
+  });
+
   it('keeps the wanted end of a long output and reports a missing program', async () => {
     const long = await runProcess('sh', ['-c', 'echo first; echo last'], { maxChars: 5, keep: 'tail' });
     expect(long).toMatchObject({ ok: true, stdout: 'last\n', truncated: true });

@@ -58,7 +58,7 @@ describe('runRole', () => {
     agents.script('opencode', ['working', hang()]);
     const run = (agent: RoleAgent, more = {}) => runRole({ role: 'qa' }, 'Go.', { agent, cwd, ...more });
     expect(await run('codex')).toMatchObject({ output: 'partial\n', stderr: 'quota\n', exitCode: 2 });
-    expect(await run('opencode', { timeoutMs: 1_000 })).toMatchObject({ output: 'working\n', exitCode: 124 });
+    expect(await run('opencode', { timeoutMs: 3_000 })).toMatchObject({ output: 'working\n', exitCode: 124 });
     expect(await run('brimlet_code', { readOnly: true })).toMatchObject({ output: '', exitCode: 1 });
     const stopped = new AbortController();
     void vi

@@ -124,7 +124,10 @@ export const responses = {
       });
     }
     if (reply.call) {
-      const call = { id: newId('fc'), call_id: newId('call'), name: reply.call.name, status: 'completed' };
+      const { name } = reply.call;
+      // The tools of an MCP server stand together under its name.
+      const namespace = body.tools?.find(({ tools }) => tools?.some((tool) => tool.name === name))?.name;
+      const call = { id: newId('fc'), call_id: newId('call'), namespace, name, status: 'completed' };
       output.push(
         typeof reply.call.input === 'string'
           ? { ...call, type: 'custom_tool_call', input: reply.call.input }
