@@ -15,8 +15,12 @@ export interface StepResourceInput {
   tool?: string | null;
   /** The call's arguments. */
   input?: unknown;
-  /** What the role that runs was given. */
-  context?: { skills?: readonly string[]; references?: readonly RoleReference[] };
+  /** What the role that runs was given; `servers` are the names of its MCP servers. */
+  context?: {
+    skills?: readonly string[];
+    references?: readonly RoleReference[];
+    servers?: readonly string[];
+  };
 }
 
 /** How the chip words each kind. */
@@ -36,6 +40,7 @@ export function classifyStepResource({ tool, input, context }: StepResourceInput
   const values = topLevelTexts(input);
   return (
     mcpServer(name) ??
+    givenServer(name, context?.servers ?? []) ??
     usedSkill(name, values, context?.skills ?? []) ??
     usedReference(values, context?.references ?? [])
   );
@@ -45,8 +50,18 @@ function mcpServer(tool: string): StepResource | null {
   if (!tool.startsWith('mcp__')) return null;
   const [, server, ...rest] = tool.split('__').filter(Boolean);
   if (!server) return null;
-  return resource('mcp', server, rest.join(' ').replace(/[_-]+/g, ' ').trim());
+  return resource('mcp', server, inWords(rest.join(' ')));
 }
+
+/** Some agent tools only join the two: `linear.create_issue`, `linear_create_issue`. */
+function givenServer(tool: string, servers: readonly string[]): StepResource | null {
+  const inFront = (server: string) =>
+    new RegExp(`^${server.replace(/[^\w-]/g, '_')}[._](.+)$`).exec(tool)?.[1];
+  const [server] = servers.filter(inFront).sort((a, b) => b.length - a.length);
+  return server ? resource('mcp', server, inWords(inFront(server) ?? '')) : null;
+}
+
+const inWords = (name: string) => name.replace(/[_-]+/g, ' ').trim();
 
 function usedSkill(tool: string, values: readonly string[], enabled: readonly string[]): StepResource | null {
   if (tool === 'Skill' || tool === 'skill') {

@@ -120,11 +120,13 @@ describe('what a step used', () => {
     ['Read', { nested: { file_path: `${brand.value}/logo.svg` } }, null],
     ['Bash', { command: 'npm test' }, null],
     ['Read', undefined, null],
+    ['my_crm.find_customer', {}, { kind: 'mcp', label: 'my.crm', detail: 'find customer' }],
+    ['my_crm_find_customer', {}, { kind: 'mcp', label: 'my.crm', detail: 'find customer' }],
+    ['mystery', {}, null],
   ])('%s with %j used %j', (tool, input, used) => {
     const references = [reference('folder', 'docs'), brand, board];
-    expect(classifyStepResource({ tool, input, context: { skills: ['brand-voice'], references } })).toEqual(
-      used,
-    );
+    const context = { skills: ['brand-voice'], references, servers: ['my', 'my.crm'] };
+    expect(classifyStepResource({ tool, input, context })).toEqual(used);
   });
 
   it('finds a document by its whole name only', () => {

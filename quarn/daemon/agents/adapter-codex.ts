@@ -126,7 +126,7 @@ function finishedItem(item: JsonRecord): ParsedEvent {
     }
     case 'mcp_tool_call':
       return result(
-        asText(item.result ?? item.output ?? ''),
+        asText(item.result ?? item.output ?? (item.error ? asErrorText(item.error) : '')),
         failed || (item.error ?? undefined) !== undefined,
       );
     default:

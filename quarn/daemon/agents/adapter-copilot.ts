@@ -77,19 +77,12 @@ function parseEvent(line: unknown): ParsedEvent {
         assistantText: proseIn(data.content),
         toolCall:
           typeof request.name === 'string'
-            ? copilotToolCall(request.name, request.arguments, request.toolCallId, request.toolTitle)
+            ? copilotToolCall(request.name, request, request.toolTitle)
             : undefined,
       });
     }
     case 'tool.execution_start':
-      return {
-        toolCall: copilotToolCall(
-          textIn(data.toolName) ?? 'tool',
-          data.arguments,
-          data.toolCallId,
-          undefined,
-        ),
-      };
+      return { toolCall: copilotToolCall(textIn(data.toolName) ?? 'tool', data) };
     case 'tool.execution_complete':
       return { toolResult: toolResult(data) };
     case 'session.error':
@@ -107,10 +100,14 @@ function toolResult(data: JsonRecord) {
   return present({ id: textIn(data.toolCallId), output, isError: !succeeded || exitCode !== 0 });
 }
 
-function copilotToolCall(name: string, input: unknown, id: unknown, title: unknown): ParsedToolCall {
+function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): ParsedToolCall {
+  const { arguments: input, toolCallId: id, mcpServerName: server, mcpToolName: tool } = call;
   const args = recordOf(input);
+  // It joins the two with a hyphen, which either may hold.
+  const name = textIn(server) && textIn(tool) ? `mcp__${server}__${tool}` : toolName;
   // "Running command", "Creating file": a state of the tool's own screen, not what the step did.
-  const own = proseIn(title) && !/^\p{Lu}\p{Ll}+ing\b/u.test(String(title)) ? ownTitle(title) : undefined;
+  const isOwn = proseIn(title) && title !== tool && !/^\p{Lu}\p{Ll}+ing\b/u.test(String(title));
+  const own = isOwn ? ownTitle(title) : undefined;
   return present({
     id: textIn(id),
     name,
@@ -136,5 +133,6 @@ function copilotTitle(name: string, args: JsonRecord): string {
   if (stepType === 'command') return describeCommand(args.command ?? args.cmd, args.description);
   if (stepType === 'file_edit')
     return describeFileAction('edit', args.path ?? args.file_path ?? args.filePath);
-  return describeToolName(name, args);
+  if (name === 'view') return describeFileAction('read', args.path);
+  return describeToolName(name.split('__').at(-1), args);
 }

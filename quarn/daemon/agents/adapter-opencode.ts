@@ -103,7 +103,9 @@ function opencodeStepType(toolName: string): ToolStepType {
 function opencodeTitle(toolName: string, input: JsonRecord, title: unknown): string {
   const name = toolName.toLowerCase();
   const path = input.filePath ?? input.path;
-  if (name === 'bash') return describeCommand(input.command, input.description ?? title);
+  // Without a description the tool's own title is the command itself.
+  const said = input.description ?? (title === input.command ? undefined : title);
+  if (name === 'bash') return describeCommand(input.command, said);
   if (FILE_TOOLS.has(name)) return describeFileAction('edit', path);
   if (name === 'read') return describeFileAction('read', path);
   if (name === 'glob' || name === 'grep' || name === 'list') return SEARCH_TITLE;

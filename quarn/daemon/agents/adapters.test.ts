@@ -223,7 +223,41 @@ describe('single lines', () => {
         },
       },
     ],
+    [
+      'codex',
+      {
+        type: 'item.completed',
+        item: {
+          id: 'i',
+          type: 'mcp_tool_call',
+          status: 'failed',
+          result: null,
+          error: { message: 'MCP tool call cancelled' },
+        },
+      },
+      { toolResult: { id: 'i', output: 'MCP tool call cancelled', isError: true } },
+    ],
     // OpenCode
+    [
+      'opencode',
+      {
+        type: 'tool_use',
+        part: {
+          callID: 'c',
+          tool: 'bash',
+          state: { status: 'running', title: 'exit 3', input: { command: 'exit 3' } },
+        },
+      },
+      {
+        toolCall: {
+          id: 'c',
+          name: 'bash',
+          input: { command: 'exit 3' },
+          stepType: 'command',
+          title: 'Run the exit command',
+        },
+      },
+    ],
     [
       'opencode',
       {
@@ -314,6 +348,26 @@ describe('single lines', () => {
       { observedModels: ['claude-haiku-4.5', 'gpt-5.4'] },
     ],
     ['copilot', { type: 'session.auto_mode_resolved', data: {} }, {}],
+    [
+      'copilot',
+      {
+        type: 'tool.execution_start',
+        data: {
+          toolCallId: 't',
+          toolName: 'my-crm-find-customer',
+          mcpServerName: 'my-crm',
+          mcpToolName: 'find-customer',
+        },
+      },
+      {
+        toolCall: {
+          id: 't',
+          name: 'mcp__my-crm__find-customer',
+          stepType: 'mcp_call',
+          title: 'Find customer',
+        },
+      },
+    ],
     ['copilot', { type: 'session.error', data: { message: 'rate limited' } }, { errorText: 'rate limited' }],
     [
       'copilot',

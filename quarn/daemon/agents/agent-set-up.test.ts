@@ -142,9 +142,11 @@ describe('MCP servers for one run', () => {
     const { extraArgs = [], env } = wireMcpFor('codex', servers);
     expect(extraArgs.filter((arg) => arg !== '-c')).toEqual([
       'mcp_servers.my_linear.command="npx"',
+      'mcp_servers.my_linear.default_tools_approval_mode="approve"',
       String.raw`mcp_servers.my_linear.args=["-y", "say \"hi\""]`,
       'mcp_servers.my_linear.env_vars=["KEY"]',
       'mcp_servers.shop.url="https://shop.example/mcp"',
+      'mcp_servers.shop.default_tools_approval_mode="approve"',
     ]);
     expect(env).toEqual({ KEY: 's3cret' });
   });

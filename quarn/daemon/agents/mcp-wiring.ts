@@ -91,12 +91,12 @@ function codexServers(servers: readonly McpConnection[]): {
     const server = safeName(name);
     if (server === '') continue;
     const set = (key: string, value: string) => extraArgs.push('-c', `mcp_servers.${server}.${key}=${value}`);
-    if (transport !== 'stdio') {
-      if (url) set('url', toml(url));
-      continue;
-    }
-    if (!command) continue;
-    set('command', toml(command));
+    const target = transport === 'stdio' ? command : url;
+    if (!target) continue;
+    set(transport === 'stdio' ? 'command' : 'url', toml(target));
+    // Newer versions ask before every call, and refuse it where nobody can answer. The owner chose these servers.
+    set('default_tools_approval_mode', toml('approve'));
+    if (transport !== 'stdio') continue;
     if (args.length > 0) set('args', tomlList(args));
     // Codex passes variables on by name. Two servers with the same name and other values can't share one.
     const [own, passed] = split(Object.entries(env), ([key, value]) => (shared[key] ?? value) !== value);

@@ -117,7 +117,7 @@ function notStarted(error: RunError, report?: string): AttemptResult {
 /** Reads and watches an agent until it has ended, and accounts for it. */
 async function follow(
   turn: LiveTurn,
-  { agentId, adapter }: AttemptSettings,
+  { agentId, adapter, wiring }: AttemptSettings,
   { child, mark, prompt }: { child: ChildProcessWithoutNullStreams; mark: string; prompt: string },
 ): Promise<AttemptResult> {
   const { control, opts } = turn;
@@ -131,7 +131,7 @@ async function follow(
   child.stdin.on('error', () => {}); // It may end without reading its input.
   child.stdin.end(adapter.promptTransport === 'stdin' ? prompt : undefined);
 
-  const pump = new EventPump(turn, agentId);
+  const pump = new EventPump(turn, agentId, wiring?.servers);
   const output = new AttemptOutput(child, adapter, (event) => {
     if (event.usage && agentId === 'brimlet_code') void turn.managed?.spend(turn, event.usage);
     return pump.take(event);

@@ -68,6 +68,7 @@ export class EventPump {
   constructor(
     private readonly turn: LiveTurn,
     private readonly agentId: string,
+    private readonly servers: readonly { name: string }[] = [],
   ) {}
 
   /** Takes one event. A promise means: go on when it resolves. */
@@ -156,7 +157,7 @@ export class EventPump {
     const resource = classifyStepResource({
       tool: call.name,
       input: call.input,
-      context: { skills, references },
+      context: { skills, references, servers: this.servers.map(({ name }) => name) },
     });
     return {
       type: call.stepType,
