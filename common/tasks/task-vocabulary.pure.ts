@@ -1,6 +1,8 @@
+import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import type { ProjectTask, TaskTarget } from './project-task';
+import { roleMeta } from './roles.pure';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */
 export interface TaskWord {
@@ -18,13 +20,20 @@ export const CATEGORY_META: Readonly<Record<string, TaskWord>> = {
   incident: { icon: 'TriangleAlert', label: 'Incident' },
 };
 
-const INFRA: Readonly<Record<string, TaskWord>> = {
-  database: { icon: 'Database', label: 'Database' },
-  storage: { icon: 'HardDrive', label: 'File storage' },
-  auth: { icon: 'Key', label: 'User sign-in' },
-  hosting: { icon: 'Cloud', label: 'Hosting' },
-  jobs: { icon: 'Clock', label: 'Background jobs' },
-};
+export const TASK_CATEGORY_OPTIONS = Object.entries(CATEGORY_META).map(([value, { label }]) => ({
+  value,
+  label,
+}));
+
+/** What the apps of a project share, and a task can be about. */
+export const INFRA_OPTIONS: readonly (TaskWord & { ref: string })[] = [
+  { ref: 'database', icon: 'Database', label: 'Database' },
+  { ref: 'storage', icon: 'HardDrive', label: 'File storage' },
+  { ref: 'auth', icon: 'Key', label: 'User sign-in' },
+  { ref: 'hosting', icon: 'Cloud', label: 'Hosting' },
+  { ref: 'jobs', icon: 'Clock', label: 'Background jobs' },
+];
+const infra = (ref: string | null) => INFRA_OPTIONS.find((option) => option.ref === ref);
 
 export const STATUS_LABEL: Readonly<Record<string, string>> = {
   backlog: 'Backlog',
@@ -36,6 +45,17 @@ export const STATUS_LABEL: Readonly<Record<string, string>> = {
   failed: "Didn't finish",
   archived: 'Archived',
 };
+
+/** The columns of a board, in the order in which work passes them. */
+export const BOARD_COLUMNS = [
+  'backlog',
+  'todo',
+  'working',
+  'checking',
+  'failed',
+  'ready',
+  'accepted',
+] as const;
 
 const words = (id: string) => titleCase(id.replace(/[_-]+/g, ' '));
 const entry = <T>(table: Readonly<Record<string, T>>, key: string | null | undefined): T | undefined =>
@@ -49,13 +69,13 @@ export function categoryMeta(category: string | null | undefined): TaskWord | nu
 export function targetIcon({ kind, ref, appType, appFramework }: TaskTarget): string {
   if (kind === 'app')
     return resolveAppTypeKey(appType, appFramework) ? appTypeMeta(appType, appFramework).icon : 'Box';
-  if (kind === 'infra') return entry(INFRA, ref)?.icon ?? 'Server';
+  if (kind === 'infra') return infra(ref)?.icon ?? 'Server';
   return kind === 'workflow' ? 'Workflow' : 'Box';
 }
 
 export function targetLabel({ kind, ref, appName }: TaskTarget): string {
   if (kind === 'app') return appName || 'App';
-  if (kind === 'infra') return entry(INFRA, ref)?.label ?? words(ref || kind);
+  if (kind === 'infra') return infra(ref)?.label ?? words(ref || kind);
   return words(ref || kind);
 }
 
@@ -64,3 +84,20 @@ export const subtaskProgress = ({
   subtaskDone,
 }: Pick<ProjectTask, 'subtaskTotal' | 'subtaskDone'>) =>
   subtaskTotal > 0 ? `${subtaskDone} of ${subtaskTotal} subtasks` : null;
+
+/** An app's chip in the colours of its kind; others keep those of every chip. */
+export function targetChipStyle({ kind, appType, appFramework }: TaskTarget) {
+  if (kind !== 'app' || !resolveAppTypeKey(appType, appFramework)) return undefined;
+  const { accent } = appTypeMeta(appType, appFramework);
+  return { color: accent.accent, backgroundColor: accent.tint };
+}
+
+/** Who does it: "Software Tester · Codex · gpt-5". */
+export function agentLine({
+  role,
+  agentType,
+  agentModel,
+}: Pick<ProjectTask, 'role' | 'agentType' | 'agentModel'>): string | null {
+  const parts = [roleMeta(role)?.label, agentType && agentProductName(agentType), agentModel];
+  return parts.filter(Boolean).join(' · ') || null;
+}

@@ -43,6 +43,8 @@ import {
 export interface ComposerHandle {
   /** Puts a text into the field, for the user to send or to change. */
   fill: (text: string) => void;
+  /** Adds a mention behind what is written there. */
+  insert: (mention: string) => void;
   focus: () => void;
 }
 
@@ -168,16 +170,15 @@ function Field({
 
   useImperativeHandle(handle, () => {
     const focus = () => textarea.current?.focus();
-    return {
-      focus,
-      fill: (next) => {
-        setText(next);
-        requestAnimationFrame(() => {
-          focus();
-          textarea.current?.setSelectionRange(next.length, next.length);
-        });
-      },
+    const fill = (next: string) => {
+      setText(next);
+      requestAnimationFrame(() => {
+        focus();
+        textarea.current?.setSelectionRange(next.length, next.length);
+      });
     };
+    const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
+    return { focus, fill, insert };
   });
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

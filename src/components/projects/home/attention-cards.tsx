@@ -1,0 +1,137 @@
+'use client';
+
+import { CircleAlert, CircleQuestionMark, ClipboardCheck, type LucideIcon, PackageCheck } from 'lucide-react';
+import Link from 'next/link';
+import type { ReactNode } from 'react';
+import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { Button, cn, ErrorNote } from '@/src/components/kit';
+import { usePlanDecision } from '@/src/components/projects/use-plan-decision';
+import { useProjectChannels } from '@/src/components/shell/use-project-channels';
+
+const KIND = {
+  ask: { icon: CircleQuestionMark, tone: 'text-warning', word: 'Question', action: 'Answer' },
+  task_approval: { icon: ClipboardCheck, tone: 'text-warning', word: 'Pending', action: 'Review it' },
+  task_failure: { icon: CircleAlert, tone: 'text-danger', word: "Didn't finish", action: 'Look into it' },
+  task_review: { icon: PackageCheck, tone: 'text-success', word: 'Ready', action: 'Open' },
+} satisfies Record<string, { icon: LucideIcon; tone: string; word: string; action: string }>;
+
+/** Everything that can't go on, or can't be closed, without the owner: the most urgent first. */
+export function AttentionCards({ projectId, feed }: { projectId: string; feed: ConsolePayload | null }) {
+  const { channels } = useProjectChannels(projectId);
+  const { asks = [], attention = [] } = feed ?? {};
+  if (asks.length + attention.length === 0) {
+    return (
+      <p className="flex items-center gap-2 text-muted-foreground">
+        <ClipboardCheck aria-hidden="true" className="size-4 text-faint" />
+        Nothing is waiting on you.
+      </p>
+    );
+  }
+  return (
+    <ul className="grid auto-rows-fr grid-cols-1 gap-2.5 min-[62rem]:grid-cols-2">
+      {asks.map((ask) => (
+        <QuestionCard key={ask.id} ask={ask} projectId={projectId} />
+      ))}
+      {attention.map((item) => (
+        <TaskCard
+          key={item.id}
+          item={item}
+          projectId={projectId}
+          channel={channels.find(({ id }) => id === item.channelId)?.name}
+        />
+      ))}
+    </ul>
+  );
+}
+
+function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }) {
+  // A question outside every task can be answered where all agents are listed.
+  const href = ask.taskId ? taskHref({ id: ask.taskId }, projectId) : projectHref(projectId, 'console');
+  return (
+    <Frame kind="ask" title={ask.title || 'An agent has a question'} text={ask.message}>
+      <Button asChild size="xs">
+        <Link href={href}>{KIND.ask.action}</Link>
+      </Button>
+    </Frame>
+  );
+}
+
+function TaskCard({
+  item,
+  projectId,
+  channel,
+}: {
+  item: AttentionItem;
+  projectId: string;
+  channel?: string;
+}) {
+  const { deciding, error, decide } = usePlanDecision(projectId);
+  const { taskId, kind, canApprove } = item;
+  const open = (
+    <Button asChild size="xs" variant={canApprove ? 'ghost' : 'outline'}>
+      <Link href={taskHref({ id: taskId }, projectId)}>{KIND[kind].action}</Link>
+    </Button>
+  );
+  return (
+    <Frame
+      kind={kind}
+      place={channel && `#${channel}`}
+      code={item.key}
+      title={item.title}
+      text={item.summary ?? item.message}
+      error={error}
+    >
+      {canApprove ? (
+        <Button size="xs" disabled={deciding !== null} onClick={() => void decide(taskId, 'approved')}>
+          {deciding === 'approved' ? 'Approving…' : 'Approve'}
+        </Button>
+      ) : null}
+      {open}
+      {kind === 'task_approval' ? (
+        <Button
+          size="xs"
+          variant="ghost"
+          disabled={deciding !== null}
+          onClick={() => void decide(taskId, 'declined')}
+        >
+          Not now
+        </Button>
+      ) : null}
+    </Frame>
+  );
+}
+
+function Frame({
+  kind,
+  place,
+  code,
+  title,
+  text,
+  error,
+  children,
+}: {
+  kind: keyof typeof KIND;
+  place?: string;
+  code?: string;
+  title: string;
+  text?: string | null;
+  error?: string | null;
+  children: ReactNode;
+}) {
+  const { icon: Icon, tone, word } = KIND[kind];
+  return (
+    <li className="flex flex-col rounded-lg border bg-raised px-4 pt-3 pb-3">
+      <p className="flex items-center gap-1.5 text-xs">
+        <Icon aria-hidden="true" className={cn('size-3.5', tone)} />
+        <span className={cn('font-medium', tone)}>{word}</span>
+        {place ? <span className="truncate text-faint">{place}</span> : null}
+        <span className="ml-auto shrink-0 text-faint">{code}</span>
+      </p>
+      <p className="mt-1.5 font-medium text-base">{title}</p>
+      {text ? <p className="line-clamp-2 text-muted-foreground">{text}</p> : null}
+      {error ? <ErrorNote compact className="mt-1.5" reason={error} /> : null}
+      <div className="mt-auto flex items-center gap-1.5 pt-3">{children}</div>
+    </li>
+  );
+}

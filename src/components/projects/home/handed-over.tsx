@@ -1,0 +1,112 @@
+'use client';
+
+import { ChevronRight } from 'lucide-react';
+import Link from 'next/link';
+import { useCallback, useEffect, useState } from 'react';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { plural } from '@/common/text/title-case.pure';
+import { taskHref } from '@/src/components/common/page-links.pure';
+import { Button, cn, ErrorNote, Skeleton } from '@/src/components/kit';
+import { dedupeArtifacts } from '@/src/components/tasks/artifacts/deliverables.pure';
+import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
+import { useBoardTasks, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+
+const PAGE = 5;
+const HANDED_OVER = ['checking', 'ready', 'accepted'];
+
+/** What the team handed to the owner, by the task it was made for: the latest first. */
+export function HandedOver({ projectId }: { projectId: string }) {
+  const { tasks, loading, error, reload } = useBoardTasks(projectId);
+  const { path: cwd } = useEnsureProjectFolder(projectId);
+  const [shown, setShown] = useState(PAGE);
+  const [found, setFound] = useState<Readonly<Record<string, number>>>({});
+  const onFound = useCallback(
+    (id: string, count: number) =>
+      setFound((known) => (known[id] === count ? known : { ...known, [id]: count })),
+    [],
+  );
+
+  const all = tasks
+    .filter(({ status }) => HANDED_OVER.includes(status))
+    .sort((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
+  const visible = all.slice(0, shown);
+  const left = all.length - visible.length;
+  const reading = loading || visible.some(({ id }) => found[id] === undefined);
+  const isEmpty = !error && !reading && visible.every(({ id }) => found[id] === 0);
+  return (
+    <div className="space-y-2.5">
+      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {visible.map((task) => (
+        <DeliverablesCard key={task.id} {...{ task, projectId, cwd, onFound }} />
+      ))}
+      {reading && !error ? <Skeleton className="h-12" /> : null}
+      {isEmpty ? (
+        <div>
+          <p className="font-medium">Nothing handed over yet.</p>
+          <p className="max-w-xl text-muted-foreground">
+            A step hands something up here when it is one of the things you asked for. Everything else it
+            produced stays on the step that made it.
+          </p>
+        </div>
+      ) : null}
+      {left > 0 ? (
+        <Button variant="outline" size="sm" className="w-full" onClick={() => setShown(shown + PAGE)}>
+          Show {Math.min(left, PAGE)} more{left > PAGE ? ` of ${left}` : ''}
+        </Button>
+      ) : null}
+    </div>
+  );
+}
+
+function DeliverablesCard({
+  task,
+  projectId,
+  cwd,
+  onFound,
+}: {
+  task: ProjectTask;
+  projectId: string;
+  cwd: string | null;
+  onFound: (taskId: string, count: number) => void;
+}) {
+  const { artifacts, loading } = useTaskArtifacts(task.id);
+  const [open, setOpen] = useState(false);
+  const handed = dedupeArtifacts(artifacts.filter(({ promoted_at }) => promoted_at));
+  const count = loading ? null : handed.length;
+  useEffect(() => {
+    if (count !== null) onFound(task.id, count);
+  }, [task.id, count, onFound]);
+  if (handed.length === 0) return null;
+  return (
+    <section aria-label={task.title} className="rounded-lg border bg-raised">
+      <header className="flex items-center gap-3 pr-3">
+        <button
+          type="button"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+          className="bm-focus flex min-w-0 flex-1 items-center gap-2 rounded-lg px-3 py-3 text-left"
+        >
+          <ChevronRight
+            aria-hidden="true"
+            className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-90')}
+          />
+          <span className="truncate font-medium">{task.title}</span>
+          <span className="shrink-0 text-faint text-xs">{plural(handed.length, 'item')}</span>
+        </button>
+        <span className="shrink-0 text-muted-foreground text-xs">
+          {STATUS_LABEL[task.status] ?? task.status}
+        </span>
+        <Button asChild size="xs" variant="outline">
+          <Link href={taskHref(task, projectId)}>Open</Link>
+        </Button>
+      </header>
+      {open ? (
+        <div className="px-4 pb-4 pl-9">
+          <SubtaskArtifacts variant="cards" artifacts={handed} cwd={cwd} />
+        </div>
+      ) : null}
+    </section>
+  );
+}

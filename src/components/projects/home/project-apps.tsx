@@ -1,0 +1,69 @@
+'use client';
+
+import { LayoutGrid } from 'lucide-react';
+import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
+import { Skeleton, StatusDot } from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { type ShellApp, useRecentWork } from '@/src/components/shell/recent-work';
+import { Section } from './section';
+
+const DOT = { success: 'success', warning: 'working', danger: 'failed', neutral: 'idle' } as const;
+
+/** The project's apps; a press asks the team about one. */
+export function ProjectApps({ onPick }: { onPick: (app: ShellApp) => void }) {
+  const { apps, loading } = useRecentWork();
+  if (apps.length === 0 && !loading) {
+    return (
+      <Section title="Apps">
+        <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3.5">
+          <LayoutGrid aria-hidden="true" className="size-5 shrink-0 text-faint" strokeWidth={1.6} />
+          <div>
+            <p className="font-medium">No apps in this project yet</p>
+            <p className="text-muted-foreground">
+              Add your first app in #general, or tell the AI agent what you need in the prompt box.
+            </p>
+          </div>
+        </div>
+      </Section>
+    );
+  }
+  return (
+    <Section title="Apps">
+      <div className="-m-1 flex gap-2.5 overflow-x-auto p-1 [scrollbar-width:thin]">
+        {apps.length === 0
+          ? [1, 2].map((place) => <Skeleton key={place} className="h-14 w-62 shrink-0 rounded-lg" />)
+          : apps.map((app) => <AppCard key={app.id} app={app} onClick={() => onPick(app)} />)}
+      </div>
+    </Section>
+  );
+}
+
+function AppCard({ app, onClick }: { app: ShellApp; onClick: () => void }) {
+  const { label, accent } = appTypeMeta(app.type, app.framework);
+  const status = statusBadge(app.status);
+  const name = app.name || 'Untitled app';
+  return (
+    <button
+      type="button"
+      title={`Ask about ${name}`}
+      onClick={onClick}
+      className="bm-focus flex h-14 w-62 shrink-0 items-center gap-3 rounded-lg border bg-raised px-3 text-left transition-colors hover:border-input"
+    >
+      <span
+        className="grid size-8 shrink-0 place-items-center rounded-md"
+        style={{ background: accent.tint }}
+      >
+        <AppTypeIcon type={app.type} framework={app.framework} size={17} />
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="flex items-center gap-1.5 text-muted-foreground text-xs">
+          <StatusDot status={DOT[status.tone]} size={6} />
+          <span className="truncate">
+            {status.label} · {label}
+          </span>
+        </span>
+      </span>
+    </button>
+  );
+}

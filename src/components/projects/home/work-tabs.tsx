@@ -1,0 +1,88 @@
+'use client';
+
+import Link from 'next/link';
+import { useMemo, useState } from 'react';
+import type { ConsoleActiveTask, ConsolePayload } from '@/common/daemon/console';
+import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { needsYouCount } from '@/src/components/command-deck/guidance.pure';
+import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { SegmentedTabs, Skeleton, type Status, StatusDot } from '@/src/components/kit';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { AttentionCards } from './attention-cards';
+import { HandedOver } from './handed-over';
+import { SectionLink } from './section';
+
+const TABS = ['needs-you', 'working', 'handed-over'] as const;
+type Tab = (typeof TABS)[number];
+const LABEL: Record<Tab, string> = {
+  'needs-you': 'Waiting on you',
+  working: 'In progress',
+  'handed-over': 'Handed over',
+};
+
+const counts = (feed: ConsolePayload | null): Record<Tab, number> => ({
+  'needs-you': needsYouCount(feed),
+  working: feed?.work.working ?? 0,
+  'handed-over': feed?.work.handedOver ?? 0,
+});
+
+/** The project's work as it concerns its owner, in the figures of the command centre. */
+export function WorkTabs({ projectId }: { projectId: string }) {
+  const { data: feed, error } = useConsoleFeed(projectId);
+  const count = useMemo(() => counts(feed), [feed]);
+  const [chosen, setChosen] = useState<Tab | null>(null);
+  const tab = chosen ?? TABS.find((one) => count[one] > 0) ?? 'needs-you';
+
+  return (
+    <section aria-label="Work">
+      <header className="mb-3 flex items-center justify-between border-b pb-3">
+        <SegmentedTabs
+          label="Work"
+          value={tab}
+          onChange={setChosen}
+          options={TABS.map((value) => ({
+            value,
+            // Not everything that is handed over brought something to show: a number would promise more.
+            label:
+              count[value] > 0 && value !== 'handed-over' ? `${LABEL[value]} ${count[value]}` : LABEL[value],
+          }))}
+        />
+        <SectionLink href={projectHref(projectId, 'boards')} label="Manage project" />
+      </header>
+      {!feed && !error ? <Skeleton className="h-28" /> : null}
+      {tab === 'needs-you' && (feed || error) ? <AttentionCards projectId={projectId} feed={feed} /> : null}
+      {tab === 'working' ? <TaskRows projectId={projectId} tasks={feed?.activeTasks ?? []} /> : null}
+      {tab === 'handed-over' ? <HandedOver projectId={projectId} /> : null}
+    </section>
+  );
+}
+
+const DOT: Partial<Record<string, Status>> = { working: 'working', checking: 'working' };
+
+function TaskRows({ projectId, tasks }: { projectId: string; tasks: readonly ConsoleActiveTask[] }) {
+  if (tasks.length === 0) return <p className="text-muted-foreground">Nothing is running right now.</p>;
+  return (
+    <ul className="divide-y rounded-lg border bg-raised">
+      {tasks.map(({ taskId, title, status, key, subtaskDone, subtaskTotal }) => (
+        <li key={taskId}>
+          <Link
+            href={taskHref({ id: taskId }, projectId)}
+            className="bm-focus -outline-offset-2 flex items-center gap-3 px-4 py-2.5 transition-colors hover:bg-accent"
+          >
+            <StatusDot status={DOT[status] ?? 'idle'} />
+            <span className="min-w-0 flex-1">
+              <span className="block truncate font-medium">{title}</span>
+              <span className="text-muted-foreground text-xs">
+                {STATUS_LABEL[status] ?? status}
+                {subtaskTotal > 0 ? (
+                  <span className="tabular-nums">{` · ${subtaskDone}/${subtaskTotal}`}</span>
+                ) : null}
+              </span>
+            </span>
+            <span className="shrink-0 text-faint text-xs">{key}</span>
+          </Link>
+        </li>
+      ))}
+    </ul>
+  );
+}

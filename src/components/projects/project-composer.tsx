@@ -1,0 +1,110 @@
+'use client';
+
+import { ChevronDown, Hash } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import { type Ref, useState } from 'react';
+import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
+import {
+  Button,
+  ErrorNote,
+  Menu,
+  MenuCheckboxItem,
+  MenuContent,
+  MenuItem,
+  MenuTrigger,
+} from '@/src/components/kit';
+import { useProjectChannels } from '@/src/components/shell/use-project-channels';
+import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
+import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/tasks/composer/task-composer';
+import { queueMessage } from '@/src/components/tasks/message-queue';
+import { sendToChannel } from '@/src/components/tasks/task-send';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTeammates } from '@/src/components/tasks/use-teammates';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** Asks the project's team for something: the message goes into a channel, where the conversation goes on. */
+export function ProjectComposer({ ref, projectId }: { ref?: Ref<ComposerHandle>; projectId: string }) {
+  const router = useRouter();
+  const call = useQuarnAction();
+  const { channels, error, create, reload } = useProjectChannels(projectId);
+  const manager = usePmRunOn(projectId);
+  const teammates = useTeammates(projectId, manager.config);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const [sending, setSending] = useState(false);
+  /** For what is sent from here; the team keeps its settings. */
+  const [runOn, setRunOn] = useState<RunOn | null>(null);
+  const channel = channels.find(({ id }) => id === chosen) ?? fallbackChannel(channels);
+
+  const post = async ({ text, mentions, target }: ComposedMessage) => {
+    const made = channel ? null : await create(DEFAULT_CHANNEL_NAME);
+    const channelId = channel?.id ?? made?.data?.id;
+    if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
+    const sent = await sendToChannel(call, {
+      ...{ to: 'channel', projectId, channelId, content: text, mentions },
+      ...(runOn && {
+        runOn: {
+          agentType: runOn.agentType ?? undefined,
+          model: runOn.model ?? '',
+          effort: runOn.effort ?? '',
+        },
+      }),
+      ...(target?.kind === 'project_role' && { agentRole: target.role }),
+    });
+    if (!sent.ok) {
+      if (!sent.message.messageId) throw new Error(sent.error);
+      // It is in the channel, which offers to ask for the answer again.
+      queueMessage(sent.message, sent.reason === 'agent_busy' ? undefined : sent.error);
+    }
+    router.push(channelHref(projectId, channelId));
+  };
+  const send = async (message: ComposedMessage) => {
+    setSending(true);
+    try {
+      await post(message);
+    } finally {
+      setSending(false);
+    }
+  };
+  return (
+    <div>
+      <TaskComposer
+        ref={ref}
+        {...{ projectId, teammates }}
+        placeholder="e.g. Add Stripe checkout to my web app and deploy it"
+        locked={sending && 'Sending…'}
+        runOn={runOn ?? manager}
+        onRunOnChange={setRunOn}
+        onSend={send}
+        controls={
+          <Menu>
+            <MenuTrigger asChild>
+              <Button
+                variant="ghost"
+                size="xs"
+                className="h-6.5 font-normal"
+                title="Which conversation this starts"
+              >
+                <Hash aria-hidden="true" />
+                {channel?.name ?? DEFAULT_CHANNEL_NAME}
+                <ChevronDown aria-hidden="true" className="text-faint" />
+              </Button>
+            </MenuTrigger>
+            <MenuContent>
+              {channels.length === 0 ? (
+                <MenuItem disabled>
+                  <Hash /> general — created on first send
+                </MenuItem>
+              ) : null}
+              {channels.map(({ id, name }) => (
+                <MenuCheckboxItem key={id} checked={id === channel?.id} onCheckedChange={() => setChosen(id)}>
+                  <Hash /> {name}
+                </MenuCheckboxItem>
+              ))}
+            </MenuContent>
+          </Menu>
+        }
+      />
+      {error ? <ErrorNote className="mt-2" reason={error} onRetry={reload} /> : null}
+    </div>
+  );
+}
