@@ -1,10 +1,16 @@
 import type { Group } from '@/cli/command';
 import { search, status, whoami } from './account';
 import { agent } from './agent';
+import { board } from './board';
+import { decision } from './decision';
+import { doc } from './doc';
 import { goal } from './goal';
+import { memory } from './memory';
 import { note } from './note';
 import { project } from './project';
+import { requirement } from './requirement';
 import { artifact, ask } from './run';
+import { skills } from './skills';
 import { task } from './task';
 
 /** Everything the tool can do, in the order its help lists it. */
@@ -15,8 +21,14 @@ export const GROUPS: readonly Group[] = [
   project,
   task,
   goal,
+  decision,
+  requirement,
+  doc,
+  memory,
+  board,
   note,
   artifact,
   ask,
   agent,
+  skills,
 ];

@@ -94,3 +94,9 @@ const numberOr = (value: unknown, otherwise: number) => (typeof value === 'numbe
 export const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 export const textsOf = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : [];
+
+/** The fields that the caller set. An absent one is left alone by the cloud, null clears it. */
+export const given = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
+    [Key in keyof Fields]?: Exclude<Fields[Key], undefined>;
+  };

@@ -1,12 +1,15 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@/common/daemon/json.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
 import type { DocumentRow, RecordPage } from '@/common/memory/records';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { blocksToMarkdown } from './blocks-markdown';
 import {
   askCloud,
   type CloudRow,
   createInCloud,
+  given,
   type ListFilters,
   listQuery,
   readKept,
@@ -16,7 +19,7 @@ import {
   textsOf,
 } from './cloud-records';
 import { markdownToBlocks } from './markdown-blocks';
-import { type MirrorFolder, removeMirror, writeMirror } from './mirror-files';
+import { type MirrorFolder, readMirror, removeMirror, writeMirror } from './mirror-files';
 
 /**
  * The pages that people and agents write about a project. The cloud keeps each as the editor's blocks; whoever sends
@@ -105,12 +108,9 @@ export async function updateDocument(id: string, changes: DocumentFields): Promi
   const document = await getDocument(id);
   if (!document) return undefined;
   const { title, contentJson, markdown, cwd } = changes;
-  const body: Record<string, unknown> = { ...metaOf(changes) };
-  if (title !== undefined) body.title = title;
   const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : markdownToBlocks(markdown));
-  if (blocks) body.contentJson = blocks;
   const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, id, markdown);
-  if (filePath) body.filePath = filePath;
+  const body = given({ title, contentJson: blocks, filePath, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
   const answer = await askCloud(`update document ${id}`, { path: at(id), method: 'PATCH', body });
   return isRecord(answer?.data) ? toDocumentRow(answer.data) : document;
@@ -127,15 +127,23 @@ export async function deleteDocument(id: string, projectDir: string | undefined)
   return true;
 }
 
-/** Only what the caller set: a new title must not wipe the labels. */
-function metaOf({ labels, webAppId, infraRefs, kind }: DocumentFields) {
-  return {
-    ...(labels !== undefined && { labels }),
-    ...(webAppId !== undefined && { webAppId }),
-    ...(infraRefs !== undefined && { infraRefs }),
-    ...(kind !== undefined && { kind: normalizeDocKind(kind) }),
-  };
+/**
+ * A document's text as markdown: the file in the project's folder while it says what the document says, since that is
+ * what its author wrote; else what the blocks say.
+ */
+export async function markdownOf(
+  { filePath, contentJson }: DocumentRow,
+  projectDir?: string,
+): Promise<string> {
+  const blocks: unknown = JSON.parse(contentJson);
+  const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
+  const isCurrent = written !== undefined && isDeepStrictEqual(markdownToBlocks(written), blocks);
+  return isCurrent ? written : blocksToMarkdown(blocks);
 }
+
+/** Only what the caller set: a new title must not wipe the labels. */
+const metaOf = ({ labels, webAppId, infraRefs, kind }: DocumentFields) =>
+  given({ labels, webAppId, infraRefs, kind: kind === undefined ? undefined : normalizeDocKind(kind) });
 
 /** Nothing for what is no list of blocks: it must not wipe a document. */
 function readBlocks(json: string | undefined): EditorBlock[] | undefined {

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
+import { blocksToMarkdown } from './blocks-markdown';
 import { markdownToBlocks } from './markdown-blocks';
 
 /** A block as a line: its type, its distinguishing property, its runs with their marks. */
 function brief({ type, props, content }: EditorBlock): string {
-  const runs = (cells: typeof content) =>
+  const runs = (cells: typeof content): string =>
     Array.isArray(cells)
       ? cells.map(({ text, styles }) => [text, ...Object.keys(styles)].join('/')).join('~')
       : cells.rows.map((row) => row.cells.map(runs).join('|')).join('\n');
@@ -45,4 +46,45 @@ test('blocks carry exactly the properties that the editor knows', () => {
     quote: colors,
     table: ['textColor'],
   });
+});
+
+test('a document of the editor reads as markdown, and what agents wrote reads as they wrote it', () => {
+  const written = `# Plan
+
+See my_own_word and **this**:
+
+- one
+- two
+
+1. first
+2. second
+
+> said
+
+\`\`\`ts
+a  b
+\`\`\`
+
+| a | b |
+| --- | --- |
+| \`x\` |  |`;
+  expect(blocksToMarkdown(markdownToBlocks(written))).toBe(written);
+
+  const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
+  const link = { type: 'link', href: 'https://x.test', content: [text('there')] };
+  const children = [
+    { type: 'checkListItem', props: { checked: true }, content: [text('done')], children: [] },
+  ];
+  const cell = { type: 'tableCell', props: {}, content: [text('in a cell')] };
+  expect(
+    blocksToMarkdown([
+      { type: 'bulletListItem', props: {}, content: [text('look '), link], children },
+      { type: 'image', props: { url: 'a.png', caption: 'A cat' } },
+      { type: 'table', props: {}, content: { type: 'tableContent', rows: [{ cells: [cell] }] } },
+      { type: 'somethingNew', content: [text('kept', { bold: true })] },
+      { type: 'paragraph', props: {}, content: [] },
+    ]),
+  ).toBe(
+    '- look [there](https://x.test)\n  - [x] done\n\n![A cat](a.png)\n\n| in a cell |\n| --- |\n\n**kept**',
+  );
 });

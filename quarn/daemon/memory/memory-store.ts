@@ -5,6 +5,7 @@ import {
   askCloud,
   type CloudRow,
   createInCloud,
+  given,
   type ListFilters,
   listQuery,
   readKept,
@@ -171,11 +172,6 @@ export async function latestDecisionForConversation(
 // Both
 
 const at = <Row>(family: Family<Row>, id: string) => family.path + upstreamPath(id);
-
-const given = <Fields extends object>(fields: Fields) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
-    [Key in keyof Fields]?: Exclude<Fields[Key], undefined>;
-  };
 
 async function create<Row extends Kept>(
   family: Family<Row>,

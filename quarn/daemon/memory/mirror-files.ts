@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { access, mkdir, readFile, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, posix } from 'node:path';
 import writeFileAtomic from 'write-file-atomic';
 import { brimletFile } from '@/system/home-paths';
@@ -45,14 +46,16 @@ export async function writeMirror(
   }
 }
 
-/** Whether there is a file at a record's path. A path out of the project leads nowhere. */
+/** Whether there is a file at a record's path, readable or not. */
 export async function hasMirror(projectDir: string, path: string): Promise<boolean> {
   const file = await resolveInside(projectDir, path);
-  if (!file) return false;
-  return access(file).then(
-    () => true,
-    () => false,
-  );
+  return file !== undefined && existsSync(file);
+}
+
+/** What stands at a record's path; nothing when there is no file, or the path leads out of the project. */
+export async function readMirror(projectDir: string, path: string): Promise<string | undefined> {
+  const file = await resolveInside(projectDir, path);
+  return file && readFile(file, 'utf8').catch(() => undefined);
 }
 
 /** Removes a record's file. A path on a record is data from outside: it can't name any other file of the project. */
@@ -64,7 +67,8 @@ export async function removeMirror(projectDir: string, path: string, id: string)
 }
 
 async function setEditedAside(file: string, next: string): Promise<void> {
-  const present = await readFile(file, 'utf8').catch(() => '');
+  if (!existsSync(file)) return;
+  const present = await readFile(file, 'utf8');
   if (present.trim() === '' || present === next) return;
   const hashes = await readJsonFile<Hashes>(hashFile());
   if (hashes?.[file] === hashOf(present)) return;

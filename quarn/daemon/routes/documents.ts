@@ -7,6 +7,7 @@ import {
   getDocumentForWorkItem,
   listDocuments,
   listDocumentsPage,
+  markdownOf,
   updateDocument,
 } from '@/quarn/daemon/memory/docs-store';
 import { readFields } from '@/quarn/daemon/server/read-body';
@@ -63,12 +64,17 @@ async function answerOne(
 ): Promise<true> {
   const document = await getDocument(id);
   if (document?.projectId !== projectId) return sendNoRecord(response, 'document', id);
-  if (context.method === 'GET') {
+  const asMarkdown = context.query.get('markdown') === '1';
+  if (context.method === 'GET' && !asMarkdown) {
     sendData(response, document);
     return true;
   }
   if (context.method === 'PATCH' && (await refuseUnreadableBody(request, response))) return true;
   const cwd = await resolveProjectWorkspace(context, projectId);
+  if (context.method === 'GET') {
+    sendData(response, { ...document, markdown: await markdownOf(document, cwd) });
+    return true;
+  }
   if (context.method === 'DELETE') {
     if (!(await deleteDocument(id, cwd))) return sendNoRecord(response, 'document', id);
     sendData(response, { deleted: true, id });

@@ -12,6 +12,7 @@ import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleDocuments } from './documents';
 import { handleJobs } from './jobs';
+import { handleLabels } from './labels';
 import { handleLocalAgents } from './local-agents';
 import { handleMemory } from './memory';
 import { handleMemoryEntities } from './memory-entities';
@@ -26,6 +27,7 @@ import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
 import { handleTeamNotes } from './team-notes';
 import { handleUnfurl } from './unfurl';
+import { handleWorkItems } from './work-items';
 
 /**
  * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
@@ -69,8 +71,10 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Parts of projects/:id/…
   handleConsole,
   handleDocuments,
+  handleLabels,
   handleMemory,
   handleMemoryEntities,
+  handleWorkItems,
 
   // projects and the rest of projects/:id/…: always last
   handleProjects,

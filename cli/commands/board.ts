@@ -1,0 +1,88 @@
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { facts, lines, table } from '@/cli/print';
+import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES, type WorkItemRow } from '@/common/tasks/work-items.pure';
+import { needProject } from './project';
+
+const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'work-items', ...id);
+
+const FIELDS = {
+  '--description <text>': 'what done means',
+  '--priority <word>': WORK_ITEM_PRIORITIES.join(', '),
+  '--label <word>...': 'a label',
+  '--app <id>': 'the app it is about',
+  '--owner <name>': 'who answers for it',
+};
+
+const fieldsOf = (input: Input) => ({
+  description: input.text('description'),
+  priority: input.text('priority'),
+  labels: input.has('label') ? input.all('label') : undefined,
+  webAppId: input.text('app'),
+  ownerHuman: input.text('owner'),
+});
+
+const nameOf = ({ key, title }: WorkItemRow) => [key, `"${title}"`].filter(Boolean).join(' ');
+
+export const board: Group = {
+  name: 'board',
+  about: "the owner's board of cards, beside the team's tasks",
+  guide: `The board is the owner's own list. The work you were given and its steps are tasks (\`brimlet help task\`), never
+cards. File a card only when the owner asks for one.`,
+  commands: [
+    command<WorkItemRow[]>({
+      usage: 'board list',
+      about: 'The cards, newest first',
+      options: {
+        '--app <id>': 'only those about this app; "none" for those about no single one',
+        '--label <word>': 'only those with this label',
+      },
+      run: (input, desk) => desk.get(at(desk), { app: input.text('app'), label: input.text('label') }),
+      print: (cards) =>
+        table(
+          cards.map(({ id, key, status, priority, title }) => [id, key, status, priority, title]),
+          'The board is empty.',
+        ),
+    }),
+    command<WorkItemRow>({
+      usage: 'board show <id>',
+      about: 'One card in full',
+      run: (input, desk) => desk.get(at(desk, input.need('id'))),
+      print: (card) =>
+        lines(
+          card.title,
+          facts({
+            id: card.id,
+            key: card.key,
+            status: card.status,
+            priority: card.priority,
+            owner: card.ownerHuman,
+            labels: card.labels.join(', '),
+          }),
+          card.description && `\n${card.description}`,
+        ),
+    }),
+    command<WorkItemRow>({
+      usage: 'board create <title...>',
+      about: 'File a card',
+      options: FIELDS,
+      run: (input, desk) => desk.post(at(desk), { title: input.need('title'), ...fieldsOf(input) }),
+      print: (card) => `Filed ${nameOf(card)}. Its id is ${card.id}.`,
+    }),
+    command<WorkItemRow>({
+      usage: 'board update <id>',
+      about: 'Change a card',
+      options: { '--title <text>': 'a new title', ...FIELDS },
+      run: (input, desk) =>
+        desk.patch(at(desk, input.need('id')), { title: input.text('title'), ...fieldsOf(input) }),
+      print: (card) => `Updated ${nameOf(card)}.`,
+    }),
+    command<WorkItemRow>({
+      usage: 'board move <id> <status>',
+      about: `Move a card: ${WORK_ITEM_STATUSES.join(', ')}`,
+      run: (input, desk) => desk.patch(at(desk, input.need('id')), { status: input.need('status') }),
+      print: (card) => `${nameOf(card)} is now ${card.status}.`,
+    }),
+  ],
+};

@@ -1,0 +1,96 @@
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { facts, lines, table } from '@/cli/print';
+import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import { needProject } from './project';
+
+const at = ({ place }: Desk, ...id: string[]) =>
+  to('projects', needProject(place), 'architecture-decisions', ...id);
+
+export const decision: Group = {
+  name: 'decision',
+  about: 'decisions: why the project is built the way it is',
+  guide: `Read them before you plan, so that nobody takes back what was settled. Record one when you chose between real
+alternatives: what made the choice necessary, what was chosen, and what follows from it.
+
+What a decision says never changes. When it no longer holds, record the new one and retire the old:
+\`brimlet decision update <id> --status superseded\`.`,
+  commands: [
+    command<ArchitectureDecisionRow[]>({
+      usage: 'decision list',
+      about: "The project's decisions, newest first",
+      options: {
+        '--status <word>': 'accepted or superseded',
+        '--app <id>': 'only those about this app',
+        '--search <words>': 'words of the title',
+      },
+      run: (input, desk) =>
+        desk.get(at(desk), {
+          status: input.text('status'),
+          webAppId: input.text('app'),
+          q: input.text('search'),
+        }),
+      print: (decisions) =>
+        table(
+          decisions.map(({ id, status, title }) => [id, status, title]),
+          'Nothing was decided yet.',
+        ),
+    }),
+    command<ArchitectureDecisionRow>({
+      usage: 'decision show <id>',
+      about: 'One decision with its reasons',
+      run: (input, desk) => desk.get(at(desk, input.need('id'))),
+      print: ({ id, title, status, context, decision, consequences }) =>
+        lines(
+          title,
+          facts({ id, status }),
+          `\nWhy: ${context}`,
+          `\nWhat: ${decision}`,
+          consequences && `\nWhat follows: ${consequences}`,
+        ),
+    }),
+    command<ArchitectureDecisionRow>({
+      usage: 'decision create <title...>',
+      about: 'Record a decision',
+      options: {
+        '--context <why>': 'what made it necessary',
+        '--decision <what>': 'what was chosen',
+        '--consequences <text>': 'what follows from it',
+        '--app <id>': 'the app it is about',
+        '--label <word>...': 'a label',
+      },
+      run: (input, desk) => {
+        const [context, chosen] = [input.text('context'), input.text('decision')];
+        if (!context || !chosen)
+          throw misuse(
+            'A decision needs --context "<what made it necessary>" and --decision "<what was chosen>".',
+          );
+        return desk.post(at(desk), {
+          title: input.need('title'),
+          context,
+          decision: chosen,
+          consequences: input.text('consequences'),
+          webAppId: input.text('app'),
+          labels: input.has('label') ? input.all('label') : undefined,
+        });
+      },
+      print: ({ id, title }) => `Recorded "${title}". Its id is ${id}.`,
+    }),
+    command<ArchitectureDecisionRow>({
+      usage: 'decision update <id>',
+      about: 'File a decision anew; its text stays as it was written',
+      options: {
+        '--status <word>': 'accepted or superseded',
+        '--app <id>': 'the app it is about',
+        '--label <word>...': 'the labels it has from now on',
+      },
+      run: (input, desk) =>
+        desk.patch(at(desk, input.need('id')), {
+          status: input.text('status'),
+          webAppId: input.text('app'),
+          labels: input.has('label') ? input.all('label') : undefined,
+        }),
+      print: ({ title, status }) => `"${title}" is ${status}.`,
+    }),
+  ],
+};

@@ -1,0 +1,103 @@
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { facts, lines, table } from '@/cli/print';
+import { DOC_KINDS } from '@/common/memory/doc-kinds';
+import type { DocumentRow } from '@/common/memory/records';
+import { needProject } from './project';
+
+/** Without the blocks, which are for the editor: as text they would drown what the document says. */
+type Shown = Omit<DocumentRow, 'contentJson'> & { markdown: string };
+
+const KINDS = DOC_KINDS.join(', ');
+
+const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'documents', ...id);
+
+const FILING = {
+  '--kind <kind>': `what it is: ${KINDS}`,
+  '--app <id>': 'the app it is about',
+  '--label <word>...': 'a label',
+};
+
+const filed = (input: Input) => ({
+  kind: input.text('kind'),
+  webAppId: input.text('app'),
+  labels: input.has('label') ? input.all('label') : undefined,
+});
+
+export const doc: Group = {
+  name: 'doc',
+  about: 'documents: how something works, or is meant to',
+  guide: `A document is written once and then revised, never copied. Look first whether there is one. Its text is markdown; the
+owner reads it in Brimlet, and a file of it lies under \`.brimlet/docs\` in the project's folder. Change the document and
+not the file: \`brimlet doc show <id> --markdown\` gives the text, \`brimlet doc update <id> --markdown <text>\` takes the
+new one, whole.`,
+  commands: [
+    command<DocumentRow[]>({
+      usage: 'doc list',
+      about: "The project's documents, the latest change first",
+      options: {
+        ...FILING,
+        '--label <word>': 'only those with this label',
+        '--search <words>': 'words of the title',
+      },
+      run: (input, desk) =>
+        desk.get(at(desk), {
+          kind: input.text('kind'),
+          webAppId: input.text('app'),
+          label: input.text('label'),
+          q: input.text('search'),
+        }),
+      print: (documents) =>
+        table(
+          documents.map(({ id, docKind, title }) => [id, docKind, title]),
+          'There are no documents.',
+        ),
+    }),
+    command<Shown | string>({
+      usage: 'doc show <id>',
+      about: 'One document with its text',
+      options: { '--markdown': 'the text alone' },
+      run: async (input, desk) => {
+        const path = at(desk, input.need('id'));
+        const { contentJson: _, ...shown } = await desk.get<DocumentRow & Shown>(path, { markdown: '1' });
+        return input.has('markdown') ? shown.markdown : shown;
+      },
+      print: (shown) => {
+        if (typeof shown === 'string') return shown;
+        const { id, title, docKind, labels, markdown } = shown;
+        return lines(title, facts({ id, kind: docKind, labels: labels.join(', ') }), `\n${markdown}`);
+      },
+    }),
+    command<DocumentRow>({
+      usage: 'doc create <title...>',
+      about: 'Write a document',
+      options: {
+        '--markdown <text>': 'its text',
+        ...FILING,
+        '--work-item <id>':
+          'the card of the board it belongs to; it is then read there, not among the documents',
+      },
+      run: (input, desk) =>
+        desk.post(at(desk), {
+          title: input.need('title'),
+          markdown: input.text('markdown'),
+          workItemId: input.text('work-item'),
+          ...filed(input),
+        }),
+      print: ({ id, title }) => `Wrote "${title}". Its id is ${id}.`,
+    }),
+    command<DocumentRow>({
+      usage: 'doc update <id>',
+      about: 'Revise a document',
+      options: { '--markdown <text>': 'the new text, whole', '--title <text>': 'a new title', ...FILING },
+      run: (input, desk) =>
+        desk.patch(at(desk, input.need('id')), {
+          title: input.text('title'),
+          markdown: input.text('markdown'),
+          ...filed(input),
+        }),
+      print: ({ title }) => `Updated "${title}".`,
+    }),
+  ],
+};

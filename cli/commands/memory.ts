@@ -1,0 +1,43 @@
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { table } from '@/cli/print';
+import { needProject } from './project';
+
+interface Found {
+  results: { id: string; title?: string; memory: string }[];
+}
+
+const at = ({ place }: Desk, ...rest: string[]) => to('projects', needProject(place), 'memory', ...rest);
+
+export const memory: Group = {
+  name: 'memory',
+  about: 'notes: what was learned here, for the next agent',
+  guide: `Whoever works here next starts without what you know now. Leave them what took you long to find out; look before
+you look into something again. A choice between alternatives is a decision (\`brimlet help decision\`).`,
+  commands: [
+    command<{ id: string }>({
+      usage: 'memory add <note...>',
+      about: 'Remember something for next time',
+      run: (input, desk) => desk.post(at(desk), { content: input.need('note') }),
+      print: ({ id }) => `Noted. Its id is ${id}.`,
+    }),
+    command<Found>({
+      usage: 'memory search [topic...]',
+      about: 'What is known about something; the latest notes without a topic',
+      options: { '--limit <number>': 'how many at most, 10 unless named' },
+      run: (input, desk) =>
+        desk.get(at(desk, 'search'), { q: input.text('topic'), limit: input.text('limit') }),
+      print: ({ results }) =>
+        table(
+          results.map(({ id, title, memory }) => [id, title ? `${title}: ${memory}` : memory]),
+          'Nothing is known about it yet.',
+        ),
+    }),
+    command({
+      usage: 'memory forget <id>',
+      about: 'Drop a note that is wrong or no longer true',
+      run: (input, desk) => desk.post(at(desk, input.need('id'), 'forget')),
+      print: () => 'Forgotten.',
+    }),
+  ],
+};

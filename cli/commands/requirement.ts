@@ -1,0 +1,57 @@
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { facts, lines, table } from '@/cli/print';
+import type { RequirementRow } from '@/common/memory/records';
+import { needProject } from './project';
+
+const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'requirements', ...id);
+
+const STATUS = { '--status <word>': 'how far it has got: draft, agreed, done …' };
+
+export const requirement: Group = {
+  name: 'requirement',
+  about: 'requirements: what the product must do',
+  guide: `One requirement says one thing that users can do or rely on. Set its status to done once the product does it.`,
+  commands: [
+    command<RequirementRow[]>({
+      usage: 'requirement list',
+      about: "The project's requirements, newest first",
+      run: (_, desk) => desk.get(at(desk)),
+      print: (requirements) =>
+        table(
+          requirements.map(({ id, status, title }) => [id, status, title]),
+          'There are no requirements.',
+        ),
+    }),
+    command<RequirementRow>({
+      usage: 'requirement show <id>',
+      about: 'One requirement in full',
+      run: (input, desk) => desk.get(at(desk, input.need('id'))),
+      print: ({ id, title, status, body }) => lines(title, facts({ id, status }), body && `\n${body}`),
+    }),
+    command<RequirementRow>({
+      usage: 'requirement create <title...>',
+      about: 'Record what the product must do',
+      options: { '--body <text>': 'what exactly is required', ...STATUS },
+      run: (input, desk) =>
+        desk.post(at(desk), {
+          title: input.need('title'),
+          body: input.text('body'),
+          status: input.text('status'),
+        }),
+      print: ({ id, title }) => `Recorded "${title}". Its id is ${id}.`,
+    }),
+    command<RequirementRow>({
+      usage: 'requirement update <id>',
+      about: 'Move a requirement on, or say it better',
+      options: { ...STATUS, '--title <text>': 'a new title', '--body <text>': 'what exactly is required' },
+      run: (input, desk) =>
+        desk.patch(at(desk, input.need('id')), {
+          title: input.text('title'),
+          body: input.text('body'),
+          status: input.text('status'),
+        }),
+      print: ({ title, status }) => `"${title}" is ${status}.`,
+    }),
+  ],
+};

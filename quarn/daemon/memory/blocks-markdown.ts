@@ -1,0 +1,87 @@
+import { isRecord } from '@/common/daemon/json.pure';
+
+/**
+ * The editor's blocks as markdown, for whoever reads a document without the editor. It takes whatever the editor stores:
+ * unknown blocks and runs still give their text.
+ */
+export function blocksToMarkdown(blocks: unknown): string {
+  const parts: string[] = [];
+  let before: string | undefined;
+  let number = 0;
+  for (const block of Array.isArray(blocks) ? blocks.filter(isRecord) : []) {
+    const type = String(block.type);
+    number = type === 'numberedListItem' ? number + 1 : 0;
+    const own = blockText(type, isRecord(block.props) ? block.props : {}, block.content, number);
+    const inner = blocksToMarkdown(block.children);
+    const isItem = type.endsWith('ListItem');
+    const text = [own, isItem ? inner.replace(/^(?=.)/gm, '  ') : inner].filter(Boolean);
+    if (text.length === 0) continue;
+    if (before !== undefined) parts.push(isItem && before === type ? '\n' : '\n\n');
+    parts.push(text.join(isItem ? '\n' : '\n\n'));
+    before = type;
+  }
+  return parts.join('');
+}
+
+function blockText(type: string, props: Record<string, unknown>, content: unknown, number: number): string {
+  const text = inlineText(content);
+  switch (type) {
+    case 'heading':
+      return `${'#'.repeat(Number(props.level) || 1)} ${text}`;
+    case 'bulletListItem':
+    case 'toggleListItem':
+      return `- ${text}`;
+    case 'numberedListItem':
+      return `${number}. ${text}`;
+    case 'checkListItem':
+      return `- [${props.checked ? 'x' : ' '}] ${text}`;
+    case 'quote':
+      return text.replace(/^/gm, '> ');
+    case 'codeBlock':
+      return `\`\`\`${props.language === 'text' ? '' : (props.language ?? '')}\n${plainText(content)}\n\`\`\``;
+    case 'table':
+      return tableText(isRecord(content) ? content.rows : undefined);
+    case 'divider':
+      return '---';
+    default:
+      if (!props.url) return text;
+      return `${type === 'image' ? '!' : ''}[${props.caption || props.name || type}](${props.url})`;
+  }
+}
+
+function tableText(rows: unknown): string {
+  const lines = (Array.isArray(rows) ? rows.filter(isRecord) : []).map(({ cells }) =>
+    // A cell is its runs, or a record around them.
+    (Array.isArray(cells) ? cells : []).map((cell) => inlineText(isRecord(cell) ? cell.content : cell)),
+  );
+  const [header = []] = lines;
+  lines.splice(
+    1,
+    0,
+    header.map(() => '---'),
+  );
+  return lines.map((cells) => `| ${cells.join(' | ')} |`).join('\n');
+}
+
+const MARKS = [
+  ['code', '`'],
+  ['strike', '~~'],
+  // Underscores, so that a name like `my_own_word`, once taken for emphasis, reads the same again.
+  ['italic', '_'],
+  ['bold', '**'],
+] as const;
+
+function inlineText(content: unknown): string {
+  if (typeof content === 'string') return content;
+  return (Array.isArray(content) ? content.filter(isRecord) : [])
+    .map((run) => {
+      if (run.type === 'link') return `[${inlineText(run.content)}](${run.href})`;
+      const styles = isRecord(run.styles) ? run.styles : {};
+      const text = String(run.text ?? '');
+      return MARKS.reduce((marked, [style, mark]) => (styles[style] ? mark + marked + mark : marked), text);
+    })
+    .join('');
+}
+
+const plainText = (content: unknown) =>
+  (Array.isArray(content) ? content.filter(isRecord) : []).map(({ text }) => text ?? '').join('');

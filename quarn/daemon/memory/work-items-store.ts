@@ -1,0 +1,173 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import type {
+  AttachmentRow,
+  LabelRow,
+  WorkItemPriority,
+  WorkItemRow,
+  WorkItemStatus,
+} from '@/common/tasks/work-items.pure';
+import { daemonPorts } from '@/quarn/daemon/server/ports';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { brimletDir } from '@/system/home-paths';
+import { safeLeafName } from '@/system/safe-path';
+import {
+  askCloud,
+  type CloudRow,
+  createInCloud,
+  given,
+  readRows,
+  textOrNull,
+  textsOf,
+} from './cloud-records';
+
+/**
+ * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
+ * of the files: these stay on the computer they were attached on, and elsewhere the row names a file that isn't there.
+ */
+export interface WorkItemFields {
+  title?: string;
+  /** Null clears it, here and below; a card without an app is about the whole project. */
+  webAppId?: string | null;
+  description?: string | null;
+  status?: WorkItemStatus;
+  priority?: WorkItemPriority;
+  labels?: string[];
+  /** Who answers for it. */
+  ownerHuman?: string | null;
+  /** The agent tool that does it. */
+  delegateAgentType?: string | null;
+  milestoneId?: string | null;
+}
+
+const MAX_CARDS = 200;
+const ITEMS = '/work-items';
+
+export async function createWorkItem(
+  projectId: string,
+  fields: WorkItemFields & { title: string },
+): Promise<WorkItemRow> {
+  const body = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
+  const query = { project: projectId };
+  return toWorkItemRow(await createInCloud('create work item', { path: ITEMS, query, body }));
+}
+
+/** Newest first. The app "none" stands for the cards that have none. */
+export async function listWorkItems(
+  projectId: string,
+  { webAppId, label }: { webAppId?: string; label?: string } = {},
+): Promise<WorkItemRow[]> {
+  const query = { project: projectId, limit: MAX_CARDS, webAppId, label };
+  const answer = await askCloud('list work items', { path: ITEMS, query });
+  return readRows(answer?.data, toWorkItemRow);
+}
+
+export async function getWorkItem(id: string): Promise<WorkItemRow | undefined> {
+  const path = ITEMS + upstreamPath(id);
+  const answer = await askCloud(`get work item ${id}`, { path }, { mayBeGone: true });
+  return isRecord(answer?.data) ? toWorkItemRow(answer.data) : undefined;
+}
+
+export async function updateWorkItem(id: string, changes: WorkItemFields): Promise<WorkItemRow | undefined> {
+  const request = { path: ITEMS + upstreamPath(id), method: 'PATCH', body: given(changes) };
+  const answer = await askCloud(`update work item ${id}`, request, { mayBeGone: true });
+  return isRecord(answer?.data) ? toWorkItemRow(answer.data) : undefined;
+}
+
+/** Gives false when there was none. Its files on this computer go with it. */
+export async function deleteWorkItem(id: string): Promise<boolean> {
+  const request = { path: ITEMS + upstreamPath(id), method: 'DELETE' };
+  if (!(await askCloud(`delete work item ${id}`, request, { mayBeGone: true }))) return false;
+  await rm(attachmentsDir(id), { recursive: true, force: true }).catch(() => {});
+  return true;
+}
+
+export async function listLabels(projectId: string): Promise<LabelRow[]> {
+  const answer = await askCloud('list labels', { path: '/labels', query: { project: projectId } });
+  return readRows(answer?.data, toLabelRow);
+}
+
+/** A name that the project knows already gives the label it has. */
+export async function createLabel(projectId: string, name: string, color?: string): Promise<LabelRow> {
+  const request = { path: '/labels', query: { project: projectId }, body: given({ name, color }) };
+  return toLabelRow(await createInCloud('create label', request));
+}
+
+/** Cards keep the word. Gives false when there was no such label. */
+export async function deleteLabel(id: string): Promise<boolean> {
+  const request = { path: `/labels${upstreamPath(id)}`, method: 'DELETE' };
+  return Boolean(await askCloud('delete label', request, { mayBeGone: true }));
+}
+
+export type NewAttachment = Pick<AttachmentRow, 'workItemId' | 'fileName' | 'mimeType' | 'sizeBytes'>;
+
+/** Records a file. Whoever has its bytes writes them to the row's `storagePath`, which holds the id given here. */
+export async function createAttachment({ workItemId, ...body }: NewAttachment): Promise<AttachmentRow> {
+  const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
+  return toAttachmentRow(workItemId, await createInCloud('record attachment', { path, body }));
+}
+
+/** Newest first. */
+export async function listAttachments(workItemId: string): Promise<AttachmentRow[]> {
+  const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
+  const answer = await askCloud(`list attachments for work item ${workItemId}`, { path });
+  return readRows(answer?.data, (row) => toAttachmentRow(workItemId, row));
+}
+
+export async function getAttachment(workItemId: string, id: string): Promise<AttachmentRow | undefined> {
+  const path = `${ITEMS}${upstreamPath(workItemId)}/attachments${upstreamPath(id)}`;
+  const answer = await askCloud(`get attachment ${id}`, { path }, { mayBeGone: true });
+  return isRecord(answer?.data) ? toAttachmentRow(workItemId, answer.data) : undefined;
+}
+
+/** The folder of a card's files in the application's own data. */
+export const attachmentsDir = (workItemId: string) =>
+  join(daemonPorts().userDataPath ?? brimletDir(), 'quarn', 'attachments', leafName(workItemId));
+
+/** Ids and file names come from outside: each is one name here, never a way to another folder. */
+function leafName(name: string): string {
+  const leaf = safeLeafName(name);
+  if (!leaf) throw new Error(`"${name}" can't name a file.`);
+  return leaf;
+}
+
+function toWorkItemRow(row: CloudRow): WorkItemRow {
+  return {
+    id: String(row.id),
+    projectId: String(row.project_id ?? ''),
+    key: textOrNull(row.key),
+    webAppId: textOrNull(row.web_app_id),
+    title: String(row.title ?? ''),
+    description: textOrNull(row.description),
+    status: row.status as WorkItemStatus,
+    priority: row.priority as WorkItemPriority,
+    labels: textsOf(row.labels),
+    ownerHuman: textOrNull(row.owner_human),
+    delegateAgentType: textOrNull(row.delegate_agent_type),
+    milestoneId: textOrNull(row.milestone_id),
+    createdAt: String(row.created_at ?? ''),
+    updatedAt: String(row.updated_at ?? ''),
+  };
+}
+
+const toLabelRow = (row: CloudRow): LabelRow => ({
+  id: String(row.id),
+  name: String(row.name ?? ''),
+  color: textOrNull(row.color),
+});
+
+function toAttachmentRow(workItemId: string, row: CloudRow): AttachmentRow {
+  const id = String(row.id);
+  const fileName = String(row.file_name ?? '');
+  return {
+    id,
+    workItemId,
+    fileName,
+    storagePath: join(attachmentsDir(workItemId), leafName(`${id}-${fileName}`)),
+    mimeType: String(row.mime_type ?? ''),
+    // Sizes travel as text.
+    sizeBytes: Number(row.size_bytes),
+    createdAt: String(row.created_at ?? ''),
+  };
+}

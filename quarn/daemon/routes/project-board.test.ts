@@ -1,0 +1,164 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { publishHandshake } from '@/quarn/host/handshake';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
+
+/** A board whose cards agents work on, with the `brimlet` command that they are taught. */
+const home = mkdtempSync(join(tmpdir(), 'board-'));
+const folder = join(home, 'brimlet', 'acme', 'shop');
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let agents: FakeAgents;
+let items: string;
+let other: string;
+
+vi.setConfig({ testTimeout: 30_000 });
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  agents = fakeAgents();
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  daemon = await startTestDaemon({
+    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
+    projectId: account.project,
+    hooks: { getActiveRun },
+  });
+  initUpstream(daemon.daemon.host);
+  items = `/v1/projects/${account.project}/work-items`;
+  const next = await account.page('POST /projects', { name: 'Next', organization_id: account.organization });
+  other = `/v1/projects/${next.id}`;
+}, 60_000);
+afterAll(async () => {
+  daemon.stop();
+  await cloud.close();
+  agents.remove();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('cards take the words of the board and are changed field by field', async () => {
+  const refusals: [object, string][] = [
+    [{ title: ' ' }, '`title` is required.'],
+    [
+      { title: 'a', status: null },
+      'Unknown status "null". Use one of: backlog, in-progress, in-review, done.',
+    ],
+    [
+      { title: 'a', priority: 'urgentest' },
+      'Unknown priority "urgentest". Use one of: low, normal, high, urgent.',
+    ],
+  ];
+  for (const [sent, message] of refusals) {
+    expect((await daemon.post(items, sent)).body.error).toMatchObject({ code: 'bad_request', message });
+  }
+  const sent = { title: ' Pay ', description: null, labels: ['api', 1], delegateAgentType: 'codex' };
+  const { status, body } = await daemon.post(items, sent);
+  const card = { title: 'Pay', status: 'backlog', priority: 'normal', labels: ['api'], ownerHuman: null };
+  expect([status, body.data]).toMatchObject([201, card]);
+
+  const at = `${items}/${body.data.id}`;
+  const changed = await daemon.patch(at, { ownerHuman: 'Jane', webAppId: 7 });
+  expect(changed.body.data).toMatchObject({
+    ownerHuman: 'Jane',
+    delegateAgentType: 'codex',
+    labels: ['api'],
+  });
+  expect((await daemon.patch(at, { delegateAgentType: null })).body.data.delegateAgentType).toBe(null);
+  expect((await daemon.get(`${items}?label=api&app=none`)).body.data).toHaveLength(1);
+  expect((await daemon.get(`${other}/work-items`)).body.data).toEqual([]);
+  for (const call of [daemon.get, daemon.patch, daemon.remove]) {
+    const { id } = body.data;
+    const { error } = (await call(`${other}/work-items/${id}`)).body;
+    expect(error).toMatchObject({ status: 404, message: `No work item with id "${id}".` });
+  }
+});
+
+test('labels are known once, and only where they belong', async () => {
+  const at = `/v1/projects/${account.project}/labels`;
+  const first = await daemon.post(at, { name: ' growth ', color: '' });
+  expect([first.status, (await daemon.post(at, { name: 'Growth' })).body]).toEqual([200, first.body]);
+  const { id } = first.body.data;
+  expect((await daemon.remove(`${other}/labels/${id}`)).body.error.message).toBe(`No label with id "${id}".`);
+  expect((await daemon.remove(`${at}/${id}`)).body.data).toEqual({ deleted: true, id });
+});
+
+test('attached files stay on this computer, in the folder of their card', async () => {
+  const at = `${items}/${(await daemon.post(items, { title: 'Files' })).body.data.id}`;
+  const attach = (fileName: string, bytes: Buffer) =>
+    daemon.post(`${at}/attachments`, { fileName, dataBase64: bytes.toString('base64') });
+  // More than other requests may carry.
+  const big = Buffer.alloc(4 * 1024 * 1024, 'x');
+  const { data } = (await attach('../../../etc/passwd', big)).body;
+  expect(data).toMatchObject({
+    fileName: 'passwd',
+    sizeBytes: big.length,
+    mimeType: 'application/octet-stream',
+  });
+  expect(data.storagePath).toBe(
+    join(home, '.brimlet', 'quarn', 'attachments', data.workItemId, `${data.id}-passwd`),
+  );
+  expect(readFileSync(data.storagePath).equals(big)).toBe(true);
+  expect((await attach('empty.txt', Buffer.alloc(0))).body.error.message).toMatch(/are required/);
+  expect((await daemon.get(`${at}/attachments`)).body.data).toEqual([data]);
+  await daemon.remove(at);
+  expect(() => readFileSync(data.storagePath)).toThrow('ENOENT');
+});
+
+test('an agent works on a card and writes down what it learned', async () => {
+  const card = (await daemon.post(items, { title: 'Take payments', description: 'By card' })).body.data;
+  const refused = await daemon.post(`${items}/${card.id}/dispatch`);
+  expect(refused.body.error.message).toBe(
+    'No local folder is linked for this project — link one before dispatching an agent.',
+  );
+
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
+  const tool = join(home, 'brimlet.cjs');
+  const options = { bundle: true, platform: 'node', format: 'cjs' } as const;
+  await build({ ...options, entryPoints: ['cli/index.ts'], outfile: tool });
+  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
+  chmodSync(join(agents.bin, 'brimlet'), 0o755);
+  await publishHandshake(daemon.daemon.getSession());
+
+  const commands = [
+    'brimlet decision create "One provider" --context "Two would cost more" --decision "The first" --json',
+    'brimlet requirement create "Refunds" --body "Within a day" --status draft',
+    'brimlet doc create "How paying works" --markdown "# Paying\n\nSee my_own_word." --kind flow',
+    'brimlet memory add "The sandbox declines odd amounts"',
+    'brimlet memory search "sandbox amounts"',
+    'brimlet decision list && brimlet goal list && brimlet requirement list && brimlet doc list --kind flow',
+    'brimlet doc show $(brimlet doc list --kind flow | cut -d" " -f1) --markdown',
+    'brimlet board list',
+  ];
+  agents.turn('claude', [...commands.map((command) => run(`(${command}) >> out.txt 2>&1`)), say('Paid.')]);
+  const started = await daemon.post(`${items}/${card.id}/dispatch`, { autonomy: 'auto' });
+  const { conversationId } = started.body.data;
+  expect([started.status, started.body.data]).toMatchObject([202, { started: true, workItemId: card.id }]);
+  expect(getActiveRun(conversationId)).toMatchObject({
+    origin: 'board-dispatch',
+    autonomy: 'auto',
+    cwd: folder,
+  });
+  await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
+
+  expect(agents.calls('claude').at(-1)?.prompt).toContain('Work item: Take payments\n\nBy card');
+  const said = readFileSync(join(folder, 'out.txt'), 'utf8');
+  expect(said).toMatch(
+    /accepted +One provider\nThere are no plans.\n.* draft +Refunds\n.* flow +How paying works/,
+  );
+  expect(said).toContain('# Paying\n\nSee my_own_word.\n');
+  const [decision] = (await daemon.get(`/v1/projects/${account.project}/architecture-decisions`)).body.data;
+  expect(decision).toMatchObject({ title: 'One provider', conversationId });
+  expect(readFileSync(join(folder, decision.filePath), 'utf8')).toContain('Two would cost more');
+  expect((await daemon.get(`${items}/${card.id}`)).body.data.status).toBe('in-progress');
+});

@@ -1,0 +1,61 @@
+import type { ServerResponse } from 'node:http';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { WorkItemRow } from '@/common/tasks/work-items.pure';
+import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
+import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
+import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
+import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
+import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext } from '@/quarn/daemon/server/types';
+import { teamForTurn, teamOf } from './turn-team';
+
+const MAX_LABEL = 120;
+
+/**
+ * Hands a card of the board to an agent, in a conversation of its own. Nobody need be looking: the run's origin says so,
+ * and whatever needs approval then waits for the owner, however free the run is otherwise.
+ */
+export async function dispatchWorkItem(
+  response: ServerResponse,
+  context: RouteContext,
+  card: WorkItemRow,
+  autonomy: string | undefined,
+): Promise<true> {
+  const { upstream } = context;
+  const { id: workItemId, projectId, title, description, delegateAgentType } = card;
+  const cwd = await resolveProjectWorkspace(context, projectId);
+  if (!cwd) {
+    const message = 'No local folder is linked for this project — link one before dispatching an agent.';
+    sendError(response, 'bad_request', message);
+    return true;
+  }
+  const [team, businessContext, connectedApps] = await Promise.all([
+    teamOf(upstream, projectId),
+    fetchBusinessContext(upstream, projectId),
+    fetchConnectedApps(upstream, projectId),
+  ]);
+  const runsOn = teamForTurn(team, { agentType: delegateAgentType || undefined });
+
+  const scopeLabel = title.slice(0, MAX_LABEL);
+  const body = { projectId, scopeType: 'project', scopeLabel, agentType: runsOn.agentType };
+  const opened = await upstream.call({ path: '/conversations', method: 'POST', body });
+  const conversationId = isRecord(opened.data) && opened.data.id ? String(opened.data.id) : undefined;
+  if (!conversationId) {
+    const message = opened.errorMessage || 'Could not start a run for this work item.';
+    sendError(response, opened.errorCode ?? 'upstream_error', message, (!opened.ok && opened.status) || 502);
+    return true;
+  }
+
+  const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
+  // Before the turn: if it can't be noted, nothing runs that nobody knows of.
+  await updateWorkItem(workItemId, { status: 'in-progress' });
+  await conversationCapture.createMessage(conversationId, { role: 'user', sender: 'user', content: prompt });
+  void runStructuredTurn({
+    ...runsOn,
+    ...{ conversationId, prompt, projectId, cwd, autonomy, businessContext, connectedApps },
+    origin: 'board-dispatch',
+  });
+  sendData(response, { started: true, conversationId, workItemId }, 202);
+  return true;
+}
