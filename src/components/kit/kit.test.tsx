@@ -1,10 +1,14 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { PrimaryAction } from './actions';
+import { Input } from './field';
 import { IconRenderer } from './icon-renderer';
+import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
+import { Menu, MenuContent, MenuItem, MenuTrigger } from './popover';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 
 afterEach(cleanup);
@@ -33,6 +37,38 @@ test('a drawer takes the focus, keeps it, and gives it back', async () => {
   expect(onClose).toHaveBeenCalledOnce();
   rerender(view(false));
   expect(document.activeElement).toBe(screen.getByText('before'));
+});
+
+function RenameFromMenu() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <Menu>
+        <MenuTrigger>Options</MenuTrigger>
+        <MenuContent>
+          <MenuItem onSelect={() => setOpen(true)}>Rename</MenuItem>
+        </MenuContent>
+      </Menu>
+      {open ? (
+        <Modal title="Rename" onClose={() => setOpen(false)}>
+          <Input autoFocus aria-label="Name" />
+        </Modal>
+      ) : null}
+    </>
+  );
+}
+
+test('a dialog that a menu opened can be written in at once, and leads back to the menu', async () => {
+  render(<RenameFromMenu />);
+  await userEvent.tab();
+  await userEvent.keyboard('{Enter}');
+  await screen.findByRole('menuitem');
+  await userEvent.keyboard('{Enter}');
+  await screen.findByRole('dialog', { name: 'Rename' });
+  await userEvent.keyboard('new');
+  expect(screen.getByLabelText<HTMLInputElement>('Name').value).toBe('new');
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText('Options')));
 });
 
 test('an action that is under way can’t be pressed again', async () => {

@@ -4,8 +4,11 @@ import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import type { ReactNode } from 'react';
 import { cn } from './cn';
+import { useReturnFocus } from './use-return-focus';
 
 const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
+
+const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"]';
 
 /**
  * The ordinary dialog of a page, in the page's own theme: title and close button above, content that
@@ -32,6 +35,7 @@ export function Modal({
   className?: string;
   children?: ReactNode;
 }) {
+  const returnFocus = useReturnFocus();
   return (
     <Primitive.Root open onOpenChange={(open) => !open && !busy && onClose()}>
       <Primitive.Portal>
@@ -44,11 +48,13 @@ export function Modal({
               className,
             )}
             {...(description ? {} : { 'aria-describedby': undefined })}
-            // A field that wants the focus has it by now; otherwise the dialog itself takes it, not its way out.
+            // Not called when a field has the focus already. A menu that is just closing takes it back from there.
             onOpenAutoFocus={(event) => {
               event.preventDefault();
-              (event.currentTarget as HTMLElement).focus();
+              const dialog = event.currentTarget as HTMLElement;
+              (dialog.querySelector<HTMLElement>(TEXT_FIELD) ?? dialog).focus();
             }}
+            onCloseAutoFocus={returnFocus}
           >
             <header className="flex items-start gap-4 px-5 pt-4 pb-3">
               <div className="min-w-0 flex-1 pt-0.5">

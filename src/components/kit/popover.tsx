@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ChevronRight } from 'lucide-react';
+import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import {
   ContextMenu as ContextPrimitive,
   DropdownMenu as MenuPrimitive,
@@ -128,6 +128,42 @@ export function MenuCheckboxItem({
         <Check aria-hidden="true" className="size-3.5 text-link" />
       </MenuPrimitive.ItemIndicator>
     </MenuPrimitive.CheckboxItem>
+  );
+}
+
+/** A row of choices of which one holds; the menu stays open to show it. */
+export function MenuChoices<V extends string>({
+  label,
+  value,
+  onChange,
+  options,
+}: {
+  label: string;
+  value: V;
+  onChange: (value: V) => void;
+  options: readonly { id: V; label: string; icon: LucideIcon }[];
+}) {
+  return (
+    <MenuPrimitive.RadioGroup
+      aria-label={label}
+      value={value}
+      className="flex gap-0.5 rounded-md bg-muted p-0.5"
+    >
+      {options.map(({ id, label: name, icon: Icon }) => (
+        <MenuPrimitive.RadioItem
+          key={id}
+          value={id}
+          onSelect={(event) => {
+            event.preventDefault();
+            onChange(id);
+          }}
+          className="flex h-6.5 flex-1 select-none items-center justify-center gap-1 rounded-sm font-medium text-muted-foreground text-xs outline-none data-[state=checked]:bg-chosen data-[highlighted]:text-foreground data-[state=checked]:text-foreground data-[state=checked]:shadow-sm data-[highlighted]:ring-2 data-[highlighted]:ring-(--bm-blue-text)/50"
+        >
+          <Icon aria-hidden="true" className="size-3.5" />
+          {name}
+        </MenuPrimitive.RadioItem>
+      ))}
+    </MenuPrimitive.RadioGroup>
   );
 }
 

@@ -8,7 +8,14 @@ import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { signOut, useAuth } from '@/src/auth/auth-context';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cn } from '@/src/components/kit';
-import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
+import {
+  Menu,
+  MenuChoices,
+  MenuContent,
+  MenuItem,
+  MenuSeparator,
+  MenuTrigger,
+} from '@/src/components/kit/popover';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
@@ -122,16 +129,18 @@ function Credit({ open }: { open: boolean }) {
             ? 'Reading credits…'
             : 'Credits unavailable'}
       </span>
-      <button
-        type="button"
+      <MenuItem
         aria-label="Refresh credits"
         title="Refresh credits"
         disabled={busy || !organizationId}
-        onClick={reload}
-        className="bm-focus grid size-5 place-items-center rounded-sm hover:bg-accent hover:text-foreground disabled:opacity-50"
+        onSelect={(event) => {
+          event.preventDefault();
+          reload();
+        }}
+        className="size-5 justify-center p-0"
       >
         <RotateCw aria-hidden="true" className={cn('size-3', busy && 'animate-spin')} />
-      </button>
+      </MenuItem>
     </div>
   );
 }
@@ -141,20 +150,12 @@ function Appearance() {
   return (
     <div className="px-2 py-1.5">
       <p className="mb-1.5 text-faint text-xs">Appearance</p>
-      <div className="flex gap-0.5 rounded-md bg-muted p-0.5">
-        {THEME_PREFERENCES.map(({ id, label, icon: Icon }) => (
-          <button
-            key={id}
-            type="button"
-            aria-pressed={preference === id}
-            onClick={() => setPreference(id)}
-            className="bm-focus flex h-6.5 flex-1 items-center justify-center gap-1 rounded-sm font-medium text-muted-foreground text-xs hover:text-foreground aria-pressed:bg-chosen aria-pressed:text-foreground aria-pressed:shadow-sm"
-          >
-            <Icon aria-hidden="true" className="size-3.5" />
-            {label}
-          </button>
-        ))}
-      </div>
+      <MenuChoices
+        label="Appearance"
+        value={preference}
+        onChange={setPreference}
+        options={THEME_PREFERENCES}
+      />
       {hint ? <p className="mt-1.5 text-faint text-xs">{hint}</p> : null}
     </div>
   );

@@ -24,7 +24,12 @@ export function useOrganizationList(open: boolean) {
     getAllUserOrganizations(userId),
   );
 
-  const selectOrganization = ({ id, name, description, logo_url }: Organization) => {
+  const selectOrganization = ({
+    id,
+    name,
+    description,
+    logo_url,
+  }: Omit<Organization, 'created_at' | 'updated_at'>) => {
     update({ id, name, description: description ?? '', logo_url: logo_url ?? '' });
     router.push(`/organization/${encodeURIComponent(id)}/projects`);
   };
@@ -34,8 +39,11 @@ export function useOrganizationList(open: boolean) {
 export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
   const router = useRouter();
   const [open, setOpen] = useState(false);
-  const { id, name, logo_url } = useBrimletOrganizationStore();
+  const active = useBrimletOrganizationStore();
+  const { id, name, logo_url } = active;
   const { organizations, loading, selectOrganization } = useOrganizationList(open);
+  // The active one is there at once, so that the keyboard begins at the list and not at what stands below.
+  const listed = loading && id ? [active] : organizations;
 
   return (
     <Menu open={open} onOpenChange={setOpen}>
@@ -60,13 +68,13 @@ export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
         )}
       </MenuTrigger>
       <MenuContent className="w-60">
-        {organizations.map((organization) => (
+        {listed.map((organization) => (
           <MenuItem key={organization.id} onSelect={() => selectOrganization(organization)}>
             <span className="min-w-0 flex-1 truncate">{organization.name}</span>
             {organization.id === id ? <Check aria-label="Active" className="size-3.5 text-link" /> : null}
           </MenuItem>
         ))}
-        {organizations.length === 0 ? (
+        {listed.length === 0 ? (
           <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No organizations'}</p>
         ) : null}
         <MenuSeparator />

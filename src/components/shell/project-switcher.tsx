@@ -26,7 +26,7 @@ export function useOrganizationProjects(wanted: boolean) {
 export function useOpenProject() {
   const router = useRouter();
   const userId = useBrimletUserStore(({ id }) => id);
-  return (project: Project) => {
+  return (project: Pick<Project, 'id' | 'name' | 'organization_id'>) => {
     void switchActiveProject(project, userId);
     router.push(projectHref(project.id));
   };
@@ -36,10 +36,13 @@ export function useOpenProject() {
 export function ProjectSwitcher() {
   const router = useRouter();
   const openProject = useOpenProject();
-  const { id, name } = useProjectStore();
+  const current = useProjectStore();
+  const { id, name } = current;
   const [open, setOpen] = useState(false);
   const [creating, setCreating] = useState(false);
   const { projects, loading } = useOrganizationProjects(open);
+  // The open one is there at once, so that the keyboard begins at the projects and not at what stands below.
+  const listed = loading && id ? [current] : projects;
 
   return (
     <>
@@ -49,13 +52,13 @@ export function ProjectSwitcher() {
           <ChevronsUpDown aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
         </MenuTrigger>
         <MenuContent className="w-64">
-          {projects.map((project) => (
+          {listed.map((project) => (
             <MenuItem key={project.id} onSelect={() => openProject(project)}>
               <span className="min-w-0 flex-1 truncate">{project.name}</span>
               {project.id === id ? <Check aria-label="Open" className="size-3.5 text-link" /> : null}
             </MenuItem>
           ))}
-          {projects.length === 0 ? (
+          {listed.length === 0 ? (
             <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No projects yet'}</p>
           ) : null}
           <MenuSeparator />
