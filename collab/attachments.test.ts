@@ -45,6 +45,17 @@ test('a file that is missing or no picture is attached without a preview', async
   ]);
 });
 
+test('a page sees a picture only once somebody handed it over', async () => {
+  const { attachExistingPaths } = await attachments();
+  const { grantFileForRead, isGrantedForRead } = await grants();
+  const picture = join(userData, 'private.png');
+  writeFileSync(picture, 'x');
+  expect(await attachExistingPaths([picture])).toMatchObject([{ dataUrl: null }]);
+  expect(isGrantedForRead(picture)).toBe(false);
+  grantFileForRead(picture);
+  expect(await attachExistingPaths([picture])).toMatchObject([{ dataUrl: 'data:image/png;base64,eA==' }]);
+});
+
 test('remembers the thousand latest grants over a restart', async () => {
   writeFileSync(grantsFile, JSON.stringify(['/old', 7, '/kept']));
   const { grantFileForRead } = await grants();

@@ -14,7 +14,7 @@ function link() {
       return () => void listeners.splice(listeners.indexOf(entry), 1);
     },
     versions: { node: '20', chrome: '1', desktop: '2' },
-    pathForFile: () => '',
+    pathForFile: ({ name }) => (name === 'dropped' ? '/home/dropped' : ''),
   });
   const push = (channel: string, payload?: unknown) => {
     for (const [name, listener] of listeners) if (name === channel) listener(payload);
@@ -29,11 +29,13 @@ test('calls carry what their channel takes and nothing else a page might add', a
   await api.quarnApi.respondApproval('a', true);
   await api.quarnApi.ensureCli();
   await api.desktopApi.desktopAuthConsume('t', 'c');
+  for (const name of ['dropped', 'made by a script']) api.desktopApi.getPathForFile(new File([], name));
   expect(calls).toEqual([
     'quarn:apiFetch [{"path":"/projects"}]',
     'quarn:approval:respond [{"id":"a","allow":true}]',
     'quarn:ensureCli [{}]',
     'desktop-auth:consume ["t","c"]',
+    'files:handed-over ["/home/dropped"]',
   ]);
 });
 
