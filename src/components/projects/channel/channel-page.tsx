@@ -112,6 +112,7 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
         <TaskComposer
           ref={composer}
           {...{ projectId, teammates, runOn, running }}
+          folder={cwd}
           placeholder={name ? `Write to your team in # ${name}` : 'Write to your team'}
           onRunOnChange={runOn.setControl}
           onStop={channel.stop}

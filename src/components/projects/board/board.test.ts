@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { readProjectTask } from '@/common/tasks/project-task';
+import { boardOf } from './board.pure';
+
+const task = (id: string, fields: object) => readProjectTask({ id, ...fields })!;
+
+test('each task stands in one column, the urgent ones on top', () => {
+  const board = boardOf(
+    [
+      task('plan', { status: 'todo', approval_state: 'awaiting' }),
+      task('parked', { status: 'todo', approval_state: 'declined' }),
+      task('odd', { status: 'todo', priority: 'critical' }),
+      task('low', { status: 'todo', priority: 'low' }),
+      task('urgent', { status: 'todo', priority: 'urgent' }),
+      task('moved', { status: 'working' }),
+      task('old', { status: 'archived' }),
+    ],
+    new Map([['moved', 'ready']]),
+  );
+  const shown = Object.entries(board).flatMap(([column, tasks]) =>
+    tasks.length > 0 ? [[column, tasks.map(({ id }) => id)]] : [],
+  );
+  expect(Object.fromEntries(shown)).toEqual({
+    awaiting: ['plan'],
+    todo: ['urgent', 'parked', 'odd', 'low'],
+    ready: ['moved'],
+  });
+});

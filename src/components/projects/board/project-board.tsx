@@ -1,0 +1,180 @@
+'use client';
+
+import {
+  DndContext,
+  DragOverlay,
+  KeyboardSensor,
+  PointerSensor,
+  useDraggable,
+  useDroppable,
+  useSensor,
+  useSensors,
+} from '@dnd-kit/core';
+import {
+  Circle,
+  CircleAlert,
+  CircleCheck,
+  CircleDashed,
+  CircleDot,
+  Eye,
+  type LucideIcon,
+  PackageCheck,
+  Plus,
+  UserCheck,
+} from 'lucide-react';
+import { useState } from 'react';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { Button, cn, EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import { AWAITING, COLUMNS, type ColumnId, columnLabel } from './board.pure';
+import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from './drag-keys';
+import { NewTaskDialog } from './new-task-dialog';
+import { TaskCard } from './task-card';
+import { useBoard } from './use-board';
+
+const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
+  awaiting: [UserCheck, 'text-warning'],
+  backlog: [CircleDashed, 'text-faint'],
+  todo: [Circle, 'text-faint'],
+  working: [CircleDot, 'text-link'],
+  checking: [Eye, 'text-success'],
+  failed: [CircleAlert, 'text-warning'],
+  ready: [PackageCheck, 'text-warning'],
+  accepted: [CircleCheck, 'text-faint'],
+};
+
+/** The project's tasks in the columns that work passes through. */
+export function ProjectBoard({ projectId }: { projectId: string }) {
+  const { columns, isEmpty, loading, error, reload, move } = useBoard(projectId);
+  const [filing, setFiling] = useState(false);
+  const [carried, setCarried] = useState<ProjectTask | null>(null);
+  const sensors = useSensors(
+    // A press that doesn't travel opens the task.
+    useSensor(PointerSensor, { activationConstraint: { distance: 6 } }),
+    useSensor(KeyboardSensor, { keyboardCodes: KEYS, coordinateGetter: columnByColumn }),
+  );
+  const failure = isEmpty ? panelFailure(error) : null;
+  const newTask = (
+    <Button size="sm" onClick={() => setFiling(true)}>
+      <Plus aria-hidden="true" />
+      New task
+    </Button>
+  );
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex shrink-0 items-center justify-between px-6 pt-5 pb-4">
+        <h1 className="font-semibold text-2xl">Board</h1>
+        {newTask}
+      </header>
+      {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+      {loading ? <LoadingColumns /> : null}
+      {isEmpty && !failure && !loading ? (
+        <EmptyState icon={<CircleDashed />} title="No tasks yet" action={newTask}>
+          Say what should change. The manager proposes how to do it, and nothing starts before you agree.
+        </EmptyState>
+      ) : null}
+      {isEmpty ? null : (
+        <DndContext
+          id="board"
+          sensors={sensors}
+          collisionDetection={columnUnder}
+          accessibility={{ announcements: ANNOUNCEMENTS, screenReaderInstructions: INSTRUCTIONS }}
+          onDragStart={({ active }) => setCarried(active.data.current as ProjectTask)}
+          onDragCancel={() => setCarried(null)}
+          onDragEnd={({ active, over }) => {
+            setCarried(null);
+            const task = active.data.current as ProjectTask;
+            if (over && over.id !== task.status) void move(task.id, String(over.id));
+          }}
+        >
+          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-6 pb-4">
+            {COLUMNS.map((id) => (
+              <Column key={id} id={id} tasks={columns[id]} projectId={projectId} carried={carried} />
+            ))}
+          </div>
+          <DragOverlay dropAnimation={null}>
+            {carried ? (
+              <TaskCard task={carried} projectId={projectId} className="rotate-1 shadow-lg" />
+            ) : null}
+          </DragOverlay>
+        </DndContext>
+      )}
+      {filing ? <NewTaskDialog projectId={projectId} onClose={() => setFiling(false)} /> : null}
+    </div>
+  );
+}
+
+interface ColumnProps {
+  id: ColumnId;
+  tasks: readonly ProjectTask[];
+  projectId: string;
+  carried: ProjectTask | null;
+}
+
+/** A column without tasks is a narrow strip, so that the others have room; cards can still be put there. */
+function Column({ id, tasks, projectId, carried }: ColumnProps) {
+  const { setNodeRef, isOver } = useDroppable({ id, disabled: id === AWAITING });
+  const [Icon, colour] = LOOK[id];
+  const label = columnLabel(id);
+  const empty = tasks.length === 0;
+  return (
+    <section
+      ref={setNodeRef}
+      aria-label={label}
+      className={cn(
+        'flex flex-col rounded-lg bg-muted/70 transition-colors',
+        empty ? 'w-10 shrink-0 items-center' : 'min-w-60 max-w-96 flex-1',
+        isOver && carried && 'bg-primary-soft ring-1 ring-primary/40',
+      )}
+    >
+      <h2
+        className={cn(
+          'flex shrink-0 items-center gap-2 font-medium text-xs',
+          empty ? 'py-3 text-faint [writing-mode:vertical-rl]' : 'h-10 px-3',
+        )}
+      >
+        <Icon aria-hidden="true" className={cn('size-3.5 shrink-0', empty ? 'text-faint' : colour)} />
+        {label}
+        {empty ? null : <span className="font-normal text-faint tabular-nums">{tasks.length}</span>}
+      </h2>
+      {empty ? null : (
+        <ul className="min-h-0 flex-1 space-y-2 overflow-y-auto px-2 pb-2 [scrollbar-width:thin]">
+          {tasks.map((task) => (
+            <li key={task.id}>
+              {id === AWAITING ? (
+                <TaskCard task={task} projectId={projectId} />
+              ) : (
+                <MovableCard task={task} projectId={projectId} />
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+function MovableCard({ task, projectId }: { task: ProjectTask; projectId: string }) {
+  const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
+    id: task.id,
+    data: task,
+  });
+  return (
+    <TaskCard
+      ref={setNodeRef}
+      task={task}
+      projectId={projectId}
+      dragging={isDragging}
+      titleRef={setActivatorNodeRef}
+      titleProps={{ 'aria-describedby': attributes['aria-describedby'] }}
+      {...listeners}
+    />
+  );
+}
+
+const LoadingColumns = () => (
+  <div className="flex gap-2 px-6">
+    {[1, 2, 3, 4].map((column) => (
+      <Skeleton key={column} className="h-72 min-w-60 max-w-96 flex-1 rounded-lg" />
+    ))}
+  </div>
+);
