@@ -69,6 +69,8 @@ export interface OwnMentions {
   agents?: readonly MentionItem[];
   uploadedFiles?: readonly UploadedFile[];
   contextTags?: readonly ContextTag[];
+  /** What agents made in this conversation; they come before everything else in the folder. */
+  madeFiles?: readonly MentionItem[];
   folderFiles?: readonly MentionItem[];
 }
 
@@ -76,7 +78,7 @@ const contextId = (type: string, value: string) => `ctx-${type}-${value}`;
 
 /** Everything on offer: what the page has itself first, then the project and this computer, then the pickers. */
 export function mentionItems(own: OwnMentions, sources: MentionSources): MentionItem[] {
-  const { agents = [], uploadedFiles = [], contextTags = [], folderFiles = [] } = own;
+  const { agents = [], uploadedFiles = [], contextTags = [], madeFiles = [], folderFiles = [] } = own;
   const ids = new Set<string>();
   const first = (item: MentionItem) => !ids.has(item.id) && ids.add(item.id) !== undefined;
   const ahead = [
@@ -92,7 +94,8 @@ export function mentionItems(own: OwnMentions, sources: MentionSources): Mention
   return [
     ...ahead,
     ...sources.quarnApps,
-    ...folderFiles,
+    ...madeFiles,
+    ...folderFiles.filter(({ value }) => !madeFiles.some((made) => made.value === value)),
     ...sources.apps.filter(fresh),
     ...sources.browserTabs.filter(fresh),
     ...sources.skills.filter(fresh),

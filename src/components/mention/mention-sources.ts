@@ -275,42 +275,34 @@ export function useMentionSources(projectId: string | undefined, isOpen: boolean
   return { sources, isLoading };
 }
 
-type FolderFile = { relativePath: string; name: string; isDirectory: boolean };
-const listings = new Map<string, readonly FolderFile[]>();
-
-async function listFolder(folder: string): Promise<readonly FolderFile[]> {
-  const known = listings.get(folder);
-  if (known) return known;
-  try {
-    const listing = await desktopApi()?.workspaceListDirectoryFiles(folder);
-    if (listing) listings.set(folder, listing);
-    return listing ?? [];
-  } catch (error) {
-    console.warn('Failed to list folder files:', error);
-    return [];
-  }
+interface FolderListing {
+  folder: string;
+  files: readonly { relativePath: string; name: string; isDirectory: boolean }[];
 }
 
-/** The files inside the folders that are in the prompt's context. */
-export function useFolderFiles(tags: readonly ContextTag[]): readonly MentionItem[] {
-  const key = tags
-    .filter(({ type }) => type === 'folder' || type === 'main_directory')
-    .map(({ value }) => value)
-    .join('\n');
-  const [files, setFiles] = useState<readonly { folder: string; files: readonly FolderFile[] }[]>([]);
+export const contextFolders = (tags: readonly ContextTag[]) =>
+  tags.filter(({ type }) => type === 'folder' || type === 'main_directory').map(({ value }) => value);
+
+/** The files inside the given folders, read anew each time the list opens. */
+export function useFolderFiles(folders: readonly string[], isOpen: boolean): readonly MentionItem[] {
+  const key = [...new Set(folders)].join('\n');
+  const [files, setFiles] = useState<readonly FolderListing[]>([]);
   useEffect(() => {
-    setFiles([]);
-    if (!key) return;
+    if (!isOpen || !key) return;
     let left = false;
-    void (async () => {
-      const groups = [];
-      for (const folder of key.split('\n')) groups.push({ folder, files: await listFolder(folder) });
+    const read = async (folder: string) => {
+      const listing = await desktopApi()
+        ?.workspaceListDirectoryFiles(folder)
+        .catch(() => []);
+      return { folder, files: listing ?? [] };
+    };
+    void Promise.all(key.split('\n').map(read)).then((groups) => {
       if (!left) setFiles(groups);
-    })();
+    });
     return () => {
       left = true;
     };
-  }, [key]);
+  }, [key, isOpen]);
   return useMemo(
     () =>
       files.flatMap((group) =>

@@ -12,7 +12,7 @@ import {
   mentionItems,
   type OwnMentions,
 } from './mention-filter.pure';
-import { useFolderFiles, useMentionSources } from './mention-sources';
+import { contextFolders, useFolderFiles, useMentionSources } from './mention-sources';
 import { findTrigger, insertMention, itemIcon, type MentionTrigger, mentionOf } from './mention-trigger.pure';
 
 export interface MentionAutocompleteOptions extends Omit<OwnMentions, 'folderFiles'> {
@@ -20,6 +20,8 @@ export interface MentionAutocompleteOptions extends Omit<OwnMentions, 'folderFil
   value: string;
   onChange: (text: string) => void;
   projectId?: string;
+  /** Where the work is done; its files are on offer. */
+  folder?: string | null;
 }
 
 const NO_TAGS: readonly never[] = [];
@@ -36,16 +38,19 @@ export function useMentionAutocomplete({
   agents,
   uploadedFiles,
   contextTags = NO_TAGS,
+  madeFiles,
+  folder,
 }: MentionAutocompleteOptions) {
   const [trigger, setTrigger] = useState<MentionTrigger | null>(null);
   const [highlighted, setHighlighted] = useState(0);
   const isOpen = trigger !== null;
   const query = trigger?.query ?? '';
   const { sources, isLoading } = useMentionSources(projectId, isOpen);
-  const folderFiles = useFolderFiles(contextTags);
+  const folderFiles = useFolderFiles([...(folder ? [folder] : []), ...contextFolders(contextTags)], isOpen);
   const all = useMemo(
-    () => (isOpen ? mentionItems({ agents, uploadedFiles, contextTags, folderFiles }, sources) : []),
-    [isOpen, agents, uploadedFiles, contextTags, folderFiles, sources],
+    () =>
+      isOpen ? mentionItems({ agents, uploadedFiles, contextTags, madeFiles, folderFiles }, sources) : [],
+    [isOpen, agents, uploadedFiles, contextTags, madeFiles, folderFiles, sources],
   );
   const items = useMemo(() => filterMentions(all, query), [all, query]);
 

@@ -89,6 +89,9 @@ export function ReviewBox({
             value={text}
             disabled={busy}
             onChange={({ target }) => setText(target.value)}
+            onKeyDown={({ key }) => {
+              if (key === 'Escape' && text.trim() === '') setText(null);
+            }}
           />
           <div className="flex justify-end gap-2">
             <Button size="sm" variant="ghost" disabled={busy} onClick={() => setText(null)}>

@@ -16,8 +16,9 @@ import { TaskArtifactPanel } from './panel/task-artifact-panel';
 import { TaskDecisionCard } from './plan-decision-card';
 import { planningRequest } from './planning-request.pure';
 import { ReviewBox } from './review-box';
-import { SubtaskBrief } from './subtask-brief';
+import { type BriefItem, SubtaskBrief } from './subtask-brief';
 import { TaskAgentStatus } from './task-agent-status';
+import { TaskOpening } from './task-opening';
 import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { conversationTurnPath } from './task-send';
 import { STATE_DOT } from './task-state-dot';
@@ -111,6 +112,19 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     task && talk.send({ text: planningRequest(task), mentions: [] }, { autonomy: 'plan', verify: false });
   const byId = (subtask: ThreadSubtask) => subtasks.find(({ id }) => id === subtask.id);
 
+  const decision = proposes ? (
+    <TaskDecisionCard
+      subtasks={subtasks}
+      filing={filing}
+      willRunOn={runOn}
+      runnerError={runOn.error !== null}
+      onRetryRunners={runOn.reload}
+      onDecide={decide}
+      onRunOn={(step, runner) => actions.setStepRunOn(step.id, runner).then(reload)}
+      onShowSubtasks={() => openTab('steps')}
+    />
+  ) : undefined;
+
   return (
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
@@ -139,21 +153,11 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onShowSubtasks={() => openTab('steps')}
           onOpenTab={openTab}
           onLoadStepDetail={talk.loadStep}
-          renderSubtaskBrief={(subtask) => <Brief subtask={byId(subtask)} />}
-          decision={
-            proposes ? (
-              <TaskDecisionCard
-                subtasks={subtasks}
-                filing={filing}
-                willRunOn={runOn}
-                runnerError={runOn.error !== null}
-                onRetryRunners={runOn.reload}
-                onDecide={decide}
-                onRunOn={(step, runner) => actions.setStepRunOn(step.id, runner).then(reload)}
-                onShowSubtasks={() => openTab('steps')}
-              />
-            ) : undefined
-          }
+          renderSubtaskBrief={(subtask) => (
+            <SubtaskBrief items={byId(subtask)?.attachments ?? []} onOpen={openAttachment} />
+          )}
+          decision={decision}
+          empty={task ? <TaskOpening {...{ task, decision }} onOpen={openAttachment} /> : undefined}
         />
         <div className="mx-auto w-full max-w-[52rem] shrink-0 space-y-2 px-6 pb-4">
           {task?.status === 'ready' && !talk.running ? (
@@ -169,6 +173,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           <TaskComposer
             ref={composer}
             {...{ projectId, teammates, runOn }}
+            folder={folder.path}
+            artifacts={talk.artifacts}
             placeholder="Write to your team. Type @ to mention a teammate, a file or an app."
             onRunOnChange={runOn.setControl}
             running={talk.running}
@@ -238,7 +244,7 @@ function Header({
       approvalState: task.approvalState,
     });
   return (
-    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
+    <header className="@container flex h-12 shrink-0 items-center gap-2 border-b px-4">
       {from ? (
         <>
           <Link
@@ -250,7 +256,7 @@ function Header({
           <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
         </>
       ) : null}
-      <h1 className="min-w-0 truncate font-semibold">{task?.title ?? title ?? 'Task'}</h1>
+      <h1 className="min-w-20 truncate font-semibold">{task?.title ?? title ?? 'Task'}</h1>
       {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
       {headline ? (
         <InlineStatus
@@ -260,7 +266,7 @@ function Header({
           detail={
             headline.totalSteps > 0 ? `${headline.completedSteps}/${headline.totalSteps} steps` : undefined
           }
-          className="ml-2 text-xs"
+          className="ml-2 shrink-[4] text-xs"
         />
       ) : null}
       <span className="flex-1" />
@@ -299,14 +305,5 @@ function Side({
   );
 }
 
-function Brief({ subtask }: { subtask: ProjectTask | undefined }) {
-  if (!subtask) return null;
-  return (
-    <SubtaskBrief
-      items={subtask.attachments}
-      onOpen={({ type, value }) =>
-        type === 'url' ? openExternalUrl(value) : openInlineMention('file', value)
-      }
-    />
-  );
-}
+const openAttachment = ({ type, value }: BriefItem) =>
+  type === 'url' ? openExternalUrl(value) : openInlineMention('file', value);

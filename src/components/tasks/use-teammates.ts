@@ -1,15 +1,30 @@
 'use client';
 
 import { useMemo } from 'react';
-import type { AgentConfig } from '@/common/agents/agent-config';
+import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { ROLES } from '@/common/tasks/roles.pure';
+import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { CloudAgent, Teammates } from './composer/send-target.pure';
 
 /** Who can be addressed in a project: its teammates on this computer, and the account's hosted employees. */
 export function useTeammates(projectId: string, config: AgentConfig | null): Teammates {
   const { data } = useQuarnFetch<CloudAgent[]>('/agent-cloud', { query: { project_id: projectId } });
+  const { data: here } = useResolvedAgents();
+  const mainAgent = config?.mainAgent ?? here?.effectiveMainAgent;
   return useMemo(
-    () => ({ roles: config?.roles ?? [], cloudAgents: Array.isArray(data) ? data : [] }),
-    [config, data],
+    () => ({
+      roles: config?.roles.some(({ role }) => role !== 'pm') ? config.roles : everyRole(mainAgent),
+      cloudAgents: Array.isArray(data) ? data : [],
+    }),
+    [config, data, mainAgent],
   );
 }
+
+/** A project whose team nobody put together has every teammate, all on the agent that works for the manager. */
+const everyRole = (mainAgent: string | null | undefined): RoleConfig[] =>
+  ROLES.filter(({ id }) => id !== 'pm').map(({ id }) => ({
+    ...{ id, role: id, enabled: true },
+    ...{ agent: toRoleAgent(mainAgent || 'claude_code'), backupAgent: null },
+  }));

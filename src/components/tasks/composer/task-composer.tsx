@@ -12,6 +12,8 @@ import {
 } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { roleMeta } from '@/common/tasks/roles.pure';
 import ModelPicker, {
   localAgentIdFromModel,
   localEffortFromModel,
@@ -60,6 +62,9 @@ export interface TaskComposerProps {
   placeholder?: string;
   /** Who can be addressed. */
   teammates: Teammates;
+  /** Where the team works, and what it made there: files to point at. */
+  folder?: string | null;
+  artifacts?: readonly ConversationArtifact[];
   runOn?: RunOn;
   onRunOnChange?: (runOn: RunOn) => void;
   /** Nothing can be sent now; the reason stands in the field. */
@@ -107,6 +112,8 @@ function ComposerForm({
   projectId,
   placeholder = 'Write to your team',
   teammates,
+  folder,
+  artifacts,
   locked = false,
   onSend,
   notices,
@@ -137,7 +144,7 @@ function ComposerForm({
       className="rounded-xl border border-input bg-raised shadow-sm transition-[border-color,box-shadow] focus-within:border-primary/60 focus-within:ring-3 focus-within:ring-primary/12"
     >
       <div className="px-1.5 pt-1.5 empty:hidden">{notices}</div>
-      <Field handle={ref} {...{ projectId, placeholder, teammates, locked }} />
+      <Field handle={ref} {...{ projectId, placeholder, teammates, folder, artifacts, locked }} />
       {error ? (
         <div className="px-3.5 pb-1">
           <ErrorNote compact reason={error} />
@@ -153,19 +160,24 @@ function Field({
   projectId,
   placeholder,
   teammates,
+  folder,
+  artifacts = NOTHING,
   locked,
-}: Pick<TaskComposerProps, 'projectId' | 'placeholder' | 'teammates' | 'locked'> & {
+}: Pick<TaskComposerProps, 'projectId' | 'placeholder' | 'teammates' | 'folder' | 'artifacts' | 'locked'> & {
   handle?: Ref<ComposerHandle>;
 }) {
   const { text, setText, files, remove, annotate, addFiles } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
   const agents = useMemo(() => teammateItems(teammates), [teammates]);
+  const madeFiles = useMemo(() => artifactItems(artifacts), [artifacts]);
   const mention = useMentionAutocomplete({
     textareaRef: textarea,
     value: text,
     onChange: setText,
     projectId,
     agents,
+    madeFiles,
+    folder,
   });
 
   useImperativeHandle(handle, () => {
@@ -221,6 +233,17 @@ function Field({
   );
 }
 
+const NOTHING: readonly never[] = [];
+
+/** The latest first, each file once. */
+function artifactItems(artifacts: readonly ConversationArtifact[]): MentionItem[] {
+  const paths = artifacts.flatMap(({ local_path: path }) => (path ? [path] : [])).reverse();
+  return [...new Set(paths)].map((path) => {
+    const [label = path, folder] = path.split('/').reverse();
+    return { id: `made-${path}`, type: 'file', label, description: folder, value: path };
+  });
+}
+
 /** The team as it can be mentioned; whom the owner switched off isn't offered. */
 function teammateItems({ roles, cloudAgents }: Teammates): MentionItem[] {
   return [
@@ -229,7 +252,7 @@ function teammateItems({ roles, cloudAgents }: Teammates): MentionItem[] {
       .map(
         ({ id, role }): MentionItem => ({
           ...{ id: `role-${id}`, type: 'agent', value: id, label: roleLabel(role) },
-          description: 'Teammate',
+          description: roleMeta(role)?.blurb ?? 'Teammate',
         }),
       ),
     ...cloudAgents.filter(isEmployee).map(

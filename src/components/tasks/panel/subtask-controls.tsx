@@ -59,7 +59,7 @@ export function SubtaskControls({
   const title = `"${subtask.title}"`;
   const icon = (own: ReactNode) => (busy ? <Spinner className="text-inherit [&_svg]:size-3" /> : own);
   return (
-    <div className="mt-1.5 flex items-center gap-1">
+    <div className="-mt-0.5 -mr-1.5 flex shrink-0 items-start">
       {stops ? (
         <Button
           variant="ghost"
@@ -87,7 +87,6 @@ export function SubtaskControls({
           Try again
         </Button>
       ) : null}
-      {stopped && !retries ? <span className="text-faint text-xs">Stopped by you</span> : null}
       {removes ? (
         <Button
           variant="ghost"
@@ -96,10 +95,13 @@ export function SubtaskControls({
           aria-label={asks ? `Confirm removing ${title}` : `Remove ${title}`}
           title={asks ? `Remove ${title} from the plan` : `Remove ${title}`}
           onClick={asks ? run(removes) : () => setAsks(true)}
-          className={cn(asks && 'bg-danger/12 text-danger hover:bg-danger/20 hover:text-danger')}
+          className={cn(
+            'text-faint',
+            asks && 'bg-danger/12 text-danger hover:bg-danger/20 hover:text-danger',
+          )}
         >
           {icon(<Trash2 aria-hidden="true" />)}
-          {asks ? 'Remove it?' : 'Remove'}
+          {asks ? 'Remove it?' : null}
         </Button>
       ) : null}
     </div>

@@ -82,7 +82,7 @@ export function SubtaskList({
                 <StatusDot status={status} size={6} className="ml-1" />
                 <span className="shrink-0">
                   {stopped.has(subtask.id)
-                    ? 'Stopped'
+                    ? 'Stopped by you'
                     : active
                       ? 'Working'
                       : (STATUS_LABEL[subtask.status] ?? subtask.status)}
@@ -95,15 +95,15 @@ export function SubtaskList({
               {subtask.summary ? (
                 <p className="mt-1 line-clamp-3 text-muted-foreground">{subtask.summary}</p>
               ) : null}
-              <SubtaskControls
-                subtask={subtask}
-                active={active}
-                done={status === 'success'}
-                proposed={proposed}
-                stopped={stopped.has(subtask.id)}
-                {...handlers}
-              />
             </div>
+            <SubtaskControls
+              subtask={subtask}
+              active={active}
+              done={status === 'success'}
+              proposed={proposed}
+              stopped={stopped.has(subtask.id)}
+              {...handlers}
+            />
           </li>
         );
       })}
