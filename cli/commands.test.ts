@@ -3,6 +3,8 @@ import { createServer, type IncomingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import * as memoryBlocks from '@/quarn/cli/prompt-blocks/memory';
+import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { findCommand, readInput } from './arguments';
 import { GROUPS } from './commands';
 import { run } from './run';
@@ -186,11 +188,15 @@ test.each<[string, string[], Record<string, string>, string]>([
   expect([exitCode, calls]).toEqual([code === 'usage' ? 2 : 4, []]);
 });
 
-test('the texts that teach agents name commands that work as written', () => {
+test('the texts that teach agents name commands that work as written', async () => {
   const commands = GROUPS.flatMap((group) => group.commands);
   const texts = ['SKILL.md', 'AGENTS.md']
     .map((name) => readFileSync(join(import.meta.dirname, '../resources/brimlet-cli', name), 'utf8'))
-    .concat(GROUPS.map(({ guide = '' }) => guide));
+    .concat(
+      GROUPS.map(({ guide = '' }) => guide),
+      Object.values(memoryBlocks),
+      await projectMemoryBlock(home),
+    );
   const taught = texts.flatMap((text) => [...text.matchAll(/`brimlet ([^`]+)`/g)].map(([, line]) => line!));
   expect(taught.length).toBeGreaterThan(20);
   for (const line of taught) {

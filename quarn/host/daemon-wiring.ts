@@ -2,6 +2,10 @@ import { grantFileForRead } from '@/collab/read-grants';
 import { app } from '@/main/desktop';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
+import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
+import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
+import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
@@ -27,5 +31,11 @@ export function connectAreas(): void {
   // What an agent made can be opened from the page that names it.
   setArtifactReadGrant(grantFileForRead);
   // An agent that has hit its limit is left alone for a while.
-  provideTurnServices({ noteAgentRun });
+  provideTurnServices({
+    noteAgentRun,
+    latestDecision: latestDecisionForConversation,
+    skillIndex: skillsForTurn,
+  });
+  // A new project's team gets its default skills while the first work is already under way.
+  onNewProjectFolder((folder) => void startPackInstall(folder));
 }

@@ -15,6 +15,13 @@ import type { WithUpstream } from './resolve-app';
 
 export type ProjectFolder = { ok: true; path: string; created: boolean } | { ok: false; message: string };
 
+let fillNewFolder: (folder: string) => void = () => {};
+
+/** What happens in the background once a project has got its folder. */
+export function onNewProjectFolder(fill: (folder: string) => void): void {
+  fillNewFolder = fill;
+}
+
 /**
  * The folder for work on a whole project, made when there is none yet. A folder that is marked as the project's counts
  * wherever it lies. Only a new one needs to know the organization: under a placeholder it would be found for ever.
@@ -37,7 +44,10 @@ export async function ensureProjectFolder(
     return { ok: false, message };
   }
   const prepared = prepareProjectFolder(target, names);
-  if (prepared.ok) return { ok: true, path: prepared.path, created: prepared.created };
+  if (prepared.ok) {
+    if (prepared.created) fillNewFolder(prepared.path);
+    return { ok: true, path: prepared.path, created: prepared.created };
+  }
   return { ok: false, message: prepared.reason || "Couldn't use that folder." };
 }
 

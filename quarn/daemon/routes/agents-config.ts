@@ -11,6 +11,7 @@ import {
   resolveEffectiveMain,
   resolveEffectiveRoleAgent,
 } from '@/quarn/daemon/context/agent-config.pure';
+import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { readFields } from '@/quarn/daemon/server/read-body';
@@ -104,7 +105,8 @@ async function handOut(
   const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
   if (!cwd) return true;
   const { teammate, ...options } = choice;
-  const result = await delegate(caller, teammate, task, { ...options, cwd });
+  const skillIndex = await skillsForTurn(teammate.skills ?? [], cwd);
+  const result = await delegate(caller, teammate, task, { ...options, cwd, prompt: { skillIndex } });
   const ok = result.exitCode === 0;
   const error = ok ? undefined : result.stderr || `exit ${result.exitCode}`;
   sendData(response, { ok, agent: options.agent, ...result, error });

@@ -23,6 +23,7 @@ import { handleProjectGoals } from './project-goals';
 import { handleProjectTasks } from './project-tasks';
 import { handleProjects } from './projects';
 import { handleRuns } from './runs';
+import { handleSkills } from './skills';
 import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
 import { handleTeamNotes } from './team-notes';
@@ -50,6 +51,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleProjectChannels,
   handleProjectGoals,
   handleRuns,
+  handleSkills,
   handleTasks,
   handleTeamNotes,
   handleUnfurl,

@@ -1,0 +1,85 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { installList, PACK_ROLES, type PackEntry } from './skill-packs';
+import { discoverSkills, installSkill } from './skills-store';
+
+/**
+ * Fetches the default skills of all roles into a project's folder, in the background. A project starts without them: a
+ * turn that comes before they are there is told their names and nothing more.
+ */
+export interface PackProgress {
+  status: 'running' | 'done' | 'failed';
+  projectDir: string;
+  /** Milliseconds since the epoch, as `endedAt`. */
+  startedAt: number;
+  endedAt?: number;
+  skills: PackSkill[];
+}
+
+export interface PackSkill extends Pick<PackEntry, 'skill' | 'publisher' | 'reason'> {
+  /** "present": it was there before. */
+  state: 'present' | 'installing' | 'installed' | 'failed';
+  error?: string;
+  /** Of the version that is there now. */
+  hash?: string;
+  /** It is another version than the one we read. */
+  changed?: boolean;
+}
+
+const MAX_ERROR_CHARS = 300;
+
+/** By folder, as its caller wrote it. */
+const progress = new Map<string, PackProgress>();
+
+export const packProgress = (projectDir: string) => progress.get(projectDir);
+
+/** Starts it, unless it runs already: two installers at once would spoil the folder. */
+export async function startPackInstall(projectDir: string): Promise<PackProgress> {
+  const known = progress.get(projectDir);
+  if (known?.status === 'running') return known;
+  const wanted = installList(PACK_ROLES);
+  const skills = wanted.map(
+    ({ skill, publisher, reason }): PackSkill => ({ skill, publisher, reason, state: 'installing' }),
+  );
+  const own: PackProgress = { status: 'running', projectDir, startedAt: Date.now(), skills };
+  progress.set(projectDir, own);
+  const present = await discoverSkills(projectDir);
+  for (const entry of skills) if (present.includes(entry.skill)) entry.state = 'present';
+  void install(own, wanted);
+  return own;
+}
+
+/** One after another: side by side they would wait for each other's cache, and a failure would be hard to place. */
+async function install(own: PackProgress, wanted: readonly PackEntry[]): Promise<void> {
+  const { projectDir: cwd, skills } = own;
+  for (const [i, { repo, skill }] of wanted.entries()) {
+    const entry = skills[i]!;
+    if (entry.state === 'present') continue;
+    const result = await installSkill({ repo, skill, cwd, global: false });
+    entry.state = result.success ? 'installed' : 'failed';
+    if (!result.success) {
+      entry.error = result.error || result.output.slice(0, MAX_ERROR_CHARS) || 'Install failed.';
+    }
+    // The next one would outlive the app that quits.
+    if (result.interrupted) break;
+  }
+  const hashes = await lockedHashes(cwd);
+  for (const [i, { skill, hash: read }] of wanted.entries()) {
+    const hash = hashes[skill]?.computedHash;
+    if (hash) Object.assign(skills[i]!, { hash, ...(read && { changed: hash !== read }) });
+  }
+  own.endedAt = Date.now();
+  own.status = skills.some(({ state }) => state === 'failed') ? 'failed' : 'done';
+}
+
+/**
+ * What the `skills` command noted of the versions it fetched. It fetches the newest and no other, so a change can only be
+ * told, not prevented.
+ */
+async function lockedHashes(projectDir: string): Promise<Record<string, { computedHash?: string }>> {
+  try {
+    return JSON.parse(await readFile(join(projectDir, 'skills-lock.json'), 'utf8')).skills ?? {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,206 @@
+import { open, readdir, readFile, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { extname, join, sep } from 'node:path';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
+import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import type { RunResult } from '@/system/run-process';
+import { isInside, resolveInside } from '@/system/safe-path';
+import {
+  isSkillName,
+  parseSkillFrontmatter,
+  skillPlaces,
+  skillsFolder,
+  splitFrontmatter,
+} from './skill-index';
+
+/**
+ * The skills on this computer: folders with a `SKILL.md`, of a project or of the user. They are somebody else's
+ * instructions and act with the agent's access, so a person can read what is inside before trusting one.
+ */
+
+export interface SkillDetail {
+  name: string;
+  /** Its folder. */
+  path: string;
+  /** The user's own, which reaches every project. */
+  global: boolean;
+  description?: string;
+  /** What it tells an agent. */
+  body: string;
+  files: SkillFile[];
+  bytes: number;
+  /** It brings programs, and so can do something and not only say something. */
+  hasExecutable: boolean;
+}
+
+export interface SkillFile {
+  /** Relative to the skill's folder, with forward slashes. */
+  rel: string;
+  bytes: number;
+  directory: boolean;
+}
+
+export type SkillFileView = { image: string; truncated: false } | { text: string; truncated: boolean };
+
+const MAX_BODY_CHARS = 200_000;
+const MAX_ENTRIES = 400;
+const MAX_DEPTH = 6;
+const MAX_IMAGE_BYTES = 4 * 1024 * 1024;
+const MAX_TEXT_BYTES = 120_000;
+
+const EXECUTABLE: ReadonlySet<string> = new Set(
+  '.sh .bash .zsh .py .rb .pl .js .mjs .cjs .ts .php .ps1 .bat .cmd .command'.split(' '),
+);
+const IMAGE_TYPES = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.svg', 'image/svg+xml'],
+]);
+
+/** The names that can be used in a project, by name. */
+export async function discoverSkills(projectDir?: string): Promise<string[]> {
+  const names = await Promise.all(skillPlaces(projectDir).map((place) => listSkills(place)));
+  return [...new Set(names.flat())].sort((a, b) => a.localeCompare(b));
+}
+
+export const listSkillsUnder = (base: string) => listSkills(skillsFolder(base));
+
+async function listSkills(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const isSkill = await Promise.all(
+    entries.map(async (entry) => {
+      if (!entry.isDirectory()) return false;
+      return (await statOf(join(folder, entry.name, 'SKILL.md')))?.isFile();
+    }),
+  );
+  return entries.filter((_, i) => isSkill[i]).map(({ name }) => name);
+}
+
+const statOf = (path: string) => stat(path).catch(() => undefined);
+
+/** A skill's folder. The project's copy wins over the user's. */
+export async function skillDir(name: string, projectDir?: string): Promise<string | null> {
+  if (!isSkillName(name)) return null;
+  for (const place of skillPlaces(projectDir)) {
+    const folder = join(place, name);
+    if ((await statOf(folder))?.isDirectory()) return folder;
+  }
+  return null;
+}
+
+export async function readSkillDetail(name: string, projectDir?: string): Promise<SkillDetail | null> {
+  const path = await skillDir(name, projectDir);
+  if (!path) return null;
+  const text = await readFile(join(path, 'SKILL.md'), 'utf8').catch(() => '');
+  const shown = text.slice(0, MAX_BODY_CHARS);
+  const files: SkillFile[] = [];
+  await walk(path, '', 0, files);
+  return {
+    name,
+    path,
+    global: isInside(skillsFolder(homedir()), path),
+    description: parseSkillFrontmatter(shown).description,
+    body: splitFrontmatter(shown).body,
+    files,
+    bytes: files.reduce((sum, { bytes }) => sum + bytes, 0),
+    hasExecutable: files.some(
+      ({ rel, directory }) => !directory && EXECUTABLE.has(extname(rel).toLowerCase()),
+    ),
+  };
+}
+
+/** Lists a folder as it is drawn: each folder followed by what is in it. Links lead elsewhere and are left out. */
+async function walk(folder: string, below: string, depth: number, files: SkillFile[]): Promise<void> {
+  if (depth > MAX_DEPTH) return;
+  const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => []);
+  for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
+    if (files.length >= MAX_ENTRIES) return;
+    const rel = below ? `${below}/${entry.name}` : entry.name;
+    if (entry.isDirectory()) {
+      files.push({ rel, bytes: 0, directory: true });
+      await walk(folder, rel, depth + 1, files);
+    } else if (entry.isFile()) {
+      files.push({ rel, bytes: (await statOf(join(folder, rel)))?.size ?? 0, directory: false });
+    }
+  }
+}
+
+/** One file of a skill to look at; null for what isn't there, lies elsewhere, or has nothing to show. */
+export async function readSkillFile(
+  name: string,
+  rel: string,
+  projectDir?: string,
+): Promise<SkillFileView | null> {
+  const folder = await skillDir(name, projectDir);
+  const path = folder && (await resolveInside(folder, rel));
+  if (!path?.startsWith(folder + sep)) return null;
+  const size = (await statOf(path))?.size ?? 0;
+  const type = IMAGE_TYPES.get(extname(path).toLowerCase());
+  const isImage = type !== undefined && size <= MAX_IMAGE_BYTES;
+  const bytes = await readHead(path, isImage ? MAX_IMAGE_BYTES : MAX_TEXT_BYTES).catch(() => null);
+  if (!bytes) return null;
+  if (isImage) return { image: `data:${type};base64,${bytes.toString('base64')}`, truncated: false };
+  if (bytes.subarray(0, 1_024).includes(0)) return null;
+  // As a stream, so that a letter cut in two at the end isn't shown as a wrong one.
+  const text = new TextDecoder().decode(bytes, { stream: true });
+  return { text, truncated: size > MAX_TEXT_BYTES };
+}
+
+async function readHead(path: string, maxBytes: number): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(maxBytes), position: 0 });
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+export interface SkillInstall {
+  /** Such as `owner/name`. */
+  repo: string;
+  /** All of the repository's when absent. */
+  skill?: string;
+  cwd: string;
+  /** For every project on this computer. */
+  global: boolean;
+}
+
+export interface SkillInstallResult {
+  success: boolean;
+  output: string;
+  error?: string;
+  /** Somebody ended it, such as the app as it quits. */
+  interrupted?: true;
+}
+
+const INSTALL_TIMEOUT_MS = 60_000;
+
+/** Fetches skills with the `skills` command. Never throws. */
+export async function installSkill({ repo, skill, cwd, global }: SkillInstall): Promise<SkillInstallResult> {
+  const refuse = (error: string) => ({ success: false, output: '', error });
+  const option = [repo, skill].find((word) => word?.startsWith('-'));
+  if (option) return refuse(`"${option}" is not the name of a repository or skill.`);
+  if (!(await statOf(cwd))?.isDirectory()) return refuse(`There is no folder ${cwd} to install it in.`);
+  const args = ['skills', 'add', repo, ...(skill ? ['--skill', skill] : [])];
+  // For this agent, skills land in the folder that is read here; other tools read it too.
+  args.push('--agent', 'claude-code', '-y', ...(global ? ['-g'] : []));
+  // An app that was started from the desktop finds `npx` only on the path of the user's own shell.
+  const env = await withBrimletPathAsync({ ...process.env, DISABLE_TELEMETRY: '1' });
+  const run = await runAgentTool('npx', args, { cwd, env, timeoutMs: INSTALL_TIMEOUT_MS });
+  const output = stripAnsi(`${run.stdout}\n${run.stderr}`).trim();
+  if (run.ok) return { success: true, output };
+  const interrupted = !run.timedOut && (run.signal !== null || (run.code ?? 0) > 128);
+  return { success: false, output, error: reasonOf(run, output), ...(interrupted && { interrupted }) };
+}
+
+function reasonOf({ timedOut, error }: RunResult, output: string): string {
+  if (timedOut) return 'The skill took longer than a minute to install and was given up. Try again later.';
+  if (error?.code === 'ENOENT') return 'npx could not be started. Install Node.js, then try again.';
+  // The command marks what went wrong.
+  return error?.message ?? output.match(/^■\s+(.+)$/m)?.[1] ?? 'Skill install failed.';
+}
