@@ -28,6 +28,10 @@ await main(async () => {
 
   // Ctrl+C reaches all three by itself; a signal to this one alone is handed on.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+  // npm dies of a signal without a word to what it runs.
+  const { ppid } = process;
+  const orphaned = () => process.ppid !== ppid && app.kill('SIGTERM');
+  if (process.env.npm_lifecycle_event) setInterval(orphaned, 500).unref();
   process.exitCode = await new Promise((done) => {
     app.once('error', () => done(1));
     app.once('exit', (code) => done(code ?? 1));

@@ -66,7 +66,7 @@ export async function startApp(options: LaunchOptions = {}): Promise<App> {
       ...options.env,
     },
   });
-  const app = new App(child, home, cloud, startedAt);
+  const app = new App(child, home, cloud, startedAt, !options.home);
   try {
     await app.start();
   } catch (error) {
@@ -91,9 +91,11 @@ export class App {
   #browser: Browser | undefined;
   #log = '';
   #lastCall = 0;
+  readonly #ownHome: boolean;
   #stopped = false;
 
-  constructor(child: ChildProcess, home: string, cloud: RunningCloud, startedAt: number) {
+  constructor(child: ChildProcess, home: string, cloud: RunningCloud, startedAt: number, ownHome: boolean) {
+    this.#ownHome = ownHome;
     this.startedAt = startedAt;
     this.home = home;
     this.cloud = cloud;
@@ -251,10 +253,10 @@ export class App {
     return processesOf(this.home);
   }
 
-  /** Ends whatever still runs, without questions, and forgets the home folder. */
+  /** Ends whatever still runs, without questions, and removes the home folder if it was made for it. */
   async stop(): Promise<void> {
     await this.#end();
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
+    if (this.#ownHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
   }
 
   async #end(): Promise<void> {

@@ -35,6 +35,7 @@ export async function startLocalCloud(address, env) {
     cloud.stdout.once('data', ready);
     cloud.once('exit', () => fail(new Obstacle('The local cloud did not start. The line above says why.')));
   });
-  cloud.stdout.resume();
+  // Letters can't leave this computer: they are read here.
+  cloud.stdout.pipe(process.stdout);
   return cloud;
 }

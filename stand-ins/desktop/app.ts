@@ -129,10 +129,9 @@ class Application extends EventEmitter implements Pick<App, Members> {
       switches,
       headless: runtime.headless,
       onLost: (reason) => {
-        const last = reason.trim().split('\n').at(-1) ?? '';
-        this.#giveUp(
-          `The browser that shows the windows (${program}) has ended. Start the app again. ${last}`,
-        );
+        const last = reason.trim().split('\n').at(-1);
+        const why = last ? ` (${last})` : '';
+        this.#giveUp(`The browser that shows the windows, ${program}, has ended. Start the app again.${why}`);
       },
     });
   }

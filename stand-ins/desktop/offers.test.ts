@@ -17,6 +17,8 @@ test('every member of the runtime that the shell uses is there', async () => {
   const { output } = await run('npx', ['tsc', '--noEmit', '--pretty', 'false', '-p', folder], {
     quiet: true,
   });
-  const missing = output.split('\n').filter((line) => /TS(2339|2551)/.test(line) && !line.includes("'Process'"));
+  const missing = output
+    .split('\n')
+    .filter((line) => /TS(2339|2551)/.test(line) && !line.includes("'Process'"));
   expect(missing).toEqual([]);
 }, 60_000);
