@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import * as memoryBlocks from '@/quarn/cli/prompt-blocks/memory';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
-import { findCommand, readInput } from './arguments';
+import { findCommand, readInput, wordsOf } from './arguments';
 import { GROUPS } from './commands';
 import { run } from './run';
 
@@ -206,7 +206,8 @@ test('the texts that teach agents name commands that work as written', async () 
       const args = line.match(/"[^"]*"|\S+/g)!;
       const command = findCommand(commands, args);
       expect(command, line).toBeDefined();
-      readInput(command!, args);
+      // A command can also be spoken of by its name alone.
+      if (args.length > wordsOf(command!).length) readInput(command!, args);
     }
   }
 });
