@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { NextConfig } from 'next';
 import { version } from './package.json';
@@ -15,10 +15,22 @@ function ownTsconfig(): string {
   return path.relative('.', file);
 }
 
+/** Every address that the pages are for, so that they lead to no other. */
+function routes(): string {
+  const files = readdirSync('src/app', { recursive: true, encoding: 'utf8' });
+  const pages = files
+    .map((file) => /^(.*?)[/\\]?page\.tsx$/.exec(file)?.[1])
+    .filter((page) => page !== undefined);
+  return pages.map((page) => `/${page.replaceAll(path.sep, '/')}`).join(' ');
+}
+
 const config: NextConfig = {
   output: 'standalone',
   distDir: ownFolder || '.next',
-  env: { NEXT_PUBLIC_BRIMLET_VERSION: version },
+  env: {
+    NEXT_PUBLIC_BRIMLET_VERSION: version,
+    ...(process.env.NODE_ENV === 'production' ? { NEXT_PUBLIC_BRIMLET_PAGES: routes() } : {}),
+  },
   // Pages for those who build the app end in `.dev.tsx`.
   pageExtensions: ['tsx', 'ts', ...(process.env.NODE_ENV === 'development' ? ['dev.tsx'] : [])],
   reactStrictMode: true,

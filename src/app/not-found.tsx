@@ -13,7 +13,7 @@ export default function NotFound() {
           </Link>
         }
       >
-        It may have been deleted or moved.
+        It may have been deleted or moved, or this version of Brimlet doesn’t have it yet.
       </EmptyState>
     </div>
   );

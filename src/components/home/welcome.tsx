@@ -3,6 +3,7 @@
 import { ArrowRight, Hammer, type LucideIcon, MessageSquareText, Plug } from 'lucide-react';
 import Link from 'next/link';
 import { projectHref } from '@/src/components/common/page-links.pure';
+import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { AgentsOnThisComputer } from './agents-on-this-computer';
@@ -25,7 +26,7 @@ export function Welcome() {
           'Choose a project above, or create one, and your team of agents goes to work on it.'
         )}
       </p>
-      <div className="mt-8 mb-10 grid gap-3 sm:grid-cols-3">
+      <div className="mt-8 mb-10 grid gap-3 sm:auto-cols-fr sm:grid-flow-col">
         <Start
           icon={MessageSquareText}
           title="Ask your team"
@@ -56,6 +57,7 @@ function Start({
   text: string;
   href: string;
 }) {
+  if (!hasPage(href)) return null;
   return (
     <Link
       href={href}

@@ -9,6 +9,7 @@ import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { cn, Kbd, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { hasPage } from '@/src/constants/pages';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import {
@@ -105,7 +106,10 @@ function PaletteBody({
 
   const tasks = useMemo(() => taskGroups(work, query, view, project), [work, query, view, project]);
   const groups = useMemo(
-    () => (tab === 'search' ? searchGroups(index, query) : tasks.groups),
+    () =>
+      (tab === 'search' ? searchGroups(index, query) : tasks.groups)
+        .map((group) => ({ ...group, entries: group.entries.filter(({ href }) => hasPage(href)) }))
+        .filter(({ entries }) => entries.length > 0),
     [tab, index, query, tasks],
   );
   const entries = useMemo(() => groups.flatMap((group) => group.entries), [groups]);

@@ -2,6 +2,7 @@ import Link from 'next/link';
 import type { ReactNode } from 'react';
 import { cn } from '@/src/components/kit';
 import { Tooltip } from '@/src/components/kit/popover';
+import { hasPage } from '@/src/constants/pages';
 
 /** One row of a sidebar: with its words when it is open, as an icon with a tooltip when not. */
 export function NavItem({
@@ -24,6 +25,7 @@ export function NavItem({
   tooltip?: string;
   onClick?: () => void;
 }) {
+  if (!hasPage(href)) return null;
   const link = (
     <Link
       href={href}

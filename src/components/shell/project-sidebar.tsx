@@ -6,6 +6,7 @@ import { usePathname, useRouter } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
 import { ErrorNote, Skeleton } from '@/src/components/kit';
+import { hasPage } from '@/src/constants/pages';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
@@ -143,7 +144,7 @@ function Apps({ projectId }: { projectId: string }) {
   const { apps, quarnAvailable } = useRecentWork();
   const { data: feed } = useConsoleFeed(projectId);
   const now = useTick(Boolean(feed?.apps.some(({ agent }) => agent)));
-  if (!quarnAvailable) return null;
+  if (!quarnAvailable || !hasPage('/quarn')) return null;
   return (
     <section aria-label="Apps" className="flex flex-col gap-px">
       <NavHeading

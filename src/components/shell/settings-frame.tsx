@@ -6,6 +6,7 @@ import { usePathname } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { cn, Input } from '@/src/components/kit';
+import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import { activeEntry, settingsSections } from './settings-navigation.pure';
 
@@ -38,7 +39,9 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
         </div>
         <nav aria-label="Settings" className="flex-1 space-y-4">
           {sections.map(({ title, entries }) => {
-            const shown = entries.filter(({ label }) => label.toLowerCase().includes(wanted));
+            const shown = entries.filter(
+              ({ label, href }) => label.toLowerCase().includes(wanted) && hasPage(href),
+            );
             if (shown.length === 0) return null;
             return (
               <section key={title} className="space-y-px">
@@ -62,9 +65,11 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
           })}
         </nav>
         <div className="flex gap-3 px-2 pt-4 text-faint text-xs">
-          <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
-            Contact us
-          </Link>
+          {hasPage('/contact') ? (
+            <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
+              Contact us
+            </Link>
+          ) : null}
           <Link href="/legal" className="bm-focus rounded-sm hover:text-foreground">
             Legal &amp; privacy
           </Link>

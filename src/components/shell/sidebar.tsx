@@ -10,6 +10,7 @@ import { cn, Skeleton, StatusDot } from '@/src/components/kit';
 import { Tooltip } from '@/src/components/kit/popover';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { isQuarnVisible, isWorkflowsEnabled } from '@/src/constants/features';
+import { hasPage } from '@/src/constants/pages';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
@@ -34,10 +35,12 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   const active = activeDestination(path);
   const { items, loading } = useRecentWork();
   const projectId = useProjectStore(({ id }) => id);
-  const main = DESTINATIONS.filter(({ id }) => id !== 'settings' && (id !== 'build' || isQuarnVisible()));
+  const main = DESTINATIONS.filter(
+    ({ id, href }) => id !== 'settings' && (id !== 'build' || isQuarnVisible()) && hasPage(href),
+  );
   const bottom = BOTTOM_ITEMS.filter(({ id }) => id !== 'automations' || isWorkflowsEnabled());
   const settings = DESTINATIONS.find(({ id }) => id === 'settings')!;
-  const latestWork = items.find(({ kind }) => kind === 'work');
+  const latestWork = items.find(({ kind, href }) => kind === 'work' && hasPage(href));
 
   const row = (item: Destination, href = item.href) => (
     <NavItem
