@@ -16,7 +16,7 @@ async function photograph(app: App, name: string, page: Page = app.page) {
   }
 }
 
-test('a new person signs up and in by keyboard alone, and the computer is connected', async () => {
+test('a new person signs up by keyboard alone, out and in again, and the computer is connected', async () => {
   const app = await launchApp();
   const { page } = app;
   const press = async (...keys: string[]) => {
@@ -31,14 +31,6 @@ test('a new person signs up and in by keyboard alone, and the computer is connec
   await page.keyboard.type('secret-2');
   await press('Tab');
   await page.keyboard.type('secret-2');
-  await press('Enter');
-  await page.getByText('Please verify your email before signing in.').waitFor();
-
-  await press('Enter');
-  await page.getByLabel('Password').fill('wrong-one');
-  await press('Enter');
-  await page.getByRole('alert').getByText('Invalid login credentials').waitFor();
-  await page.getByLabel('Password').fill('secret-2');
   await press('Enter');
   await page.getByRole('dialog', { name: 'What do you do?' }).waitFor();
 
@@ -57,6 +49,15 @@ test('a new person signs up and in by keyboard alone, and the computer is connec
   await page.getByRole('heading', { name: 'Welcome to Brimlet' }).waitFor();
   expect(await bridge()).toMatchObject({ isLoggedIn: false });
   await photograph(app, 'sign-in');
+
+  await page.getByLabel('Email').fill('grace@example.com');
+  await press('Enter');
+  await page.getByLabel('Password').fill('wrong-one');
+  await press('Enter');
+  await page.getByRole('alert').getByText('Invalid login credentials').waitFor();
+  await page.getByLabel('Password').fill('secret-2');
+  await press('Enter');
+  await page.getByRole('heading', { name: 'Welcome, Grace' }).waitFor();
   await app.quit();
 });
 

@@ -1,4 +1,4 @@
-import { createClient } from '@supabase/supabase-js';
+import { createClient, type Session } from '@supabase/supabase-js';
 import { CloudError } from '@/src/actions/cloud-error';
 import { authServiceKey, authServiceUrl } from '@/src/auth/service';
 
@@ -21,11 +21,13 @@ function refuse(error: { message: string; status?: number; code?: string } | nul
   );
 }
 
+const tokensOf = (session: Session | null) =>
+  session && { accessToken: session.access_token, refreshToken: session.refresh_token };
+
 export async function signIn(email: string, password: string) {
   const { data, error } = await service().signInWithPassword({ email, password });
   refuse(error);
-  const { session } = data;
-  return { session: session && { accessToken: session.access_token, refreshToken: session.refresh_token } };
+  return { session: tokensOf(data.session) };
 }
 
 export async function signUp(email: string, password: string, fullName?: string) {
@@ -37,7 +39,9 @@ export async function signUp(email: string, password: string, fullName?: string)
   refuse(error);
   // The service answers for a taken address too, so that nobody can find out who has an account; only
   // the missing identity tells.
-  return { user: data.user && { id: data.user.id, taken: data.user.identities?.length === 0 } };
+  const user = data.user && { id: data.user.id, taken: data.user.identities?.length === 0 };
+  // There is one already where the address needn't be confirmed first.
+  return { user, session: tokensOf(data.session) };
 }
 
 export async function requestPasswordReset(email: string): Promise<void> {

@@ -4,6 +4,7 @@ import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { signUp } from '@/src/actions/auth';
 import { trackUserSignedUp } from '@/src/components/common/analytics';
+import { enterApp } from './enter-app';
 import {
   BackToEmail,
   checkEmail,
@@ -51,9 +52,13 @@ export function EmailSignUp({
 
     setBusy(true);
     try {
-      const { user } = await signUp(email.trim(), password, fullName.trim() || undefined);
+      const { user, session } = await signUp(email.trim(), password, fullName.trim() || undefined);
       if (!user || user.taken) return taken();
       trackUserSignedUp({ provider: 'email' });
+      if (session) {
+        await enterApp(session, 'email-login-success');
+        return;
+      }
       setFullName('');
       setPassword('');
       setAgain('');

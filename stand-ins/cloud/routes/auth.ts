@@ -67,9 +67,9 @@ async function signUp(call: Call) {
   const user = call.store.atomically(() =>
     openAccount(call.store, { email, full_name, password: hash, provider: 'email' }),
   );
-  writeConfirmation(call, user, challengeOf(call));
   await welcome(call.cloud, user);
-  return authUser(user);
+  // No letter leaves this computer, so there is no address to confirm first.
+  return openSession(call.cloud, user, 'password');
 }
 
 async function signInByPassword(call: Call) {
