@@ -8,7 +8,7 @@ import { AgentMark } from '@/src/components/agents/agent-mark';
 import { CopyButton, cn, ErrorNote, Mono, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
-import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 interface AgentState {
   label: string;
@@ -17,12 +17,21 @@ interface AgentState {
   command?: string;
 }
 
-export function agentState(id: string, found: AgentDetection | undefined): AgentState {
+function agentState(id: string, found: AgentDetection | undefined): AgentState {
   const agent = AGENTS[id]!;
-  if (!agent.loginCmd) return { label: 'Included', tone: 'success' };
   if (!found?.installed) return { label: 'Not installed', tone: 'neutral', command: agent.installHint };
   if (found.authed === false) return { label: 'Sign in', tone: 'warning', command: agent.loginCmd };
   return { label: 'Ready', tone: 'success' };
+}
+
+/** The managed agent runs on the program of OpenCode, with models that the cloud offers. */
+function managedState(found: AgentDetection | undefined, models: unknown[] | null | undefined): AgentState {
+  if (!found?.installed) {
+    return { label: 'Needs OpenCode', tone: 'neutral', command: AGENTS.opencode!.installHint };
+  }
+  return models?.length
+    ? { label: 'Included', tone: 'success' }
+    : { label: 'No models on offer', tone: 'neutral' };
 }
 
 /** Which coding agents the team can work with here, and the one command that brings each further. */
@@ -32,7 +41,12 @@ export function AgentsOnThisComputer() {
     available ? 'detected agents' : null,
     async () => ({ ok: true, data: (await quarnApi()?.detectAgents()) ?? [] }),
   );
+  const managed = useQuarnFetch<{ models: unknown[] | null }>('/local-agents/brimlet_code/models');
   if (!available) return null;
+  const stateOf = (id: string) => {
+    const found = data?.find((agent) => agent.id === id);
+    return id === 'brimlet_code' ? managedState(found, managed.data?.models) : agentState(id, found);
+  };
   return (
     <section aria-labelledby="agents-here">
       <div className="mb-2 flex items-center justify-between">
@@ -53,15 +67,10 @@ export function AgentsOnThisComputer() {
       <ul className="divide-y rounded-lg border bg-raised">
         {AGENT_ORDER.map((id) => (
           <AgentRow key={id} id={id}>
-            {loading ? (
+            {loading || (id === 'brimlet_code' && managed.loading) ? (
               <Skeleton className="h-4 w-20" />
             ) : (
-              <State
-                state={agentState(
-                  id,
-                  data?.find((agent) => agent.id === id),
-                )}
-              />
+              <State state={stateOf(id)} />
             )}
           </AgentRow>
         ))}

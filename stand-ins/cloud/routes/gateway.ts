@@ -1,6 +1,6 @@
 import type { Call } from '@/stand-ins/cloud/call';
 import { MANAGED_MODELS } from '@/stand-ins/cloud/catalog/models';
-import { NO_MODEL } from '@/stand-ins/cloud/cloud-model';
+import { hasModel, NO_MODEL } from '@/stand-ins/cloud/cloud-model';
 import { balanceOf, creditsOf, settleCharge } from '@/stand-ins/cloud/credits';
 import { badRequest } from '@/stand-ins/cloud/failure';
 import { type Fields, number, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
@@ -70,7 +70,7 @@ function settle(call: Call) {
 }
 
 export const gatewayRoutes: Routes = {
-  'GET /agent-gateway/models': () => MANAGED_MODELS,
+  'GET /agent-gateway/models': (call) => (hasModel(call.cloud) ? MANAGED_MODELS : []),
   'POST /agent-gateway/credential': credential,
   'POST /agent-gateway/checkpoint': checkpoint,
   'POST /agent-gateway/settle': settle,
