@@ -116,11 +116,21 @@ export const AGENT_ORDER = ['claude', 'codex', 'opencode', 'brimlet_code', 'curs
 /** How the hosted agents are called on screen. */
 export const AGENT_CLOUD_NAME = 'Zeraz Urova';
 
-/** The command that opens an interactive session, with the prompt as one quoted shell word. */
-export function launchWithPrompt(agentId: string, prompt: string): string {
+export type CommandShell = 'posix' | 'powershell' | 'cmd';
+
+/** Makes a text one word of a command line, as each shell reads it. */
+const QUOTED: Readonly<Record<CommandShell, (text: string) => string>> = {
+  posix: (text) => `'${text.replaceAll("'", String.raw`'\''`)}'`,
+  powershell: (text) => `'${text.replaceAll("'", "''")}'`,
+  // A line break would end the command.
+  cmd: (text) => `"${text.replaceAll('"', '""').replace(/\s*\n\s*/g, ' ')}"`,
+};
+
+/** The command that opens an interactive session, with the prompt as one word for the shell in use. */
+export function launchWithPrompt(agentId: string, prompt: string, shell: CommandShell = 'posix'): string {
   const launch = AGENTS[agentId]?.launchCmd ?? agentId;
   const text = prompt.trim();
-  return text === '' ? launch : `${launch} '${text.replaceAll("'", String.raw`'\''`)}'`;
+  return text === '' ? launch : `${launch} ${QUOTED[shell](text)}`;
 }
 
 /** Name of an agent by the id a team stores (`claude_code`) or detection reports; else the id itself. */

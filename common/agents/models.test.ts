@@ -78,5 +78,7 @@ it('keeps arguments apart through the text a person edits', () => {
 
 it('hands a prompt to the shell as one word, whatever it holds', () => {
   expect(launchWithPrompt('claude', " it's $HOME ")).toBe(String.raw`claude 'it'\''s $HOME'`);
+  expect(launchWithPrompt('claude', "it's", 'powershell')).toBe("claude 'it''s'");
+  expect(launchWithPrompt('claude', 'say "hi"\r\n& go', 'cmd')).toBe('claude "say ""hi"" & go"');
   expect(launchWithPrompt('codex', '  ')).toBe('codex');
 });
