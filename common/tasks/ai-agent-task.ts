@@ -60,3 +60,8 @@ export interface AiAgentTask {
   updated_at: string;
   ended_at: string | null;
 }
+
+/** A task's name; until it has one, the first line of what was asked. */
+export function taskTitle({ name, task }: Pick<AiAgentTask, 'name' | 'task'>): string {
+  return name || task?.trim().split('\n', 1)[0]?.trim() || 'Untitled task';
+}

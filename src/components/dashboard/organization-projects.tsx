@@ -2,8 +2,9 @@
 
 import { AppWindow, Bot, FolderOpen, Plus, Search } from 'lucide-react';
 import Link from 'next/link';
-import { sortApps, statusBadge } from '@/common/apps/app-types.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AppRecord } from '@/common/apps/app-record';
+import { statusBadge } from '@/common/apps/app-types.pure';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import type { Project } from '@/src/actions/records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -21,8 +22,7 @@ import {
   StatusPill,
 } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
-import type { ShellApp } from '@/src/components/shell/recent-work';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 
@@ -52,8 +52,8 @@ export function OrganizationProjects({
   returnTo?: string;
 }) {
   const pages = Math.ceil(totalProjects / limit);
-  const { data, loading: appsLoading } = useQuarnFetch<ShellApp[]>('/apps');
-  const appsOf = (id: string) => sortApps((data ?? []).filter(({ projectId }) => projectId === id));
+  const { apps, loading: appsLoading } = useProjectApps(null);
+  const appsOf = (id: string) => apps.filter(({ projectId }) => projectId === id);
 
   return (
     <div>
@@ -137,7 +137,7 @@ export function ProjectCard({
   returnTo,
 }: {
   project: Project;
-  apps?: ShellApp[];
+  apps?: AppRecord[];
   appsLoading?: boolean;
   returnTo?: string;
 }) {
@@ -181,7 +181,7 @@ export function ProjectCard({
   );
 }
 
-function CardApps({ apps, loading }: { apps: ShellApp[]; loading: boolean }) {
+function CardApps({ apps, loading }: { apps: AppRecord[]; loading: boolean }) {
   if (apps.length === 0) {
     return loading ? (
       <div className="mt-4 grid grid-cols-2 gap-2">
@@ -230,7 +230,7 @@ function CardTasks({ tasks }: { tasks: AiAgentTask[] }) {
         return (
           <div key={task.id} className="flex h-6 items-center gap-2">
             <Bot aria-hidden="true" className={cn('size-3.5 shrink-0', getTaskStatusColor(task.status))} />
-            <span className="min-w-0 flex-1 truncate">{task.name || task.task || 'Untitled task'}</span>
+            <span className="min-w-0 flex-1 truncate">{taskTitle(task)}</span>
             {dot ? <StatusDot status={dot} size={6} /> : null}
           </div>
         );

@@ -1,29 +1,17 @@
 'use client';
 
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
-import { appTypeMeta, resolveAppIframeUrl, sortApps, statusBadge } from '@/common/apps/app-types.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AppRecord } from '@/common/apps/app-record';
+import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import type { Status } from '@/src/components/kit';
-import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
-
-export interface ShellApp {
-  id: string;
-  name?: string | null;
-  description?: string | null;
-  projectId?: string | null;
-  type?: string | null;
-  framework?: string | null;
-  status?: string | null;
-  screenshotUrl?: string | null;
-  updatedAt?: string | null;
-  isPrimary?: boolean | null;
-  previewUrl?: string | null;
-}
 
 export interface RecentItem {
   id: string;
@@ -42,7 +30,7 @@ export interface RecentItem {
 
 interface RecentWork {
   items: RecentItem[];
-  apps: ShellApp[];
+  apps: AppRecord[];
   loading: boolean;
   quarnAvailable: boolean;
   reloadApps: () => void;
@@ -77,7 +65,7 @@ export function workItem(task: AiAgentTask, now?: number): RecentItem {
   return {
     id: `work-${task.id}`,
     kind: 'work',
-    title: task.name || task.task || 'Untitled task',
+    title: taskTitle(task),
     detail: timeAgo(task.created_at, now),
     status: TASK_STATUS[task.status] ?? 'idle',
     href: `/dashboard?taskId=${encodeURIComponent(task.id)}`,
@@ -85,7 +73,7 @@ export function workItem(task: AiAgentTask, now?: number): RecentItem {
   };
 }
 
-export function buildItem(app: ShellApp, projectId: string, now?: number): RecentItem {
+export function buildItem(app: AppRecord, projectId: string, now?: number): RecentItem {
   const { label } = appTypeMeta(app.type, app.framework);
   return {
     id: `build-${app.id}`,
@@ -108,25 +96,21 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   const projectId = useProjectStore(({ id }) => id);
   const quarnAvailable = useQuarnAvailable();
   const tasks = useProjectTasks(projectId, limit);
-  const apps = useQuarnFetch<ShellApp[]>(quarnAvailable ? '/apps' : null, {
-    query: projectId ? { project: projectId } : undefined,
-  });
+  const { apps, loading, reload } = useProjectApps(projectId);
 
   const value = useMemo(() => {
-    const own = (apps.data ?? []).filter((app) => !app.projectId || app.projectId === projectId);
-    const sorted = sortApps(own);
     const items = [
       ...tasks.rows.map((task) => workItem(task)),
-      ...sorted.slice(0, limit).map((app) => buildItem(app, projectId)),
+      ...apps.slice(0, limit).map((app) => buildItem(app, projectId)),
     ];
     return {
       items: items.toSorted((a, b) => b.sortKey - a.sortKey).slice(0, limit),
-      apps: sorted,
-      loading: tasks.loading || apps.loading,
+      apps,
+      loading: tasks.loading || loading,
       quarnAvailable,
-      reloadApps: apps.reload,
+      reloadApps: reload,
     };
-  }, [tasks, apps.data, apps.loading, apps.reload, projectId, quarnAvailable, limit]);
+  }, [tasks, apps, loading, reload, projectId, quarnAvailable, limit]);
 
   return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
 }

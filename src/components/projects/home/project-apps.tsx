@@ -1,16 +1,17 @@
 'use client';
 
 import { LayoutGrid } from 'lucide-react';
+import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
 import { Skeleton, StatusDot } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
-import { type ShellApp, useRecentWork } from '@/src/components/shell/recent-work';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { Section } from './section';
 
 const DOT = { success: 'success', warning: 'working', danger: 'failed', neutral: 'idle' } as const;
 
 /** The project's apps; a press asks the team about one. */
-export function ProjectApps({ onPick }: { onPick: (app: ShellApp) => void }) {
+export function ProjectApps({ onPick }: { onPick: (app: AppRecord) => void }) {
   const { apps, loading } = useRecentWork();
   if (apps.length === 0 && !loading) {
     return (
@@ -38,7 +39,7 @@ export function ProjectApps({ onPick }: { onPick: (app: ShellApp) => void }) {
   );
 }
 
-function AppCard({ app, onClick }: { app: ShellApp; onClick: () => void }) {
+function AppCard({ app, onClick }: { app: AppRecord; onClick: () => void }) {
   const { label, accent } = appTypeMeta(app.type, app.framework);
   const status = statusBadge(app.status);
   const name = app.name || 'Untitled app';

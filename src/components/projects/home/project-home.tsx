@@ -2,10 +2,10 @@
 
 import { useRouter } from 'next/navigation';
 import { useEffect, useRef } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
 import { buildQuarnAppMentionValue, writeMention } from '@/common/mentions/mention-tokens.pure';
 import { channelHref, projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
-import type { ShellApp } from '@/src/components/shell/recent-work';
 import type { ComposerHandle } from '@/src/components/tasks/composer/task-composer';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
@@ -23,7 +23,7 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   // Whoever comes here mostly wants to ask for something.
   useEffect(() => composer.current?.focus(), []);
 
-  const mention = ({ id, name, type, framework }: ShellApp) => {
+  const mention = ({ id, name, type, framework }: AppRecord) => {
     const label = (name ?? '').replace(/[[\]()]/g, '').trim() || 'app';
     const value = buildQuarnAppMentionValue(id, '', type ?? '', framework ?? '');
     composer.current?.insert(writeMention({ type: 'quarn_app', label, value }));
