@@ -51,7 +51,7 @@ interface Target {
 }
 
 function readPath(path: string): Target | null {
-  const match = /^\/projects\/([^/?]+)\/work-items(?:\/([^/?]+))?(?:\/([^/?]+))?\/?(?:\?.*)?$/.exec(path);
+  const match = /^\/?projects\/([^/?]+)\/work-items(?:\/([^/?]+))?(?:\/([^/?]+))?\/?(?:\?.*)?$/.exec(path);
   if (!match) return null;
   try {
     const [projectId, itemId, part] = match.slice(1).map((text) => text && decodeURIComponent(text));

@@ -58,9 +58,9 @@ class SharedRead<T, E> {
   run = () => {
     const request = ++this.request;
     this.pending = true;
-    const known = this.text !== undefined;
     // What went wrong last time stays on screen until the new answer tells.
-    this.set({ ...this.state, loading: !known && !this.state.error, refreshing: known });
+    const loading = this.text === undefined && this.state.error === null;
+    this.set({ ...this.state, loading, refreshing: !loading });
     const settle = (outcome: ReadOutcome<T, E>) => {
       if (request !== this.request) return;
       this.pending = false;

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
+import { CloudError } from '@/src/actions/cloud-error';
 import {
   createProjectChannelResult,
   deleteProjectChannel,
@@ -11,8 +12,14 @@ import { useCloudRead } from '@/src/actions/use-cloud-read';
 
 /** A project's channels, and what can be done to them. Each change answers what went wrong, or null. */
 export function useProjectChannels(projectId: string | null) {
-  const { data, loading, reload } = useCloudRead(projectId ? `channels ${projectId}` : null, () =>
-    listProjectChannels(projectId!),
+  const { data, error, loading, reload } = useCloudRead(
+    projectId ? `channels ${projectId}` : null,
+    async () => {
+      const answer = await listProjectChannels(projectId!);
+      // Thrown, so that a failed refresh leaves the list as it stands.
+      if (answer.error !== null) throw new CloudError(answer.error, answer.status);
+      return answer.data;
+    },
   );
   const settle = useCallback(
     <T extends { error: string | null }>(outcome: T): T => {
@@ -23,8 +30,8 @@ export function useProjectChannels(projectId: string | null) {
   );
   const id = projectId ?? '';
   return {
-    channels: data?.data ?? [],
-    error: data?.error ?? null,
+    channels: data ?? [],
+    error: error?.message ?? null,
     loading,
     reload,
     create: async (name: string) => settle(await createProjectChannelResult(id, name)),
