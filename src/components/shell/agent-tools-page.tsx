@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown } from 'lucide-react';
+import { ChevronDown, SlidersHorizontal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import {
@@ -90,6 +90,10 @@ export function AgentToolsPage() {
         <div className="grid h-40 place-items-center">
           <Spinner label="Reading the tools of this computer…" />
         </div>
+      ) : state.categories.length === 0 ? (
+        <EmptyState icon={<SlidersHorizontal />} title="This computer offers no tools yet">
+          Agents in the cloud can’t do anything here. What they may use will be listed on this page.
+        </EmptyState>
       ) : (
         <div className="divide-y rounded-lg border bg-raised">
           {state.categories.map((category) => (

@@ -38,8 +38,10 @@ export function AgentUsageSection({
   const entries = Object.values(usage)
     .filter(({ status }) => status !== 'unavailable')
     .sort((a, b) => agentRank(a.id) - agentRank(b.id));
-  const unsupported = entries.filter(({ status }) => status === 'unsupported');
-  const readable = entries.filter(({ id, status }) => status !== 'unsupported' && id !== 'brimlet_code');
+  // The built-in agent has no plan whose usage could be read; its row tells the credits.
+  const planned = entries.filter(({ id }) => id !== 'brimlet_code');
+  const unsupported = planned.filter(({ status }) => status === 'unsupported');
+  const readable = planned.filter(({ status }) => status !== 'unsupported');
   const title = standalone ? 'Agent usage' : 'What the team has left';
 
   if (entries.length === 0) {
@@ -76,7 +78,7 @@ export function AgentUsageSection({
             onAuthorize={() => void authorize(entry.id)}
           />
         ))}
-        {entries.some(({ id }) => id === 'brimlet_code') ? <CreditRow /> : null}
+        {planned.length < entries.length ? <CreditRow /> : null}
       </ul>
       {unsupported.length ? (
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1 px-2 pb-2 text-faint text-xs">
@@ -164,7 +166,7 @@ function WindowBar({ window, expanded }: { window: UsageWindow; expanded: boolea
   );
 }
 
-/** The built-in agent has no plan: it spends the organization's credits. */
+/** The built-in agent spends the organization's credits. */
 function CreditRow() {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const { data, loading } = useCloudRead(organizationId ? `credit ${organizationId}` : null, () =>

@@ -68,23 +68,22 @@ function Questions({
   const step = QUESTIONNAIRE[at];
   const steps = QUESTIONNAIRE.length + 1;
 
-  const send = async (run: () => Promise<unknown>, failure: string) => {
+  const skip = async () => {
     setBusy(true);
+    await skipQuestionnaire(organizationId).catch(() => toast.error('Unable to skip questionnaire'));
+    // Also when that failed: the questions come again, but they never stand between the user and the app.
+    onClose();
+  };
+  const save = async () => {
+    setBusy(true);
+    const description = answers.description?.trim() || undefined;
     try {
-      await run();
+      await saveQuestionnaire(organizationId, { ...answers, description });
       onClose();
     } catch {
-      toast.error(failure);
+      toast.error('Unable to save questionnaire');
       setBusy(false);
     }
-  };
-  const skip = () => send(() => skipQuestionnaire(organizationId), 'Unable to skip questionnaire');
-  const save = () => {
-    const description = answers.description?.trim() || undefined;
-    return send(
-      () => saveQuestionnaire(organizationId, { ...answers, description }),
-      'Unable to save questionnaire',
-    );
   };
 
   return (

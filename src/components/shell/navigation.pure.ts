@@ -138,9 +138,8 @@ export function sidebarProject(path: string, currentProjectId: string): string |
   const [, area, first] = path.split('/');
   if (area === 'settings') return currentProjectId || null;
   if (area !== 'projects') return null;
-  if (first && !RESERVED.includes(first)) return decodeURIComponent(first);
-  if (!first || first === 'home' || first === 'settings') return currentProjectId || null;
-  return null;
+  const named = first && !RESERVED.includes(first);
+  return named ? decodeURIComponent(first) : currentProjectId || null;
 }
 
 /** Where a path pushed by the desktop leads. */
