@@ -202,7 +202,8 @@ test('the texts that teach agents name commands that work as written', async () 
   for (const line of taught) {
     const [first, topic] = line.split(' ');
     if (first === 'help') expect([...GROUPS.map(({ name }) => name), '<name>']).toContain(topic);
-    else if (!line.startsWith('<command>')) {
+    // The name of a group prints its guide.
+    else if (!line.startsWith('<command>') && !GROUPS.some(({ name }) => name === line)) {
       const args = line.match(/"[^"]*"|\S+/g)!;
       const command = findCommand(commands, args);
       expect(command, line).toBeDefined();
