@@ -8,6 +8,7 @@ import { handleAppTypes } from './app-types';
 import { handleApps } from './apps';
 import { handleAsks } from './asks';
 import { handleAuthority } from './authority';
+import { handleBilling } from './billing';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleDocuments } from './documents';
@@ -71,6 +72,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleProjectTasks,
 
   // Parts of projects/:id/…
+  handleBilling,
   handleConsole,
   handleDocuments,
   handleLabels,
