@@ -17,9 +17,11 @@ export function LegalPage() {
           Agents such as Claude Code or Codex send what they work on to their own makers, under your agreement
           with them.
         </p>
-        <Button size="sm" variant="outline" onClick={() => openExternalUrl(OUTSIDE_PAGES.legal)}>
-          Terms and privacy notice
-        </Button>
+        {OUTSIDE_PAGES.legal ? (
+          <Button size="sm" variant="outline" onClick={() => openExternalUrl(OUTSIDE_PAGES.legal)}>
+            Terms and privacy notice
+          </Button>
+        ) : null}
       </div>
     </SettingsPage>
   );

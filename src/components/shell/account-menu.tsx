@@ -19,6 +19,7 @@ import {
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
+import { hasPage } from '@/src/constants/pages';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 
@@ -63,21 +64,27 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
         <MenuItem onSelect={go('/settings/general')} shortcut={shortcutLabel(',')}>
           <Settings /> Settings
         </MenuItem>
-        <MenuItem onSelect={go('/settings/credits')}>
-          <Coins /> Credits usage
-        </MenuItem>
+        {hasPage('/settings/credits') ? (
+          <MenuItem onSelect={go('/settings/credits')}>
+            <Coins /> Credits usage
+          </MenuItem>
+        ) : null}
         <MenuItem onSelect={go('/settings/daemon-monitor')}>
           <Activity /> Daemon monitor
         </MenuItem>
         <MenuSeparator />
         <Appearance />
         <MenuSeparator />
-        <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.documentation)}>
-          <BookOpen /> Documentation
-        </MenuItem>
-        <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.contact)}>
-          <MessageCircle /> Contact us
-        </MenuItem>
+        {OUTSIDE_PAGES.documentation ? (
+          <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.documentation)}>
+            <BookOpen /> Documentation
+          </MenuItem>
+        ) : null}
+        {OUTSIDE_PAGES.contact ? (
+          <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.contact)}>
+            <MessageCircle /> Contact us
+          </MenuItem>
+        ) : null}
         {VERSION ? (
           <div
             role="note"

@@ -62,11 +62,11 @@ export function UpdateBanner() {
     }
   };
 
-  const manual = (
+  const manual = OUTSIDE_PAGES.download ? (
     <Button size="xs" variant="outline" onClick={() => openExternalUrl(OUTSIDE_PAGES.download)}>
       <Download /> {state.status === 'error' ? 'Download and reinstall' : 'Download'}
     </Button>
-  );
+  ) : undefined;
 
   if (state.status === 'available') {
     return isWindows() ? (
