@@ -3,6 +3,7 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES, type WorkItemRow } from '@/common/tasks/work-items.pure';
+import { tellCreated } from './created';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'work-items', ...id);
@@ -67,7 +68,10 @@ cards. File a card only when the owner asks for one.`,
       usage: 'board create <title...>',
       about: 'File a card',
       options: FIELDS,
-      run: (input, desk) => desk.post(at(desk), { title: input.need('title'), ...fieldsOf(input) }),
+      run: (input, desk) => {
+        const card = { title: input.need('title'), ...fieldsOf(input) };
+        return tellCreated(desk, 'workItem', desk.post<WorkItemRow>(at(desk), card));
+      },
       print: (card) => `Filed ${nameOf(card)}. Its id is ${card.id}.`,
     }),
     command<WorkItemRow>({

@@ -2,6 +2,7 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import { tellCreated } from './created';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...id: string[]) =>
@@ -65,14 +66,15 @@ What a decision says never changes. When it no longer holds, record the new one 
           throw misuse(
             'A decision needs --context "<what made it necessary>" and --decision "<what was chosen>".',
           );
-        return desk.post(at(desk), {
+        const record = {
           title: input.need('title'),
           context,
           decision: chosen,
           consequences: input.text('consequences'),
           webAppId: input.text('app'),
           labels: input.has('label') ? input.all('label') : undefined,
-        });
+        };
+        return tellCreated(desk, 'decision', desk.post<ArchitectureDecisionRow>(at(desk), record));
       },
       print: ({ id, title }) => `Recorded "${title}". Its id is ${id}.`,
     }),

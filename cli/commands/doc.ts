@@ -4,6 +4,7 @@ import { command, type Desk, type Group } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/memory/records';
+import { tellCreated } from './created';
 import { needProject } from './project';
 
 /** Without the blocks, which are for the editor: as text they would drown what the document says. */
@@ -79,12 +80,16 @@ new one, whole.`,
           'the card of the board it belongs to; it is then read there, not among the documents',
       },
       run: (input, desk) =>
-        desk.post(at(desk), {
-          title: input.need('title'),
-          markdown: input.text('markdown'),
-          workItemId: input.text('work-item'),
-          ...filed(input),
-        }),
+        tellCreated(
+          desk,
+          'document',
+          desk.post<DocumentRow>(at(desk), {
+            title: input.need('title'),
+            markdown: input.text('markdown'),
+            workItemId: input.text('work-item'),
+            ...filed(input),
+          }),
+        ),
       print: ({ id, title }) => `Wrote "${title}". Its id is ${id}.`,
     }),
     command<DocumentRow>({

@@ -152,6 +152,13 @@ test('an agent works on a card and writes down what it learned', async () => {
   await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
 
   expect(agents.calls('claude').at(-1)?.prompt).toContain('Work item: Take payments\n\nBy card');
+  const { data: steps } = await account.computer(`GET /quarn/conversations/${conversationId}/steps`);
+  expect(steps).toContainEqual(
+    expect.objectContaining({
+      ref_type: 'agent_created_decision',
+      output: { decision: { id: expect.any(String), title: 'One provider' } },
+    }),
+  );
   const said = readFileSync(join(folder, 'out.txt'), 'utf8');
   expect(said).toMatch(
     /accepted +One provider\nThere are no plans.\n.* draft +Refunds\n.* flow +How paying works/,
