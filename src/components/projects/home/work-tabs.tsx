@@ -7,20 +7,24 @@ import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { needsYouCount } from '@/src/components/command-deck/guidance.pure';
 import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { SegmentedTabs, Skeleton, type Status, StatusDot } from '@/src/components/kit';
+import { ProjectTeamPage } from '@/src/components/projects/team/project-team-page';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { AttentionCards } from './attention-cards';
 import { HandedOver } from './handed-over';
 import { SectionLink } from './section';
 
-const TABS = ['needs-you', 'working', 'handed-over'] as const;
+const WORK = ['needs-you', 'working', 'handed-over'] as const;
+const TABS = ['team', ...WORK] as const;
 type Tab = (typeof TABS)[number];
 const LABEL: Record<Tab, string> = {
+  team: 'Team',
   'needs-you': 'Waiting on you',
   working: 'In progress',
   'handed-over': 'Handed over',
 };
 
 const counts = (feed: ConsolePayload | null): Record<Tab, number> => ({
+  team: 0,
   'needs-you': needsYouCount(feed),
   working: feed?.work.working ?? 0,
   'handed-over': feed?.work.handedOver ?? 0,
@@ -31,7 +35,8 @@ export function WorkTabs({ projectId }: { projectId: string }) {
   const { data: feed, error } = useConsoleFeed(projectId);
   const count = useMemo(() => counts(feed), [feed]);
   const [chosen, setChosen] = useState<Tab | null>(null);
-  const tab = chosen ?? TABS.find((one) => count[one] > 0) ?? 'needs-you';
+  const known = feed !== null || error !== null;
+  const tab = chosen ?? WORK.find((one) => count[one] > 0) ?? (known ? 'team' : 'needs-you');
 
   return (
     <section aria-label="Work">
@@ -49,8 +54,9 @@ export function WorkTabs({ projectId }: { projectId: string }) {
         />
         <SectionLink href={projectHref(projectId, 'boards')} label="Manage project" />
       </header>
-      {!feed && !error ? <Skeleton className="h-28" /> : null}
-      {tab === 'needs-you' && (feed || error) ? <AttentionCards projectId={projectId} feed={feed} /> : null}
+      {known || tab === 'team' ? null : <Skeleton className="h-28" />}
+      {tab === 'team' ? <ProjectTeamPage embedded projectId={projectId} /> : null}
+      {tab === 'needs-you' && known ? <AttentionCards projectId={projectId} feed={feed} /> : null}
       {tab === 'working' ? <TaskRows projectId={projectId} tasks={feed?.activeTasks ?? []} /> : null}
       {tab === 'handed-over' ? <HandedOver projectId={projectId} /> : null}
     </section>

@@ -1,0 +1,5 @@
+import { ProjectTeamPage } from '@/src/components/projects/team/project-team-page';
+
+export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
+  return <ProjectTeamPage {...(await params)} />;
+}

@@ -1,0 +1,130 @@
+'use client';
+
+import { Sparkles } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { plural } from '@/common/text/title-case.pure';
+import { Button, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { InstalledSkills } from './role-settings-dialog';
+import type { SkillPacks } from './teamSettings.pure';
+
+interface PackProgress {
+  status: 'idle' | 'running' | 'done' | 'failed';
+  skills: { skill: string; state: 'present' | 'installing' | 'installed' | 'failed'; error?: string }[];
+}
+
+const LOOK_MS = 1_000;
+const MAX_ERROR = 140;
+
+/** Offers the skills that every team starts with where a project lacks some, and shows how they arrive. */
+export function DefaultSkillsBanner({
+  packs,
+  installed: { names, projectDir, reload },
+  onSetUp,
+}: {
+  packs: SkillPacks;
+  installed: InstalledSkills;
+  /** The roles are to have them as well. */
+  onSetUp: () => void;
+}) {
+  const call = useQuarnAction();
+  const [starting, setStarting] = useState(false);
+  const [polls, setPolls] = useState(false);
+  const { data: run, reload: look } = useQuarnFetch<PackProgress>('/skills/pack', {
+    query: { projectDir },
+    refreshMs: polls ? LOOK_MS : undefined,
+  });
+  const running = run?.status === 'running';
+  const ran = useRef(false);
+  useEffect(() => {
+    setPolls(running);
+    if (ran.current && !running) reload();
+    ran.current = running;
+  }, [running, reload]);
+
+  const setUp = async () => {
+    onSetUp();
+    setStarting(true);
+    await call({ path: '/skills/pack', method: 'POST', body: { projectDir } });
+    look();
+    setStarting(false);
+  };
+  const skills = run?.skills ?? [];
+  const failed = skills.filter(({ state }) => state === 'failed');
+  const missing = [...new Set(Object.values(packs).flat())].filter((skill) => !names.includes(skill)).length;
+
+  if (running) {
+    const done = skills.filter(({ state }) => state !== 'installing').length;
+    return (
+      <Banner icon={<Spinner />} note="You can keep working; they arrive as they finish.">
+        Setting up the team's skills — {done} of {skills.length} done.
+      </Banner>
+    );
+  }
+  if (failed.length > 0) {
+    return (
+      <Banner
+        note="The rest of the team is set up. These roles just won't have that expertise until it lands."
+        action={
+          <Button size="xs" variant="outline" disabled={starting} onClick={() => void setUp()}>
+            Try again
+          </Button>
+        }
+        more={failed.map(({ skill, error }) => (
+          <li key={skill}>
+            {skill}
+            {error ? ` — ${error.split('\n', 1)[0]!.slice(0, MAX_ERROR)}` : null}
+          </li>
+        ))}
+      >
+        {failed.length === 1
+          ? "One skill couldn't be installed."
+          : `${failed.length} skills couldn't be installed.`}
+      </Banner>
+    );
+  }
+  if (missing === 0) return null;
+  return (
+    <Banner
+      note="Projects created from now on get these automatically."
+      action={
+        <Button size="xs" variant="outline" disabled={starting} onClick={() => void setUp()}>
+          {starting ? (
+            <Spinner label="Starting…" className="text-inherit text-xs" />
+          ) : (
+            'Set up the default skills'
+          )}
+        </Button>
+      }
+    >
+      This team is missing {missing === 1 ? 'a skill' : plural(missing, 'skill')}.
+    </Banner>
+  );
+}
+
+function Banner({
+  icon = <Sparkles aria-hidden="true" className="size-4 text-faint" />,
+  note,
+  action,
+  more,
+  children,
+}: {
+  icon?: ReactNode;
+  note: string;
+  action?: ReactNode;
+  more?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <div role="status" className="flex items-start gap-3 rounded-lg border bg-raised px-4 py-3">
+      <span className="pt-0.5">{icon}</span>
+      <div className="min-w-0 flex-1">
+        <p>
+          {children} <span className="text-muted-foreground">{note}</span>
+        </p>
+        {more ? <ul className="mt-1 text-muted-foreground text-xs">{more}</ul> : null}
+      </div>
+      {action}
+    </div>
+  );
+}

@@ -1,0 +1,144 @@
+'use client';
+
+import { Plus, X } from 'lucide-react';
+import { useState } from 'react';
+import type { McpConnection } from '@/common/agents/agent-config';
+import { newMcpId } from '@/common/agents/agent-ids.pure';
+import { formatArgs, parseArgs } from '@/common/agents/argument-text.pure';
+import { Button, Input, SegmentedTabs } from '@/src/components/kit';
+import { EnvEditor } from './env-editor';
+import { mcpPreview } from './teamSettings.pure';
+
+const TRANSPORTS = [
+  { value: 'stdio', label: 'command' },
+  { value: 'http', label: 'http' },
+  { value: 'sse', label: 'sse' },
+] as const;
+
+/** The MCP servers that a teammate's agent is started with. */
+export function McpEditor({
+  servers,
+  onChange,
+}: {
+  servers: readonly McpConnection[];
+  onChange: (servers: McpConnection[]) => void;
+}) {
+  return (
+    <div className="space-y-2">
+      {servers.map((server) => (
+        <Server
+          key={server.id}
+          server={server}
+          onChange={(changes) =>
+            onChange(servers.map((other) => (other.id === server.id ? { ...other, ...changes } : other)))
+          }
+          onRemove={() => onChange(servers.filter(({ id }) => id !== server.id))}
+        />
+      ))}
+      <Button
+        variant="ghost"
+        size="xs"
+        className="-ml-2"
+        onClick={() =>
+          onChange([...servers, { id: newMcpId(), name: '', transport: 'stdio', enabled: true }])
+        }
+      >
+        <Plus aria-hidden="true" />
+        Add a server
+      </Button>
+    </div>
+  );
+}
+
+function Server({
+  server,
+  onChange,
+  onRemove,
+}: {
+  server: McpConnection;
+  onChange: (changes: Partial<McpConnection>) => void;
+  onRemove: () => void;
+}) {
+  const { name, transport, command = '', url = '' } = server;
+  return (
+    <section aria-label={name || 'New server'} className="space-y-2 rounded-lg border bg-surface p-3">
+      <div className="flex items-center gap-2">
+        <Input
+          aria-label="Name"
+          placeholder="playwright"
+          value={name}
+          onChange={({ target }) => onChange({ name: target.value })}
+        />
+        <SegmentedTabs
+          size="sm"
+          label="How it is reached"
+          value={transport}
+          onChange={(next) => onChange({ transport: next })}
+          options={TRANSPORTS}
+        />
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          aria-label={name ? `Remove ${name}` : 'Remove server'}
+          onClick={onRemove}
+        >
+          <X aria-hidden="true" />
+        </Button>
+      </div>
+      {transport === 'stdio' ? (
+        <div className="flex gap-2">
+          <Input
+            aria-label="Command"
+            placeholder="npx"
+            className="w-32 font-mono text-xs"
+            value={command}
+            onChange={({ target }) => onChange({ command: target.value })}
+          />
+          <ArgumentsInput
+            label="Arguments"
+            placeholder="-y @modelcontextprotocol/server-filesystem ~/Desktop"
+            args={server.args}
+            onChange={(args) => onChange({ args })}
+          />
+        </div>
+      ) : (
+        <Input
+          aria-label="URL"
+          placeholder="https://mcp.example.com/sse"
+          className="font-mono text-xs"
+          value={url}
+          onChange={({ target }) => onChange({ url: target.value })}
+        />
+      )}
+      <EnvEditor env={server.env} onChange={(env) => onChange({ env })} />
+      <pre className="overflow-x-auto whitespace-pre-wrap rounded-md bg-muted px-2.5 py-2 font-mono text-2xs text-muted-foreground">
+        {mcpPreview(server)}
+      </pre>
+    </section>
+  );
+}
+
+/** Arguments as one line. They are read when it is left: half a quotation would come out as something else. */
+export function ArgumentsInput({
+  args,
+  onChange,
+  label,
+  placeholder,
+}: {
+  args: readonly string[] | undefined;
+  onChange: (args: string[]) => void;
+  label: string;
+  placeholder: string;
+}) {
+  const [text, setText] = useState(() => formatArgs(args));
+  return (
+    <Input
+      aria-label={label}
+      placeholder={placeholder}
+      className="font-mono text-xs"
+      value={text}
+      onChange={({ target }) => setText(target.value)}
+      onBlur={() => onChange(parseArgs(text))}
+    />
+  );
+}

@@ -1,0 +1,246 @@
+'use client';
+
+import { Eye } from 'lucide-react';
+import { type FormEvent, useId, useState } from 'react';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import {
+  Button,
+  Checkbox,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Field,
+  Input,
+  Modal,
+  Skeleton,
+  Spinner,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** Chooses among the skills of this computer; what the role has already comes last. */
+export function AddSkillPicker({
+  installed,
+  taken,
+  roleLabel,
+  onAdd,
+  onLookInside,
+  onClose,
+}: {
+  installed: readonly string[];
+  taken: readonly string[];
+  roleLabel: string;
+  onAdd: (skills: string[]) => void;
+  onLookInside: (skill: string) => void;
+  onClose: () => void;
+}) {
+  const [search, setSearch] = useState('');
+  const [ticked, setTicked] = useState<readonly string[]>([]);
+  const wanted = search.trim().toLowerCase();
+  const shown = installed
+    .filter((name) => name.toLowerCase().includes(wanted))
+    .sort((a, b) => Number(taken.includes(a)) - Number(taken.includes(b)) || a.localeCompare(b));
+  const toggle = (name: string) =>
+    setTicked(ticked.includes(name) ? ticked.filter((other) => other !== name) : [...ticked, name]);
+  return (
+    <Modal
+      title={`Add a skill to ${roleLabel}`}
+      description="Already on this computer. The role reads one only when a task actually calls for it."
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            size="sm"
+            disabled={ticked.length === 0}
+            onClick={() => {
+              onAdd([...ticked]);
+              onClose();
+            }}
+          >
+            {ticked.length > 0 ? `Add ${ticked.length}` : 'Add'}
+          </Button>
+        </>
+      }
+    >
+      <Input
+        autoFocus
+        type="search"
+        aria-label="Search"
+        placeholder="Search"
+        value={search}
+        onChange={({ target }) => setSearch(target.value)}
+      />
+      <ul className="mt-2 h-72 overflow-y-auto">
+        {shown.map((name) => {
+          const has = taken.includes(name);
+          return (
+            <li key={name} className="flex items-center gap-1">
+              {/* biome-ignore lint/a11y/noLabelWithoutControl: the tick box is inside */}
+              <label
+                className={cn(
+                  'flex h-8 min-w-0 flex-1 items-center gap-2.5 rounded-sm px-2',
+                  has ? 'text-faint' : 'hover:bg-accent',
+                )}
+              >
+                <Checkbox
+                  checked={has || ticked.includes(name)}
+                  disabled={has}
+                  onCheckedChange={() => toggle(name)}
+                />
+                <span className="truncate">{name}</span>
+                {has ? <span className="ml-auto text-xs">Already added</span> : null}
+              </label>
+              <Button
+                variant="ghost"
+                size="icon-xs"
+                aria-label={`Look inside ${name}`}
+                title={`Look inside ${name}`}
+                onClick={() => onLookInside(name)}
+              >
+                <Eye aria-hidden="true" />
+              </Button>
+            </li>
+          );
+        })}
+        {shown.length === 0 ? (
+          <li className="px-2 py-3 text-muted-foreground">
+            {installed.length > 0
+              ? 'Nothing here matches that.'
+              : 'No skills on this computer yet. Use “Install a new skill” to fetch one.'}
+          </li>
+        ) : null}
+      </ul>
+    </Modal>
+  );
+}
+
+interface SkillDetail {
+  name: string;
+  description?: string;
+  body: string;
+  files: { rel: string; directory?: boolean }[];
+  global: boolean;
+  hasExecutable: boolean;
+}
+
+/** What a skill tells an agent, and what it brings along. */
+export function SkillPreview({
+  name,
+  projectDir,
+  onClose,
+}: {
+  name: string;
+  projectDir: string;
+  onClose: () => void;
+}) {
+  const { data, error, loading } = useQuarnFetch<SkillDetail>('/skills/detail', {
+    query: { name, projectDir },
+  });
+  const files = data?.files.filter(({ directory }) => !directory) ?? [];
+  return (
+    <Modal title={name} description={data?.description} width="wide" onClose={onClose}>
+      {loading ? <Skeleton className="h-48" /> : null}
+      {error && !data ? <ErrorNote reason={error.message} /> : null}
+      {data ? (
+        <>
+          {data.hasExecutable ? (
+            <p className="mb-3 rounded-md bg-(--bm-warning-dot)/12 px-3 py-2 text-warning">
+              It brings programs that an agent can run. Look at them before you trust it.
+            </p>
+          ) : null}
+          {data.body.trim() ? (
+            <MarkdownView content={data.body} />
+          ) : (
+            <EmptyState title="It has no instructions" />
+          )}
+          <h3 className="mt-5 mb-1 font-medium text-faint text-xs">
+            {data.global ? 'Files, for every project on this computer' : 'Files, in this project'}
+          </h3>
+          <ul className="font-mono text-xs">
+            {files.map(({ rel }) => (
+              <li key={rel} className="truncate py-0.5">
+                {rel}
+              </li>
+            ))}
+          </ul>
+        </>
+      ) : null}
+    </Modal>
+  );
+}
+
+/** Fetches a skill into the project. The daemon asks the owner once more before it does. */
+export function InstallSkillDialog({
+  projectDir,
+  onInstalled,
+  onClose,
+}: {
+  projectDir: string;
+  onInstalled: () => void;
+  onClose: () => void;
+}) {
+  const form = useId();
+  const call = useQuarnAction();
+  const [repo, setRepo] = useState('');
+  const [skill, setSkill] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const install = async (event: FormEvent) => {
+    event.preventDefault();
+    setBusy(true);
+    setError(null);
+    const reply = await call<{ success: boolean; error?: string }>({
+      path: '/skills/install',
+      method: 'POST',
+      body: { repo: repo.trim(), ...(skill.trim() && { skill: skill.trim() }), projectDir },
+    });
+    setBusy(false);
+    if (reply.ok && reply.data?.success) {
+      onInstalled();
+      return onClose();
+    }
+    setError(reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.');
+  };
+  return (
+    <Modal
+      title="Install a new skill"
+      description="A skill is a guide that somebody wrote for agents. It comes from a public repository."
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" type="submit" form={form} disabled={busy || !repo.trim()}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            Install
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={install} className="space-y-4">
+        <Field label="Repository">
+          {(control) => (
+            <Input
+              {...control}
+              autoFocus
+              placeholder="owner/repo"
+              value={repo}
+              onChange={({ target }) => setRepo(target.value)}
+            />
+          )}
+        </Field>
+        <Field label="Skill" hint="Leave it empty to install all that the repository has.">
+          {(control) => (
+            <Input {...control} value={skill} onChange={({ target }) => setSkill(target.value)} />
+          )}
+        </Field>
+        {error ? <ErrorNote reason={error} /> : null}
+      </form>
+    </Modal>
+  );
+}
