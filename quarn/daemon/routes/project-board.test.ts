@@ -152,13 +152,6 @@ test('an agent works on a card and writes down what it learned', async () => {
   await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
 
   expect(agents.calls('claude').at(-1)?.prompt).toContain('Work item: Take payments\n\nBy card');
-  const { data: steps } = await account.computer(`GET /quarn/conversations/${conversationId}/steps`);
-  expect(steps).toContainEqual(
-    expect.objectContaining({
-      ref_type: 'agent_created_decision',
-      output: { decision: { id: expect.any(String), title: 'One provider' } },
-    }),
-  );
   const said = readFileSync(join(folder, 'out.txt'), 'utf8');
   expect(said).toMatch(
     /accepted +One provider\nThere are no plans.\n.* draft +Refunds\n.* flow +How paying works/,
@@ -166,6 +159,9 @@ test('an agent works on a card and writes down what it learned', async () => {
   expect(said).toContain('# Paying\n\nSee my_own_word.\n');
   const [decision] = (await daemon.get(`/v1/projects/${account.project}/architecture-decisions`)).body.data;
   expect(decision).toMatchObject({ title: 'One provider', conversationId });
+  const { data: steps } = await account.computer(`GET /quarn/conversations/${conversationId}/steps`);
+  const told = { ref_type: 'agent_created_decision', ref_id: decision.id };
+  expect(steps).toContainEqual(expect.objectContaining(told));
   expect(readFileSync(join(folder, decision.filePath), 'utf8')).toContain('Two would cost more');
   expect((await daemon.get(`${items}/${card.id}`)).body.data.status).toBe('in-progress');
 });
