@@ -24,7 +24,7 @@ import {
 } from '@/src/constants/model-options';
 import { AgentMark } from './agent-mark';
 import { FALLBACK_MODEL } from './use-default-model';
-import { useAgentModels, useAgentSetup, useLocalAgents } from './use-local-agents';
+import { isConnected, useAgentModels, useAgentSetup, useLocalAgents } from './use-local-agents';
 
 export {
   isLocalAgentModel,
@@ -151,7 +151,7 @@ function AgentRow({
   const setUp = useAgentSetup();
   const found = get(agent);
   const installed = found?.installed ?? false;
-  const connected = installed && found?.status === 'connected';
+  const connected = isConnected(found);
   const isSelected = localAgentIdFromModel(selected) === agent;
   const expandable = modelsFor(agent).length > 0 || effortsFor(agent).length > 0;
   const hint = !resolved ? null : !installed ? 'Set up' : !connected ? 'Connect' : null;

@@ -23,6 +23,10 @@ export interface LocalAgent {
   version?: string | null;
 }
 
+/** It can take work: it is here and signed in, whether or not the account was ever told of it. */
+export const isConnected = (agent: LocalAgent | undefined): boolean =>
+  Boolean(agent?.installed && (agent.status === 'connected' || agent.authed !== false));
+
 interface Answer {
   agents: LocalAgent[];
   hasConnectedAgent: boolean;
@@ -33,16 +37,11 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
   const { data, reload } = useQuarnFetch<Answer>('/local-agents', { enabled });
   return useMemo(() => {
     const agents = data?.agents ?? [];
-    const connected = agents.filter(({ status, installed }) => status === 'connected' && installed);
-    // Work also runs on a tool that is signed in here and was never connected to the account.
-    const usable = agents.filter(({ installed, authed }) => installed && authed !== false);
     return {
       /** Until then nothing is known, which isn't the same as "none". */
       resolved: data !== null,
       get: (agentId: string) => agents.find((agent) => agent.agentId === agentId),
-      connected,
-      /** The agents that can take work now. */
-      ready: connected.length > 0 ? connected : usable,
+      connected: agents.filter(isConnected),
       defaultAgent: data?.defaultAgent ?? null,
       hasConnectedAgent: data?.hasConnectedAgent ?? false,
       refresh: reload,

@@ -17,9 +17,9 @@ import {
 
 /** Which agents of this computer can work, and the way to connect one. */
 export function TaskAgentStatus({ onConnected }: { onConnected?: () => void }) {
-  const { resolved, ready, connected, defaultAgent, get, refresh } = useLocalAgents();
+  const { resolved, connected, defaultAgent, get, refresh } = useLocalAgents();
   const setUp = useAgentSetup();
-  const shown = ready.find(({ agentId }) => agentId === defaultAgent) ?? ready[0];
+  const shown = connected.find(({ agentId }) => agentId === defaultAgent) ?? connected[0];
 
   const connect = async (agentId: string) => {
     if (!(await setUp(get(agentId), agentId))) return;
@@ -37,7 +37,7 @@ export function TaskAgentStatus({ onConnected }: { onConnected?: () => void }) {
               <StatusDot status="success" size={6} />
               <AgentMark agent={shown.agentId} size={13} />
               <span className="@max-3xl:sr-only">{roleAgentName(shown.agentId)}</span>
-              {ready.length > 1 ? <span className="text-faint">+{ready.length - 1}</span> : null}
+              {connected.length > 1 ? <span className="text-faint">+{connected.length - 1}</span> : null}
             </>
           ) : (
             <span className="text-warning">Connect an agent</span>

@@ -6,7 +6,8 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type DispatchOutcome, describeHeld, dispatchOutcome } from './dispatch-outcome.pure';
 import type { SendCall } from './task-send';
 
-const STARTING_TIMEOUT_MS = 45_000;
+/** How long a start may take until an agent shows up. */
+export const STARTING_TIMEOUT_MS = 45_000;
 
 type Step = Pick<TaskDetail, 'id' | 'title' | 'status'>;
 

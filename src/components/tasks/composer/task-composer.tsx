@@ -169,7 +169,7 @@ function Field({
   const { text, setText, files, remove, annotate, addFiles } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
   const agents = useMemo(() => teammateItems(teammates), [teammates]);
-  const madeFiles = useMemo(() => artifactItems(artifacts), [artifacts]);
+  const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
   const mention = useMentionAutocomplete({
     textareaRef: textarea,
     value: text,
@@ -235,12 +235,14 @@ function Field({
 
 const NOTHING: readonly never[] = [];
 
-/** The latest first, each file once. */
-function artifactItems(artifacts: readonly ConversationArtifact[]): MentionItem[] {
+/** The latest first, each file once, with the place inside the team's folder that it lies at. */
+function artifactItems(artifacts: readonly ConversationArtifact[], folder?: string | null): MentionItem[] {
   const paths = artifacts.flatMap(({ local_path: path }) => (path ? [path] : [])).reverse();
   return [...new Set(paths)].map((path) => {
-    const [label = path, folder] = path.split('/').reverse();
-    return { id: `made-${path}`, type: 'file', label, description: folder, value: path };
+    const inside = folder && path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : path;
+    const parts = inside.split('/');
+    const label = parts.pop() ?? path;
+    return { id: `made-${path}`, type: 'file', label, description: parts.join('/'), value: path };
   });
 }
 
