@@ -1,0 +1,66 @@
+'use client';
+
+import { ArrowLeft, FolderSearch } from 'lucide-react';
+import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import { titleCase } from '@/common/text/title-case.pure';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import { Button, Mono, StatusPill } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+
+const dateOf = (time: string) => {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? time : date.toLocaleDateString(undefined, { dateStyle: 'medium' });
+};
+
+/** One decision as it was written down. */
+export function DecisionDetail({
+  decision: { title, status, context, decision, consequences, filePath, createdAt, updatedAt },
+  projectId,
+  onBack,
+}: {
+  decision: ArchitectureDecisionRow;
+  projectId: string;
+  onBack: () => void;
+}) {
+  const folder = useEnsureProjectFolder(projectId).path;
+  const sections = { Context: context, Decision: decision, Consequences: consequences };
+  return (
+    <article>
+      <Button variant="ghost" size="xs" className="-ml-2 mb-3" onClick={onBack}>
+        <ArrowLeft aria-hidden="true" />
+        Decisions
+      </Button>
+      <h1 className="font-semibold text-2xl">{title}</h1>
+      <p className="mt-2 flex flex-wrap items-center gap-2 text-muted-foreground text-xs">
+        <StatusPill label={titleCase(status)} tone={status === 'accepted' ? 'success' : 'neutral'} />
+        Recorded {dateOf(createdAt)}
+        {updatedAt === createdAt ? null : <span>· updated {dateOf(updatedAt)}</span>}
+      </p>
+      {Object.entries(sections).map(([heading, text]) =>
+        text ? (
+          <section key={heading} className="mt-6">
+            <h2 className="mb-1 font-medium text-faint text-xs">{heading}</h2>
+            <MarkdownView content={text} />
+          </section>
+        ) : null,
+      )}
+      {filePath && folder ? (
+        <Button
+          variant="outline"
+          size="xs"
+          title="Reveal in Finder"
+          className="mt-6 max-w-full"
+          onClick={() => void desktopApi()?.collabOpenInFinder(`${folder}/${filePath}`)}
+        >
+          <FolderSearch aria-hidden="true" />
+          <Mono className="truncate">{filePath}</Mono>
+        </Button>
+      ) : null}
+      <p className="mt-8 max-w-prose border-t pt-4 text-muted-foreground text-xs">
+        Decision records are kept as written. If this stops being true, record a new decision that supersedes
+        it rather than editing this one — that's what makes the log worth reading later.
+      </p>
+    </article>
+  );
+}

@@ -1,0 +1,97 @@
+'use client';
+
+import { X } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+const MAX_TITLE = 140;
+const TEXTS = {
+  context: 'Context — what made this necessary',
+  decision: 'Decision — what was chosen',
+  consequences: 'Consequences (optional) — tradeoffs, follow-ups',
+};
+type TextField = keyof typeof TEXTS;
+
+/** Records a decision. What was recorded is never edited: a newer decision replaces it. */
+export function DecisionForm({
+  path,
+  onRecorded,
+  onClose,
+}: {
+  path: string;
+  onRecorded: () => void;
+  onClose: () => void;
+}) {
+  const call = useQuarnAction();
+  const [title, setTitle] = useState('');
+  const [texts, setTexts] = useState<Record<TextField, string>>({
+    ...{ context: '', decision: '', consequences: '' },
+  });
+  const [sending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const complete = [title, texts.context, texts.decision].every((text) => text.trim());
+
+  const record = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!complete || sending) return;
+    setSending(true);
+    setError(null);
+    const consequences = texts.consequences.trim();
+    const reply = await call({
+      path,
+      method: 'POST',
+      body: {
+        title: title.trim(),
+        context: texts.context.trim(),
+        decision: texts.decision.trim(),
+        ...(consequences && { consequences }),
+      },
+    });
+    setSending(false);
+    if (reply.ok) onRecorded();
+    else setError(reply.error?.message || "Couldn't record this decision.");
+  };
+  return (
+    <form
+      aria-label="Record a decision"
+      onSubmit={record}
+      className="space-y-2 rounded-lg border bg-raised p-4"
+    >
+      <div className="flex items-center justify-between">
+        <h2 className="font-medium text-base">Record a decision</h2>
+        <Button variant="ghost" size="icon-xs" aria-label="Cancel" title="Cancel" onClick={onClose}>
+          <X aria-hidden="true" />
+        </Button>
+      </div>
+      <Input
+        autoFocus
+        disabled={sending}
+        maxLength={MAX_TITLE}
+        aria-label="Title"
+        placeholder="What was decided (title)"
+        value={title}
+        onChange={({ target }) => setTitle(target.value)}
+      />
+      {(Object.keys(TEXTS) as TextField[]).map((field) => (
+        <Textarea
+          key={field}
+          rows={2}
+          disabled={sending}
+          aria-label={TEXTS[field]}
+          placeholder={TEXTS[field]}
+          className="max-h-60"
+          value={texts[field]}
+          onChange={({ target }) => setTexts({ ...texts, [field]: target.value })}
+        />
+      ))}
+      {error ? <ErrorNote compact reason={error} /> : null}
+      <div className="flex justify-end pt-1">
+        <Button size="sm" type="submit" disabled={!complete || sending}>
+          {sending ? <Spinner className="text-inherit" /> : null}
+          Record
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,213 @@
+'use client';
+
+import { BookOpen, Cloud, FileText, Lock, Search, Tag, TriangleAlert, X } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import { EmptyState, labelChipStyle, Skeleton } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { DecisionDetail } from './decision-detail';
+import { DecisionForm } from './decision-form';
+import { DeleteDecisionDialog } from './delete-decision-dialog';
+import {
+  RecordBadge,
+  RecordColumns,
+  RecordListFooter,
+  RecordListHeader,
+  RecordRow,
+  RecordTagFilter,
+} from './record-list';
+import { countLabel, formatWhen, isUnfiltered, type RecordQuery } from './record-paging.pure';
+import { useRecordList } from './use-record-list';
+import { useProjectRecordTags } from './use-record-tags';
+
+const TYPING_MS = 250;
+const MOST_LABELS = 3;
+const MOST_REFS = 2;
+
+/** Why the project is built the way it is. Every agent that works on it is given these records. */
+export function DecisionsPanel({ projectId }: { projectId: string }) {
+  const path = `/projects/${encodeURIComponent(projectId)}/architecture-decisions`;
+  const call = useQuarnAction();
+  const [search, setSearch] = useState('');
+  const [query, setQuery] = useState<RecordQuery>({});
+  const list = useRecordList<ArchitectureDecisionRow>(path, query);
+  const { rows, total } = list.paging;
+  const { tags, colorForTag } = useProjectRecordTags(
+    projectId,
+    useMemo(() => rows.map(({ labels }) => labels), [rows]),
+  );
+  const [writing, setWriting] = useState(false);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
+  const [busy, setBusy] = useState<string | null>(null);
+  const open = rows.find(({ id }) => id === openId);
+
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      const q = search.trim() || undefined;
+      setQuery((known) => (known.q === q ? known : { ...known, q }));
+    }, TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [search]);
+
+  const settle = async ({ id }: ArchitectureDecisionRow, how: 'delete' | 'retire') => {
+    setAsked(null);
+    setBusy(id);
+    const retires = { method: 'PATCH', body: { status: 'superseded' } };
+    const request = how === 'delete' ? { method: 'DELETE' } : retires;
+    const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, ...request });
+    setBusy(null);
+    if (!reply.ok) toast.error(reply.error?.message || 'That decision couldn’t be changed. Try again.');
+    else if (how === 'delete') list.remove(id);
+    else list.restart();
+  };
+  if (open) return <DecisionDetail decision={open} projectId={projectId} onBack={() => setOpenId(null)} />;
+
+  const row = (decision: ArchitectureDecisionRow) => {
+    const { id, title, context, labels, infraRefs, createdAt } = decision;
+    return (
+      <RecordRow
+        key={id}
+        icon={<FileText />}
+        title={title}
+        preview={context}
+        when={formatWhen(createdAt)}
+        onOpen={() => setOpenId(id)}
+        onDelete={() => setAsked(decision)}
+        deleteLabel={`Delete the decision ${title}`}
+        busy={busy === id}
+        badges={
+          labels.length + infraRefs.length > 0 ? (
+            <>
+              {labels.slice(0, MOST_LABELS).map((label) => (
+                <RecordBadge
+                  key={label}
+                  icon={<Tag />}
+                  title={`Only decisions labelled ${label}`}
+                  style={labelChipStyle(colorForTag(label))}
+                  onClick={() => setQuery({ ...query, label })}
+                >
+                  {label}
+                </RecordBadge>
+              ))}
+              {infraRefs.slice(0, MOST_REFS).map((infra) => (
+                <RecordBadge
+                  key={infra}
+                  icon={<Cloud />}
+                  title={`Only decisions about ${infra}`}
+                  onClick={() => setQuery({ ...query, infra })}
+                >
+                  {infra}
+                </RecordBadge>
+              ))}
+            </>
+          ) : null
+        }
+      />
+    );
+  };
+  return (
+    <div className="space-y-5">
+      <RecordListHeader
+        title="Decisions"
+        description="Why this project is built the way it is — recorded by you and by the agents as they work."
+        count={countLabel(list.paging)}
+        action={{ label: 'Record', onPress: () => setWriting(true), disabled: writing }}
+        search={{ text: search, onChange: setSearch, placeholder: 'Search decisions…' }}
+        filters={
+          tags.length > 0 || query.infra ? (
+            <>
+              {tags.length > 0 ? (
+                <RecordTagFilter
+                  tags={tags}
+                  value={query.label}
+                  onPick={(label) => setQuery({ ...query, label })}
+                />
+              ) : null}
+              {query.infra ? (
+                <RecordBadge
+                  icon={<X />}
+                  title="Remove this filter"
+                  onClick={() => setQuery({ ...query, infra: undefined })}
+                >
+                  {query.infra}
+                </RecordBadge>
+              ) : null}
+            </>
+          ) : undefined
+        }
+      />
+      {writing ? (
+        <DecisionForm
+          path={path}
+          onClose={() => setWriting(false)}
+          onRecorded={() => {
+            setWriting(false);
+            list.restart();
+          }}
+        />
+      ) : null}
+      {rows.length > 0 || writing ? (
+        <div>
+          <RecordColumns meta="Recorded" />
+          <ul className="py-1">{rows.map(row)}</ul>
+          <RecordListFooter shown={rows.length} total={total} loading={list.busy} onMore={list.more} />
+        </div>
+      ) : (
+        <Nothing list={list} filtered={!isUnfiltered(query)} />
+      )}
+      {asked ? (
+        <DeleteDecisionDialog
+          title={asked.title}
+          onClose={() => setAsked(null)}
+          onRetire={() => void settle(asked, 'retire')}
+          onDelete={() => void settle(asked, 'delete')}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+/** Why no decision is shown. */
+function Nothing({
+  list: { paging, loading, awaitingApproval, error },
+  filtered,
+}: {
+  list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'loading' | 'awaitingApproval' | 'error'>;
+  filtered: boolean;
+}) {
+  if (!paging.loaded && (loading || !error)) {
+    return (
+      <div role="status" className="space-y-2">
+        <span className="sr-only">Loading decisions…</span>
+        {[1, 2, 3].map((line) => (
+          <Skeleton key={line} className="h-12" />
+        ))}
+      </div>
+    );
+  }
+  if (!paging.loaded && awaitingApproval) {
+    return (
+      <EmptyState icon={<Lock />} title="Waiting for approval">
+        This project has not been approved for reading yet.
+      </EmptyState>
+    );
+  }
+  if (!paging.loaded) {
+    return (
+      <EmptyState icon={<TriangleAlert className="text-danger" />} title="Couldn’t load the decisions">
+        {error?.message || 'The request failed.'}
+      </EmptyState>
+    );
+  }
+  return filtered ? (
+    <EmptyState icon={<Search />} title="Nothing matches">
+      Decision titles are searched. Try a shorter phrase, or clear the search.
+    </EmptyState>
+  ) : (
+    <EmptyState icon={<BookOpen />} title="Nothing recorded yet">
+      Record the reasoning behind a choice and every agent that works here afterwards is given it.
+    </EmptyState>
+  );
+}

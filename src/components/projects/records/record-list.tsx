@@ -1,0 +1,219 @@
+'use client';
+
+import { ChevronDown, Plus, Search, Tag, Trash2 } from 'lucide-react';
+import { type CSSProperties, type ReactNode, useState } from 'react';
+import { Button, Chip, cn, Input, labelChipStyle, Spinner } from '@/src/components/kit';
+import { PAGE_SIZE } from './record-paging.pure';
+import type { RecordTag } from './use-record-tags';
+
+/** The pieces that all lists of a project's records are made of. */
+
+export function RecordListHeader({
+  title,
+  description,
+  count,
+  action,
+  search,
+  filters,
+}: {
+  title: string;
+  description: string;
+  /** Beside the search. */
+  count: string;
+  action: { label: string; onPress: () => void; disabled?: boolean };
+  search: { text: string; onChange: (text: string) => void; placeholder: string };
+  filters?: ReactNode;
+}) {
+  return (
+    <header className="space-y-4">
+      <div className="flex items-start gap-4">
+        <div className="min-w-0 flex-1">
+          <h1 className="font-semibold text-2xl">{title}</h1>
+          <p className="mt-1 text-muted-foreground">{description}</p>
+        </div>
+        <Button size="sm" onClick={action.onPress} disabled={action.disabled}>
+          <Plus aria-hidden="true" />
+          {action.label}
+        </Button>
+      </div>
+      <div className="flex items-center gap-3">
+        <div className="relative flex-1">
+          <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
+          <Input
+            type="search"
+            aria-label={search.placeholder}
+            placeholder={search.placeholder}
+            className="pl-8"
+            value={search.text}
+            onChange={({ target }) => search.onChange(target.value)}
+          />
+        </div>
+        <span role="status" className="text-faint text-xs tabular-nums">
+          {count}
+        </span>
+      </div>
+      {filters ? <div className="flex flex-wrap items-center gap-2">{filters}</div> : null}
+    </header>
+  );
+}
+
+export const RecordColumns = ({ meta }: { meta: string }) => (
+  <p className="flex justify-between border-b px-2 pb-1.5 text-faint text-xs">
+    <span>Name</span>
+    <span>{meta}</span>
+  </p>
+);
+
+export function RecordRow({
+  icon,
+  title,
+  preview,
+  badges,
+  when,
+  onOpen,
+  onDelete,
+  deleteLabel = 'Delete',
+  busy = false,
+}: {
+  icon: ReactNode;
+  title: string;
+  preview?: string;
+  badges?: ReactNode;
+  when: string;
+  onOpen: () => void;
+  onDelete?: () => void;
+  deleteLabel?: string;
+  /** It is being deleted. */
+  busy?: boolean;
+}) {
+  return (
+    <li className="group relative flex items-start gap-3 rounded-md px-2 py-2.5 hover:bg-accent">
+      <span aria-hidden="true" className="pt-0.5 text-faint [&_svg]:size-4">
+        {icon}
+      </span>
+      <div className="min-w-0 flex-1">
+        <button
+          type="button"
+          onClick={onOpen}
+          className="block max-w-full truncate font-medium outline-none after:absolute after:inset-0 after:rounded-md focus-visible:after:ring-2 focus-visible:after:ring-ring"
+        >
+          {title}
+        </button>
+        {preview ? <p className="truncate text-muted-foreground">{preview}</p> : null}
+        {badges ? <div className="mt-1.5 flex flex-wrap gap-1.5">{badges}</div> : null}
+      </div>
+      {onDelete ? (
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          aria-label={deleteLabel}
+          title={deleteLabel}
+          disabled={busy}
+          onClick={onDelete}
+          className={cn(
+            '-my-0.5 relative opacity-0 focus-visible:opacity-100 group-hover:opacity-100',
+            busy && 'opacity-100',
+          )}
+        >
+          {busy ? <Spinner /> : <Trash2 aria-hidden="true" />}
+        </Button>
+      ) : null}
+      <span className="shrink-0 text-faint text-xs leading-5 tabular-nums">{when}</span>
+    </li>
+  );
+}
+
+/** A fact of a record that the list can be narrowed to. */
+export function RecordBadge({
+  icon,
+  title,
+  style,
+  onClick,
+  children,
+}: {
+  icon?: ReactNode;
+  title: string;
+  style?: CSSProperties;
+  onClick: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <button type="button" title={title} onClick={onClick} className="bm-focus relative max-w-40 rounded-sm">
+      <Chip icon={icon} style={style} className="hover:border-input">
+        {children}
+      </Chip>
+    </button>
+  );
+}
+
+export function RecordListFooter({
+  shown,
+  total,
+  loading,
+  onMore,
+}: {
+  shown: number;
+  total: number;
+  loading: boolean;
+  onMore: () => void;
+}) {
+  const left = Math.max(0, total - shown);
+  if (left === 0) return null;
+  return (
+    <p className="flex items-center gap-3 px-2 pt-3 text-faint text-xs">
+      <Button variant="outline" size="xs" disabled={loading} onClick={onMore}>
+        {loading ? <Spinner /> : null}
+        Load {Math.min(left, PAGE_SIZE)} more
+      </Button>
+      {left} left
+    </p>
+  );
+}
+
+const MOST_TAGS = 8;
+const FILTER =
+  'bm-focus inline-flex h-6 items-center gap-1.5 rounded-sm border px-2 text-xs text-muted-foreground hover:border-input aria-pressed:border-primary/60 aria-pressed:bg-primary-soft aria-pressed:text-foreground';
+
+export function RecordTagFilter({
+  tags,
+  value,
+  onPick,
+}: {
+  tags: readonly RecordTag[];
+  value: string | undefined;
+  onPick: (tag: string | undefined) => void;
+}) {
+  const [open, setOpen] = useState(false);
+  const isPicked = ({ name }: RecordTag) => name.toLowerCase() === value?.toLowerCase();
+  const ordered = tags.toSorted((a, b) => Number(isPicked(b)) - Number(isPicked(a)));
+  const hidden = tags.length - MOST_TAGS;
+  return (
+    <>
+      <span className="flex items-center gap-1.5 pr-1 text-faint text-xs">
+        <Tag aria-hidden="true" className="size-3.5" /> Tags
+      </span>
+      <button type="button" aria-pressed={!value} onClick={() => onPick(undefined)} className={FILTER}>
+        All
+      </button>
+      {(open ? ordered : ordered.slice(0, MOST_TAGS)).map((tag) => (
+        <button
+          key={tag.name.toLowerCase()}
+          type="button"
+          aria-pressed={isPicked(tag)}
+          onClick={() => onPick(isPicked(tag) ? undefined : tag.name)}
+          className={FILTER}
+          style={isPicked(tag) ? labelChipStyle(tag.color) : undefined}
+        >
+          <span aria-hidden="true" className="size-2 rounded-full" style={{ background: tag.color }} />
+          {tag.name}
+        </button>
+      ))}
+      {hidden > 0 ? (
+        <Button variant="ghost" size="xs" onClick={() => setOpen(!open)}>
+          {open ? 'Show less' : `+${hidden} more`}
+          <ChevronDown aria-hidden="true" className={cn('transition-transform', open && 'rotate-180')} />
+        </Button>
+      ) : null}
+    </>
+  );
+}

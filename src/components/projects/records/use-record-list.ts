@@ -1,0 +1,40 @@
+'use client';
+
+import { useEffect, useState } from 'react';
+import type { RecordPage } from '@/common/memory/records';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import {
+  appendPage,
+  emptyPaging,
+  type PagingState,
+  pageParams,
+  queryKey,
+  type RecordQuery,
+  removeRow,
+} from './record-paging.pure';
+
+/** Reads a list of records page after page. What is on screen stays until there is something to put in its place. */
+export function useRecordList<Row extends { id: string }>(path: string, query: RecordQuery) {
+  const key = queryKey(query);
+  const [kept, setKept] = useState<PagingState<Row>>(() => emptyPaging(key));
+  const [place, setPlace] = useState({ key, offset: 0 });
+  const offset = place.key === key ? place.offset : 0;
+  const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch<RecordPage<Row>>(
+    path,
+    {
+      query: pageParams(query, offset),
+    },
+  );
+  const paging = kept.key === key || loading ? kept : emptyPaging(key);
+  useEffect(() => {
+    if (data) setKept((known) => appendPage(known.key === key ? known : emptyPaging(key), key, data));
+  }, [data, key]);
+  return {
+    ...{ paging, error, loading, awaitingApproval },
+    busy: loading || refreshing,
+    more: () => setPlace({ key, offset: paging.rows.length }),
+    /** From the top, where new records are. */
+    restart: () => (offset === 0 ? reload() : setPlace({ key, offset: 0 })),
+    remove: (id: string) => setKept((known) => removeRow(known, id)),
+  };
+}
