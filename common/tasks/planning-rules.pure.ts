@@ -1,10 +1,18 @@
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
+import { onceBuilt } from '@/common/workspace/coming-commands';
 
 /**
  * What a plan may look like. Everybody who plans reads these texts from here, the manager of a channel as well as the
  * planner of the pages, because two planners with different rules give the owner two different teams. Each rule is one
  * paragraph; who uses it formats it.
  */
+
+/** How a screen that somebody made reaches the owner. */
+const FILED_SCREEN = onceBuilt(
+  'design',
+  'photographed with `brimlet design shot` and filed with `brimlet artifact add <file>.png --kind design`',
+  'filed with `brimlet artifact add <file> --kind design`',
+);
 
 /** How big a plan and each of its steps are. */
 export const PLAN_SIZE_RULES: readonly string[] = [
@@ -24,11 +32,11 @@ export const PLAN_BRIEF_RULES: readonly string[] = [
 
 /** What the first phase of a goal has to deliver. */
 export const PLAN_FIRST_PHASE_RULES: readonly string[] = [
-  'THE FIRST SLICE IS A DESIGNED, WORKING PRODUCT. When the goal has any user interface, its first phase ends in screens that the owner can open and use from end to end, and they look finished: real layout, type and spacing, the empty, loading and error states, usable on a phone. The phase opens with a `designer` step whose deliverable is the screens themselves, drawn as HTML, photographed with `brimlet design shot` and filed with `brimlet artifact add <file>.png --kind design`. The engineers build against them and point at them with `--ref`. A first phase that delivers only plumbing is the wrong first phase.',
+  `THE FIRST SLICE IS A DESIGNED, WORKING PRODUCT. When the goal has any user interface, its first phase ends in screens that the owner can open and use from end to end, and they look finished: real layout, type and spacing, the empty, loading and error states, usable on a phone. The phase opens with a \`designer\` step whose deliverable is the screens themselves, drawn as HTML, ${FILED_SCREEN}. The engineers build against them and point at them with \`--ref\`. A first phase that delivers only plumbing is the wrong first phase.`,
   'WHAT MAY BE THIN IS THE PLUMBING, NEVER THE SURFACE. In the first phase the obvious implementation goes behind one seam, such as an adapter, a client or a single module: one hard-wired provider in place of a choice, in-process in place of durable, and no retries, leases, idempotency keys, de-duplication, quotas or backfills. Name the hardening as a later phase of its own. Never thin the design, the states of the screens, or whether the path really runs.',
   'IT HAS TO BE REAL, NOT A MOCK. The path of the first phase runs from end to end against the real app: a real sign-in, a real upload, a real file back. A screen wired to fixtures is worse than no screen. When the path cannot be made real within the phase, make the phase smaller: one working route, not five drawn ones.',
   'DEFERRING COSTS A SENTENCE. A task that leaves something for later says in its closing note what it left and which phase picks it up. Nothing that the acceptance criteria of the present phase name may be deferred; if it cannot be done now, the criteria were wrong, and the task says so.',
-  'SHOW IT, DO NOT ONLY SAY IT. A task that changed something a person can look at ends by filing the thing itself: the screen, photographed with `brimlet design shot` and filed with `brimlet artifact add <file>.png --kind design`, or the live address. Counts of changed files or passed checks are no answer to the owner.',
+  `SHOW IT, DO NOT ONLY SAY IT. A task that changed something a person can look at ends by filing the thing itself: the screen, ${FILED_SCREEN}, or the live address. Counts of changed files or passed checks are no answer to the owner.`,
 ];
 
 /** Whatever runs without a screen gets one from which the owner runs it. */
@@ -59,8 +67,8 @@ export const PLAN_SHAPE_RULES: readonly string[] = [
 
 /** What an AI agent is built on. */
 export const PLAN_AGENT_BUILD_RULES: readonly string[] = [
-  `AN AGENT IS A BRIMLET AGENT CLOUD AGENT UNLESS THERE IS A REASON IT IS NOT. Whenever the request is for something that answers people or acts by itself (an assistant that the owner or their customers talk to, something built into one of their apps or services, a recurring job that needs judgement), propose Brimlet ${AGENT_CLOUD_NAME} first. It is the managed runtime for agents: hosted, versioned and metered, with instructions, memory, skills, tools and secrets of its own, callable from the web, mobile, api and python apps of the project, and changeable later by an owner who cannot read code. Read \`brimlet help agent-cloud\` before you plan any agent. Creating, teaching and publishing one needs no upgrade; test and live runs need enough prepaid AI credits. When a call answers 402, hand the top-up of the credits to the owner and stop; never put hidden local code in the place of the managed agent.`,
-  `ONLY WHEN AGENT CLOUD GENUINELY DOES NOT FIT, go down this ladder in order, and say which rung you chose and why you skipped the ones above it: (1) Brimlet ${AGENT_CLOUD_NAME}; (2) Claude's own managed agents, which the owner sets up in the web console of Anthropic at platform.claude.com and whose key the owner brings back, so the plan has a step that asks for it; (3) Qel inside the \`api\` app of the project; (4) LangChain inside its \`api-python\` app; (5) built by hand on a mature framework, LangChain or Mastra, in a backend service. Rungs 2 to 5 are ordinary code: unmetered, invisible in the ${AGENT_CLOUD_NAME} console, in need of a model credential that Brimlet does not issue, and not changeable by the owner without an agent. Whether to pay that price is the owner's decision.`,
+  `AN AGENT IS A BRIMLET AGENT CLOUD AGENT UNLESS THERE IS A REASON IT IS NOT. Whenever the request is for something that answers people or acts by itself (an assistant that the owner or their customers talk to, something built into one of their apps or services, a recurring job that needs judgement), propose Brimlet ${AGENT_CLOUD_NAME} first. It is the managed runtime for agents: hosted, versioned and metered, with instructions, memory, skills, tools and secrets of its own, callable from the web, mobile, api and python apps of the project, and changeable later by an owner who cannot read code.${onceBuilt('agent-cloud', ' Read `brimlet help agent-cloud` before you plan any agent.')} Creating, teaching and publishing one needs no upgrade; test and live runs need enough prepaid AI credits. When a call answers 402, hand the top-up of the credits to the owner and stop; never put hidden local code in the place of the managed agent.`,
+  `ONLY WHEN AGENT CLOUD GENUINELY DOES NOT FIT, go down this ladder in order, and say which rung you chose and why you skipped the ones above it: (1) Brimlet ${AGENT_CLOUD_NAME}; (2) Claude's own managed agents, which the owner sets up in the web console of Anthropic at platform.claude.com and whose key the owner brings back, so the plan has a step that asks for it; (3) Qel, which is the package \`eve\`, inside the \`api\` app of the project; (4) LangChain inside its \`api-python\` app; (5) built by hand on a mature framework, LangChain or Mastra, in a backend service. Rungs 2 to 5 are ordinary code: unmetered, invisible in the ${AGENT_CLOUD_NAME} console, in need of a model credential that Brimlet does not issue, and not changeable by the owner without an agent. Whether to pay that price is the owner's decision.`,
   `Never build an assistant into an existing service merely because that service is the app in front of you: a fixed set of answers inside an API answers only the questions somebody foresaw. When the data lives in one of the apps of the owner, the shape is a ${AGENT_CLOUD_NAME} agent and one small read-only endpoint on that app for it to read, which draws the line of privacy around what the agent can reach.`,
 ];
 

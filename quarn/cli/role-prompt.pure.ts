@@ -11,7 +11,7 @@ import {
   TALK_THEN_LAND,
 } from './prompt-blocks/delegation';
 import { DESIGN_TOKENS, RECORD_PAGES, WORKING_PAGES } from './prompt-blocks/design';
-import { PHASES, READ_FIRST, WHAT_TO_RECORD } from './prompt-blocks/memory';
+import { PHASES, READ_FIRST, READ_PLANS, WHAT_TO_RECORD } from './prompt-blocks/memory';
 import { ASKS_AND_HANDOVER, HOW_TO_WRITE, NEXT_STEPS, REPLY_LENGTH, SCOPE } from './prompt-blocks/reply';
 import {
   businessContext,
@@ -141,6 +141,7 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     appContract(options.appType, options.framework),
 
     tracks && READ_FIRST,
+    tracks && !options.projectBrief && READ_PLANS,
     tracks && options.phases !== false && PHASES,
     tracks && WHAT_TO_RECORD,
     draws && DESIGN_TOKENS,
@@ -164,7 +165,7 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     options.appPort && devServerPort(options.appPort),
     options.managerTaskApproval && APPROVAL_IN_TASK,
 
-    delegation && roster(options.roles),
+    delegation && roster(options.roles, !options.orchestration),
     delegation && options.orchestration,
     delegation && DELEGATE_BY_SUBTASK,
     delegation && READ_THE_PLAN,

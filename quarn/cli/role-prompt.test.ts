@@ -1,7 +1,10 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { RoleConfig } from '@/common/agents/agent-config';
 import { parseAgentAsks, parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { buildPrompt, type PromptOptions, samePath } from './role-prompt.pure';
+
+// Texts are tried as they read once every command works.
+vi.mock('@/common/workspace/coming-commands', () => ({ onceBuilt: (_: string, text: string) => text }));
 
 const briefing = (options?: PromptOptions) => buildPrompt({}, '', options);
 const designer = { role: 'designer', agent: 'codex', enabled: true, instructions: 'Draws.' } as RoleConfig;
@@ -110,7 +113,7 @@ describe('buildPrompt', () => {
     expect(inApp).toContain('It is the folder of Shop.');
     expect(inApp).toContain('brimlet checkpoint');
     expect(briefing({ workingDirectory: '/work/p', projectApps })).toContain('It is the project folder');
-    expect(briefing({ workingDirectory: '/work/p/a1' })).toContain('the only place of this app');
+    expect(briefing({ workingDirectory: '/work/p/a1' })).toContain('the only place for this work');
   });
 
   it('lists skills, references and servers in one line each', () => {

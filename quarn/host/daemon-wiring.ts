@@ -3,6 +3,7 @@ import { app } from '@/main/desktop';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
@@ -35,6 +36,7 @@ export function connectAreas(): void {
     noteAgentRun,
     latestDecision: latestDecisionForConversation,
     skillIndex: skillsForTurn,
+    managerBriefing,
   });
   // A new project's team gets its default skills while the first work is already under way.
   onNewProjectFolder((folder) => void startPackInstall(folder));

@@ -1,10 +1,14 @@
 import type { RoleReference } from '@/common/agents/agent-config';
+import { onceBuilt } from '@/common/workspace/coming-commands';
 import { bullets } from './bullets';
 
 /** What an agent can use besides its own tools. */
 
 export const connectedApps = (slugs: readonly string[]) =>
-  `Connected app integrations you may use (toolkit slugs): ${slugs.join(', ')}. \`brimlet connection tools <toolkit>\` lists what a toolkit can do, \`brimlet connection search <query>\` finds an action across toolkits, and \`brimlet connection run <toolSlug> --body '{...}'\` runs one. For a toolkit that isn't connected yet, run \`brimlet connection connect <toolkit>\`, ask the owner to follow the link it gives, and try again afterwards.`;
+  onceBuilt(
+    'connection',
+    `Connected app integrations you may use (toolkit slugs): ${slugs.join(', ')}. \`brimlet connection tools <toolkit>\` lists what a toolkit can do, \`brimlet connection search <query>\` finds an action across toolkits, and \`brimlet connection run <toolSlug> --body '{...}'\` runs one. For a toolkit that isn't connected yet, run \`brimlet connection connect <toolkit>\`, ask the owner to follow the link it gives, and try again afterwards.`,
+  );
 
 export interface SkillIndexEntry {
   name: string;
@@ -36,10 +40,19 @@ export const unwiredMcp = (names: readonly string[]) =>
   `MCP servers meant for you: ${names.join(', ')}. They could not be loaded into this tool for a single run, so they are there only if the tool's own settings have them. Check before you rely on one, and say plainly when it is missing.`;
 
 export const businessContext = (sentence: string) =>
-  `Business context for this project: ${sentence} Its records are reached with \`brimlet business resources\` (what there is), \`brimlet business list <resource>\`, \`brimlet business get <resource> <id>\`, \`brimlet business create <resource> --body '{...}'\`, \`brimlet business update <resource> <id> --body '{...}'\`, \`brimlet business delete <resource> <id>\` and \`brimlet business action <resource> <id> <verb>\`.`;
+  `Business context for this project: ${sentence}${onceBuilt('business', BUSINESS_RECORDS)}`;
+
+const BUSINESS_RECORDS =
+  " Its records are reached with `brimlet business resources` (what there is), `brimlet business list <resource>`, `brimlet business get <resource> <id>`, `brimlet business create <resource> --body '{...}'`, `brimlet business update <resource> <id> --body '{...}'`, `brimlet business delete <resource> <id>` and `brimlet business action <resource> <id> <verb>`.";
 
 export const PAYMENTS = `Payments: Brimlet's own payment processing is not something an app should rely on yet. Do it the standard way: Stripe Checkout or Payment Links for the buyer, and a webhook endpoint that confirms the payment on the server, never a redirect in the browser alone. Ask the owner for the secret key and the webhook signing key with a "brimlet-ask" block of kind secret; never assume that one is set. Build and try it with test keys; live ones come from the owner when the owner wants to take money. Use another provider only when the owner names one.`;
 
-export const COMPUTER_USE = `This computer: beyond your own file and shell tools you can take screenshots, move and click the mouse, type, use the clipboard, show notifications, start applications and drive the browser. \`brimlet tool list --json\` gives the catalogue and \`brimlet tool run <name> --body '<json params>' --json\` runs one. For plain work on files and in the shell use your own tools. Exit code 5 or "awaiting_approval" means that a person was asked to allow it, and perhaps nobody is looking: stop at once, do not retry, poll or sleep. End the turn, say what needs approval and why, and add a result card with the verdict waiting if you did real work. The same command works in a later turn once it was approved.`;
+export const COMPUTER_USE = onceBuilt(
+  'tool',
+  `This computer: beyond your own file and shell tools you can take screenshots, move and click the mouse, type, use the clipboard, show notifications, start applications and drive the browser. \`brimlet tool list --json\` gives the catalogue and \`brimlet tool run <name> --body '<json params>' --json\` runs one. For plain work on files and in the shell use your own tools. Exit code 5 or "awaiting_approval" means that a person was asked to allow it, and perhaps nobody is looking: stop at once, do not retry, poll or sleep. End the turn, say what needs approval and why, and add a result card with the verdict waiting if you did real work. The same command works in a later turn once it was approved.`,
+);
 
-export const COMPUTER_USE_BOUNDARY = `Use the screen and the browser to do this step, such as seeing a fault that shows only there, and never to grade it. Walking through the screens, trying the feature end to end and checking your own change in a browser are the tester's step, which comes later.`;
+export const COMPUTER_USE_BOUNDARY = onceBuilt(
+  'tool',
+  `Use the screen and the browser to do this step, such as seeing a fault that shows only there, and never to grade it. Walking through the screens, trying the feature end to end and checking your own change in a browser are the tester's step, which comes later.`,
+);

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
+import { onceBuilt } from '@/common/workspace/coming-commands';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
@@ -31,7 +32,7 @@ const MAX_AGE_DAYS = 90;
 const DAY_MS = 86_400_000;
 
 const WHERE_MEMORY_LIVES =
-  'WHERE TO PUT WHAT YOU LEARN: use `brimlet memory`. It is this project\'s own store: the owner reads it in the Memory tab, and the next agent is given it. Record a decision with `brimlet memory add "<what you decided and why>"`; the note is one quoted argument, there are no further flags. Before you investigate something again, read what is known with `brimlet memory search "<topic>"`. Don\'t make another memory service (a hosted one, or any MCP memory server) the main place: what is written there is invisible here and to everyone else, and stops being memory when your run ends.';
+  'WHERE TO PUT WHAT YOU LEARN: use `brimlet memory`. It is this project\'s own store: the owner reads it in the Memory tab, and the next agent is given it. Keep what you found out or settled on the way with `brimlet memory add "<what you decided and why>"`; the note is one quoted argument, there are no further flags. Before you investigate something again, read what is known with `brimlet memory search "<topic>"`. Don\'t make another memory service (a hosted one, or any MCP memory server) the main place: what is written there is invisible here and to everyone else, and stops being memory when your run ends.';
 
 const memoryFile = (folder: string) => join(folder, '.brimlet', 'memory', 'project.json');
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
@@ -94,7 +95,7 @@ export async function projectMemoryBlock(folder: string): Promise<string> {
   const { checks = [], recent } = await readProjectMemory(folder);
   return [
     checks.length > 0 &&
-      `HOW THIS PROJECT IS CHECKED: ${checks.join(', ')}. Run \`brimlet verify\` rather than working out the commands yourself.`,
+      `HOW THIS PROJECT IS CHECKED: ${checks.join(', ')}.${onceBuilt('verify', ' Run `brimlet verify` rather than working out the commands yourself.')}`,
     recent.length > 0 &&
       'RECENTLY IN THIS PROJECT (newest first) — so you do not redo, re-investigate or contradict work that is already finished:',
     ...recent.map(memoryLine),

@@ -99,13 +99,15 @@ async function readMirror(cwd: string, row: Row): Promise<string> {
 }
 
 async function artifactsPart({ upstream, taskId }: HandoverOptions): Promise<string> {
-  const rows = await readRows(upstream, { path: upstreamPath('project-tasks', taskId, 'artifacts') });
-  const lines = rows.slice(0, MAX_ARTIFACTS).flatMap((row) => {
+  const handed = await readRows(upstream, { path: upstreamPath('project-tasks', taskId, 'artifacts') });
+  // What has no place on this computer can't be opened.
+  const rows = handed.filter((row) => textOf(row.path));
+  if (rows.length === 0) return '';
+  const lines = rows.slice(0, MAX_ARTIFACTS).map((row) => {
     const what = [textOf(row.path), textOf(row.kind), textOf(row.description)].filter(Boolean).join(' — ');
     const from = textOf(row.subtask_title);
-    return what ? `  ${what}${from && ` (from "${from}")`}` : [];
+    return `  ${what}${from && ` (from "${from}")`}`;
   });
-  if (lines.length === 0) return '';
   const more = rows.length - lines.length;
   return [
     'WHAT THE TEAM HAS ALREADY PRODUCED — real files, in the folder you are standing in. Open the ones your step builds on instead of writing them again:',

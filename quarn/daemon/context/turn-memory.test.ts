@@ -65,7 +65,7 @@ it('remembers what was done last in a folder, not for ever', async () => {
   const written = statSync(file).ino;
   await rememberChecks(folder, ['lint', 'tests']);
   expect(statSync(file).ino).toBe(written);
-  expect(await projectMemoryBlock(folder)).toMatch(/^HOW THIS PROJECT IS CHECKED: lint, tests\. Run/);
+  expect(await projectMemoryBlock(folder)).toMatch(/^HOW THIS PROJECT IS CHECKED: lint, tests\./);
 
   writeFileSync(file, '{ this is not json');
   expect(await projectMemoryBlock(folder)).toMatch(/^WHERE TO PUT WHAT YOU LEARN:/);

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { onceBuilt } from '@/common/workspace/coming-commands';
 import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
@@ -151,8 +152,8 @@ export function appendAppMentions(prompt: string, mentions: unknown): string {
     '',
     'Apps mentioned above (Brimlet runs these):',
     ...lines,
-    'See their live state with the app id: `brimlet project app <id>` shows the app (type, status, addresses, folder), ' +
-      '`brimlet env list --app <id>` its environment variables. Work on the code in the folder given. ' +
+    'See their live state with the app id: `brimlet project app <id>` shows the app (type, status, addresses, folder). ' +
+      `${onceBuilt('env', '`brimlet env list --app <id>` shows its environment variables. ')}Work on the code in the folder given. ` +
       'Where no folder is linked, say so; never guess one.',
   ].join('\n');
 }

@@ -74,9 +74,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
   const [projectMemory, agents, manager] = await Promise.all([
     folder && projectMemoryBlock(folder),
     opts.subtaskId ? detectAgents() : [],
-    isManager && opts.projectId
-      ? turnServices.managerBriefing?.(opts.projectId).catch(() => undefined)
-      : undefined,
+    isManager ? turnServices.managerBriefing?.(opts).catch(() => undefined) : undefined,
   ]);
   const constant: PromptOptions = {
     ...surfaceOf(opts),
@@ -115,7 +113,12 @@ const DRAWS = new Set(['web', 'mobile', 'desktop', 'designer', 'architect']);
 /** What each kind of turn is taught: a turn pays for every block, so it gets those it can act on. */
 function surfaceOf(opts: RunTurnOpts): PromptOptions {
   if (managesWork(opts)) {
-    return { computerUse: false, managerTaskApproval: Boolean(opts.projectTaskId) };
+    return {
+      computerUse: false,
+      managerTaskApproval: Boolean(opts.projectTaskId),
+      // In a channel the manager files work and builds nothing.
+      ...(opts.projectChannelId && { designTokens: false, payments: false }),
+    };
   }
   const step = { inspection: true, phases: false };
   if (!opts.role) return opts.subtaskId ? step : {};

@@ -1,6 +1,7 @@
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import type { RunOutcome } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
+import type { RunTurnOpts } from './turn-options';
 
 /**
  * What a turn calls of other areas, each member one door. The areas connect themselves when the daemon is put
@@ -23,7 +24,9 @@ export interface TurnServices {
   /** Descriptions of installed skills, by name. */
   skillIndex?(names: readonly string[], folder?: string): Promise<SkillEntry[]>;
   /** What a turn that plans and hands out work is taught about it. */
-  managerBriefing?(projectId: string): Promise<ManagerBriefing>;
+  managerBriefing?(
+    turn: Pick<RunTurnOpts, 'projectId' | 'roles' | 'projectChannelId'>,
+  ): Promise<ManagerBriefing>;
 
   /** Tells the planner how an agent fared, so that it lets one rest that hit its limit. */
   noteAgentRun?(agentId: string, outcome: RunOutcome, error?: RunError): void;
