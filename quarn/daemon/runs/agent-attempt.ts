@@ -13,7 +13,7 @@ import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
 import { AttemptOutput } from './attempt-output';
-import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, watchAttempt } from './attempt-watchdog';
+import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, patienceWith, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
 import { endLeftovers, MARK, newMark } from './leftovers';
 import { chargedTask, type LiveTurn, tell } from './live-turn';
@@ -139,7 +139,7 @@ async function follow(
   const watched = {
     bytesRead: () => output.bytesRead(),
     isWaiting: () => listAsks({ all: true }).some(({ runKey }) => runKey === turn.key),
-    isRefused: () => output.refusal !== undefined,
+    patienceMs: () => (output.refusal ? patienceWith(diagnose(agentId, output.refusal)) : undefined),
   };
   const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: opts.ceilingMs ?? CEILING_MS };
   let gaveUp: string | undefined;

@@ -1,10 +1,12 @@
+import type { RunError } from '@/quarn/daemon/agents/adapter-types';
+
 /** How much an agent has printed, as its pipes count it. */
 export interface Watched {
   bytesRead(): number;
   /** It waits for the owner: that time is nobody's fault. */
   isWaiting(): boolean;
-  /** Its provider has answered with refusals since it last did anything. */
-  isRefused(): boolean;
+  /** How long it may go on asking a provider that has only refused since it last did anything. */
+  patienceMs(): number | undefined;
 }
 
 export interface WatchLimits {
@@ -14,8 +16,8 @@ export interface WatchLimits {
 
 export const IDLE_LIMIT_MS = 20 * 60_000;
 export const CEILING_MS = 90 * 60_000;
-/** Some tools ask a provider that refuses them again and again, for ever. */
-const REFUSED_LIMIT_MS = 3 * 60_000;
+/** Some tools ask a provider that refuses them again and again, for ever. A missing sign-in doesn't pass by itself. */
+export const patienceWith = ({ code }: RunError): number => (code === 'not_signed_in' ? 20_000 : 3 * 60_000);
 const MAX_TICK_MS = 5_000;
 
 /**
@@ -40,9 +42,10 @@ export function watchAttempt(
       spent += tick;
     }
     seen = bytes;
-    refused = watched.isRefused() ? refused + tick : 0;
+    const patience = watched.patienceMs();
+    refused = patience === undefined ? 0 : refused + tick;
     const why =
-      refused >= REFUSED_LIMIT_MS
+      patience !== undefined && refused >= patience
         ? 'refused'
         : idle >= limits.idleMs
           ? 'idle'

@@ -84,7 +84,9 @@ export class EventPump {
     if (usage) addUsage(record.usage, usage);
     if (event.done) record.finished = true;
     // A problem in the middle of a run counts until the agent goes on.
-    if (errorText?.trim()) record.errorText = errorText.trim();
+    const problem = errorText?.trim();
+    // A closing line may only say that it failed, after the reason.
+    if (problem) record.errorText = (event.done && record.errorText) || problem;
     else if (assistantText || toolCall) record.errorText = undefined;
     this.keepSession();
     return this.waiting > MAX_WAITING ? this.tail : undefined;

@@ -210,6 +210,20 @@ describe('an agent that fails', () => {
     expect(turnsOf('codex').some(({ args }) => args.includes('opus'))).toBe(false);
   });
 
+  it('is explained by its reason, not by the line that closes its output', async () => {
+    agents.script(
+      'copilot',
+      [
+        { type: 'session.error', data: { message: 'Authentication failed (HTTP 401).' } },
+        { type: 'result', exitCode: 1 },
+      ],
+      { exitCode: 1 },
+    );
+    const { sink, ends } = recordingSink();
+    await runStructuredTurn({ taskId: 't', prompt: 'Work', cwd: home, agentType: 'copilot', sink });
+    expect(ends).toEqual([['failed', "GitHub Copilot CLI isn't signed in."]]);
+  });
+
   /** Claude's own lines for an answer that is closed before the tool fails. */
   const spoken = (steps: (string | object)[]) => [
     { type: 'system', subtype: 'init', session_id: '{{session}}' },

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { initUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { agentEnvironment } from './agent-spawn';
-import { giveUpMessage, watchAttempt } from './attempt-watchdog';
+import { giveUpMessage, patienceWith, watchAttempt } from './attempt-watchdog';
 import { createJobRun, getJobRun, markJobStatus } from './job-runs';
 import { endAbandonedAgents, endOwnLeftovers, MARK, newMark } from './leftovers';
 import { errorCardBlock, formatRunErrorMessage, keepTail, settleFinishReason } from './run-errors.pure';
@@ -93,11 +93,11 @@ it('gives up on silence, on work without an end and on a provider that only refu
   vi.useFakeTimers();
   const minute = 60_000;
   const limits = { idleMs: 20 * minute, ceilingMs: 90 * minute };
-  const state = { bytes: 0, waiting: false, refused: false };
+  const state = { bytes: 0, waiting: false, patience: undefined as number | undefined };
   const giveUp = vi.fn();
   const watch = () =>
     watchAttempt(
-      { bytesRead: () => state.bytes, isWaiting: () => state.waiting, isRefused: () => state.refused },
+      { bytesRead: () => state.bytes, isWaiting: () => state.waiting, patienceMs: () => state.patience },
       limits,
       giveUp,
     );
@@ -115,7 +115,7 @@ it('gives up on silence, on work without an end and on a provider that only refu
   vi.advanceTimersByTime(91 * minute);
   expect(giveUp).toHaveBeenLastCalledWith('ceiling');
   watch();
-  state.refused = true;
+  state.patience = patienceWith({ code: 'rate_limited', summary: '' });
   vi.advanceTimersByTime(4 * minute);
   expect(giveUp).toHaveBeenLastCalledWith('refused');
   clearInterval(talking);
