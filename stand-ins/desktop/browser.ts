@@ -24,6 +24,8 @@ export interface BrowserOptions {
 const FLAGS = [
   '--remote-debugging-pipe',
   '--no-startup-window',
+  // The app decides whether it goes on without a window.
+  '--keep-alive-for-test',
   '--no-first-run',
   '--no-default-browser-check',
   '--no-service-autorun',

@@ -5,6 +5,9 @@ import type { WebContents } from 'electron';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 
+// A browser starts slowly where many do.
+vi.setConfig({ testTimeout: 60_000 });
+
 type Desktop = typeof import('./index');
 
 const home = mkdtempSync(join(tmpdir(), 'desktop-'));
@@ -13,9 +16,10 @@ const exit = vi.spyOn(process, 'exit').mockImplementation((() => {}) as never);
 let desktop: Desktop;
 
 const PRELOAD = `
-const { contextBridge, ipcRenderer } = require('electron');
+const { contextBridge, ipcRenderer, webUtils } = require('electron');
 contextBridge.exposeInMainWorld('api', {
   call: (...args) => ipcRenderer.invoke('call', ...args),
+  pathOf: (file) => webUtils.getPathForFile(file),
   heard: () => new Promise((done) => ipcRenderer.once('news', (_event, news) => done(news))),
 }); // Ends in a comment`;
 
@@ -101,6 +105,20 @@ test('requests reach the program with their host, cookies and files', async () =
     return (await fetch('/echo', { method: 'POST', body: form })).json();
   })()`;
   expect(await run(window, upload)).toEqual({ name: 'Ada', file: 'content', host: 'localhost:4711' });
+
+  // A chosen file tells the page at once where it lies.
+  const chosen = run(
+    window,
+    `new Promise((done) => {
+      document.body.innerHTML = '<input type="file">';
+      document.querySelector('input').onchange = (event) => done(api.pathOf(event.target.files[0]));
+    })`,
+  );
+  const { session } = await window.webContents.target;
+  const { root } = await session.send('DOM.getDocument');
+  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' });
+  await session.send('DOM.setFileInputFiles', { nodeId, files: [join(home, 'preload.cjs')] });
+  expect(await chosen).toBe(join(home, 'preload.cjs'));
 
   const { cookies } = desktop.session.defaultSession;
   await cookies.set({ url: origin, name: 'own', value: '1', httpOnly: true });

@@ -8,6 +8,9 @@ import type {
   SaveDialogReturnValue,
 } from 'electron';
 
+import { showBox } from './boxes';
+import { runtime } from './runtime';
+
 /** A box or picker that was shown. */
 export interface ShownDialog {
   kind: 'message' | 'open' | 'save' | 'error';
@@ -42,6 +45,7 @@ function ask(dialog: ShownDialog): Promise<DialogAnswer> {
   const answer = answers.shift();
   if (answer) return Promise.resolve(answer);
   if (dialogControl.attended) return new Promise((done) => waiting.push(done));
+  if (!runtime.headless) return showBox(dialog);
   const { title = '', message = '', detail = '' } = dialog;
   console.warn(
     `[desktop] Nobody can answer this ${dialog.kind} box, so it was closed:`,
@@ -86,7 +90,8 @@ export const dialog = {
   },
 
   showErrorBox(title: string, message: string): void {
-    shown.push({ kind: 'error', title, message });
     console.error(`${title}: ${message}`);
+    if (dialogControl.attended || runtime.headless) shown.push({ kind: 'error', title, message });
+    else void ask({ kind: 'error', title, message: title, detail: message });
   },
 } satisfies Pick<Dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'>;

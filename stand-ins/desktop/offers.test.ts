@@ -19,6 +19,6 @@ test('every member of the runtime that the shell uses is there', async () => {
   });
   const missing = output
     .split('\n')
-    .filter((line) => /TS(2339|2551)/.test(line) && !line.includes("'Process'"));
+    .filter((line: string) => /TS(2339|2551)/.test(line) && !line.includes("'Process'"));
   expect(missing).toEqual([]);
 }, 60_000);

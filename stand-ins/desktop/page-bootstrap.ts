@@ -7,9 +7,9 @@ export interface PageSetup {
   versions: Record<string, string>;
 }
 
-/** A request or message of a page, as it reaches the process. */
+/** A request or message of a page, as it reaches the process. "files" asks where held files lie. */
 export interface PageMessage {
-  kind: 'invoke' | 'send';
+  kind: 'invoke' | 'send' | 'files';
   id: number;
   channel: string;
   args: unknown[];
@@ -60,15 +60,18 @@ function bootstrap(
     if (message.kind === 'answer') call?.done(message.value);
     else call?.fail(new Error(message.message));
   };
+  deliver.files = [] as File[];
   Object.defineProperty(world, names.deliver, { value: deliver });
 
+  const ask = (kind: 'invoke' | 'files', channel: string, args: unknown[]) =>
+    new Promise((done, fail) => {
+      const id = ++lastId;
+      post(codec.encode({ kind, id, channel, args }));
+      waiting.set(id, { done, fail });
+    });
+
   const ipcRenderer = {
-    invoke: (channel: string, ...args: unknown[]) =>
-      new Promise((done, fail) => {
-        const id = ++lastId;
-        post(codec.encode({ kind: 'invoke', id, channel, args }));
-        waiting.set(id, { done, fail });
-      }),
+    invoke: (channel: string, ...args: unknown[]) => ask('invoke', channel, args),
     send: (channel: string, ...args: unknown[]) => {
       post(codec.encode({ kind: 'send', id: 0, channel, args }));
     },
@@ -108,8 +111,34 @@ function bootstrap(
     },
   };
 
-  // A browser tells nobody where a file lies; files have no path here, like files made by a script.
-  const webUtils = { getPathForFile: () => '' };
+  // Only the process can learn where a file lies, and a page asks without waiting. So the event that
+  // brings files in is held back until their paths are known.
+  const paths = new Map<string, string>();
+  const keyOf = ({ name, size, lastModified }: File) => `${lastModified}/${size}/${name}`;
+  const holdFiles = async (event: Event) => {
+    const { dataTransfer } = event as DragEvent;
+    const target = event.target as HTMLInputElement;
+    const files = [...((event.type === 'drop' ? dataTransfer?.files : target.files) ?? [])];
+    if (files.every((file) => paths.has(keyOf(file)))) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    deliver.files = files;
+    const found = (await ask('files', '', [files.length])) as string[];
+    files.forEach((file, index) => {
+      paths.set(keyOf(file), found[index] ?? '');
+    });
+    if (event.type !== 'drop') {
+      target.dispatchEvent(new Event(event.type, { bubbles: true }));
+      return;
+    }
+    const again = new DataTransfer();
+    for (const file of files) again.items.add(file);
+    const { clientX, clientY } = event as DragEvent;
+    const place = { clientX, clientY, bubbles: true, cancelable: true };
+    target.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer: again }));
+  };
+  for (const type of ['drop', 'input', 'change']) addEventListener(type, holdFiles, { capture: true });
+  const webUtils = { getPathForFile: (file: File) => paths.get(keyOf(file)) ?? '' };
 
   const modules: Record<string, unknown> = { electron: { contextBridge, ipcRenderer, webUtils } };
   const require = (name: string) => {

@@ -1,6 +1,9 @@
+import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
+import { dirname } from 'node:path';
 import type { Clipboard, GlobalShortcut, NotificationConstructorOptions, Shell } from 'electron';
 import { NativeImage } from './native-image';
+import { runtime } from './runtime';
 import { screen } from './screen';
 import { BrowserWindow } from './windows';
 
@@ -73,16 +76,25 @@ export const clipboard = {
 
 /** Something handed to another program of the desktop. */
 export interface Opened {
-  how: 'external' | 'path' | 'folder' | 'trash';
+  how: 'external' | 'path' | 'folder';
   target: string;
 }
 export const opened: Opened[] = [];
-const hand = (how: Opened['how'], target: string) => {
-  opened.push({ how, target });
-  console.log(`[desktop] ${how === 'external' ? 'Open in your browser' : `To open (${how})`}: ${target}`);
-};
+const OPENERS: Record<string, string> = { darwin: 'open', win32: 'explorer.exe' };
 
-/** No other program is there to open things: they are told and remembered. */
+/** Gives something to the program that the system opens it with; a test is only told. */
+function hand(how: Opened['how'], target: string): void {
+  opened.push({ how, target });
+  const tell = () => console.log(`[desktop] To open in another program: ${target}`);
+  if (runtime.headless) {
+    tell();
+    return;
+  }
+  const program = OPENERS[process.platform] ?? 'xdg-open';
+  const place = how === 'folder' ? dirname(target) : target;
+  spawn(program, [place], { stdio: 'ignore', detached: true }).once('error', tell).unref();
+}
+
 export const shell = {
   openExternal: async (url) => hand('external', url),
   openPath: async (path) => {
@@ -90,9 +102,8 @@ export const shell = {
     return '';
   },
   showItemInFolder: (path) => hand('folder', path),
-  trashItem: async (path) => hand('trash', path),
   beep: () => {},
-} satisfies Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'trashItem' | 'beep'>;
+} satisfies Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'beep'>;
 
 /** A system notice, remembered. */
 export class Notification extends EventEmitter {

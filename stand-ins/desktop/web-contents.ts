@@ -205,10 +205,28 @@ export class WebContents extends EventEmitter {
   }
 
   async #receive(message: PageMessage, contextId: number): Promise<void> {
+    if (message.kind === 'files') {
+      const value = await this.#pathsOfFiles(Number(message.args[0]), contextId);
+      await this.#deliver({ kind: 'answer', id: message.id, value }, contextId);
+      return;
+    }
     const event = { sender: this, senderFrame: this.mainFrame, frameId: 1, processId: 1, type: 'frame' };
     const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);
     const answer = await ipcMain.receive({ ...event, reply, ...preventable({}) } as never, message);
     if (answer) await this.#deliver(answer, contextId);
+  }
+
+  /** Where the files lie that the page holds for this question; "" for one made by a script. */
+  async #pathsOfFiles(count: number, contextId: number): Promise<string[]> {
+    const { session } = await this.target;
+    const pathOf = async (index: number) => {
+      const expression = `globalThis.${DELIVER}.files[${index}]`;
+      const { result } = await session.send('Runtime.evaluate', { expression, contextId });
+      if (!result.objectId) return '';
+      const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId });
+      return path;
+    };
+    return Promise.all(Array.from({ length: count }, (_, index) => pathOf(index).catch(() => '')));
   }
 
   async #deliver(message: PageDelivery, contextId: number | undefined): Promise<void> {
