@@ -148,10 +148,12 @@ function State({ request }: { request: AiRequest }) {
   switch (request.status) {
     case 'responded':
     case 'acted':
+    case 'answered':
       return request.response
         ? line(<CircleCheck aria-hidden="true" className="size-4 text-success" />, answerSummary(request))
         : null;
     case 'expired':
+    case 'timeout':
       return line(<Clock aria-hidden="true" className="size-4 text-faint" />, 'Expired');
     case 'cancelled':
       return line(<Ban aria-hidden="true" className="size-4 text-faint" />, 'Cancelled');

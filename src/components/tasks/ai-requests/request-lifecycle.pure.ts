@@ -21,7 +21,7 @@ export function timeLeft(
   return minutes > 0 ? `${minutes}:${String(seconds % 60).padStart(2, '0')}` : `${seconds}s`;
 }
 
-const SETTLED = ['responded', 'acted', 'expired', 'cancelled'];
+const SETTLED = ['responded', 'acted', 'answered', 'expired', 'timeout', 'cancelled'];
 export const isSettled = ({ status }: Pick<AiRequest, 'status'>) => SETTLED.includes(status);
 
 const LONGEST = 80;

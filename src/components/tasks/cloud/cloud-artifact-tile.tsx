@@ -1,0 +1,77 @@
+'use client';
+
+import { ArrowUpRight } from 'lucide-react';
+import { useState } from 'react';
+import { titleCase } from '@/common/text/title-case.pure';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { cn } from '@/src/components/kit';
+
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
+
+/** "512 B", "1.25 MB", "48 GB"; nothing for a size that can't be. */
+export function sizeLabel(bytes: number | null | undefined): string {
+  if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return '';
+  let unit = 0;
+  let size = bytes;
+  while (size >= 1024 && unit < UNITS.length - 1) {
+    size /= 1024;
+    unit += 1;
+  }
+  const digits = unit === 0 || size >= 100 ? 0 : size >= 10 ? 1 : 2;
+  return `${size.toFixed(digits)} ${UNITS[unit]}`;
+}
+
+function captionOf({ kind, type, name, file_size, size }: TaskArtifact): string {
+  const label = titleCase((kind || type || 'file').replaceAll('_', ' '));
+  const extension = /\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toUpperCase();
+  return [label, extension === label.toUpperCase() ? '' : extension, sizeLabel(file_size ?? size)]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** A thing that a cloud task made. Pictures show themselves. */
+export function CloudArtifactTile({
+  artifact,
+  active = false,
+  onOpen,
+}: {
+  artifact: TaskArtifact;
+  active?: boolean;
+  onOpen?: (artifact: TaskArtifact) => void;
+}) {
+  const [broken, setBroken] = useState(false);
+  const { name, url, kind, type, mime_type } = artifact;
+  const isPicture =
+    Boolean(url) && !broken && [kind, type, mime_type].some((text) => text?.startsWith('image'));
+  return (
+    <button
+      type="button"
+      aria-current={active || undefined}
+      disabled={!onOpen}
+      onClick={() => onOpen?.(artifact)}
+      className={cn(
+        'bm-focus w-full overflow-hidden rounded-lg border bg-surface text-left enabled:hover:border-input',
+        active && 'border-primary/60',
+      )}
+    >
+      {isPicture ? (
+        // biome-ignore lint/performance/noImgElement: a picture of the task
+        <img
+          src={url}
+          alt={name}
+          onError={() => setBroken(true)}
+          className="max-h-80 w-full bg-muted object-contain"
+        />
+      ) : null}
+      <span className="flex items-center gap-2.5 px-3 py-2">
+        {isPicture ? null : getFileIcon(name)}
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium">{name}</span>
+          <span className="block text-faint text-xs">{captionOf(artifact)}</span>
+        </span>
+        {isPicture ? null : <ArrowUpRight aria-hidden="true" className="size-4 shrink-0 text-faint" />}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import type { TaskStep } from '@/src/actions/task-records';
+import { threadState } from './ai-agent-task-view';
+import { sizeLabel } from './cloud-artifact-tile';
+import { stepResultText } from './cloud-step-row';
+import { groupByAgent } from './cloud-task-steps';
+import { cloudTaskRecord } from './start-cloud-task';
+
+const request = { projectId: 'p', prompt: 'Clean up', metadata: { source: 'composer' } };
+
+test('a task for a local agent is only written down in the cloud', () => {
+  const record = cloudTaskRecord({ ...request, model: 'local:codex#gpt-5#high', deviceId: 'd' });
+  expect(record).toMatchObject({
+    provider: 'local',
+    model: 'codex',
+    skip_agent_call: true,
+    is_primary: true,
+  });
+  expect(record.metadata).toEqual({
+    ...{ source: 'composer', local_agent: true, local_agent_type: 'codex' },
+    ...{ local_agent_model: 'gpt-5', local_agent_effort: 'high' },
+  });
+  expect(record).not.toHaveProperty('device_id');
+});
+
+test('a follow-up for a cloud model names its thread, its model and this computer', () => {
+  const record = cloudTaskRecord({ ...request, model: 'openai/gpt-4o', primaryTaskId: 't', deviceId: 'd' });
+  expect(record).toEqual({
+    ...{ project_id: 'p', task: 'Clean up', is_primary: false, primary_task_id: 't', category: 'computer' },
+    ...{ device_id: 'd', provider: 'openrouter', model: 'openai/gpt-4o', metadata: { source: 'composer' } },
+  });
+  expect(cloudTaskRecord({ projectId: 'p', prompt: 'x' })).not.toHaveProperty('provider');
+});
+
+test.each([
+  ['cancelled', [], 'Stopped'],
+  ['pending', [], 'Queued'],
+  ['completed', ['in_progress'], 'In Progress'],
+  ['failed', ['in_progress'], 'Failed'],
+  ['completed', ['cancelled'], 'Completed'],
+] as const)('a %s task with follow-ups %j reads "%s"', (status, followUps, label) => {
+  expect(
+    threadState(
+      { status },
+      followUps.map((own) => ({ status: own })),
+    ).label,
+  ).toBe(label);
+});
+
+test('steps stand with their agent, agents in the order in which they came', () => {
+  const steps = ['a', 'b', 'a'].map((agent_id, id) => ({ id: String(id), agent_id }) as TaskStep);
+  expect(groupByAgent(steps).map(({ agent, steps: own }) => [agent, own.length])).toEqual([
+    ['a', 2],
+    ['b', 1],
+  ]);
+});
+
+test.each([
+  [{ result: '{"output":{"rows":2}}' }, '{\n  "rows": 2\n}'],
+  ['{not json}', '{not json}'],
+  [{}, ''],
+  [0, '0'],
+])('the result %j is read as %j', (results, text) => {
+  expect(stepResultText(results)).toBe(text);
+});
+
+test.each([
+  [512, '512 B'],
+  [1_310_720, '1.25 MB'],
+  [-1, ''],
+  [null, ''],
+])('%s bytes are "%s"', (bytes, label) => {
+  expect(sizeLabel(bytes)).toBe(label);
+});

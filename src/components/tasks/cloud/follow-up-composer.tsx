@@ -1,0 +1,129 @@
+'use client';
+
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
+import { mentionIcons } from '@/common/mentions/context-block.pure';
+import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
+import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
+import { uploadFileMultipart } from '@/src/actions/storage';
+import ModelPicker from '@/src/components/agents/local-agent-models';
+import { useDefaultComputerAgentModel } from '@/src/components/agents/use-default-model';
+import { trackTaskCreated } from '@/src/components/common/analytics';
+import { ErrorNote } from '@/src/components/kit';
+import { ComposerField } from '@/src/components/tasks/composer/composer-field';
+import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
+import {
+  type PromptFile,
+  PromptInput,
+  PromptInputProvider,
+} from '@/src/components/tasks/composer/prompt-input';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useBrimletUserStore } from '@/src/stores/user';
+import { startCloudTask } from './start-cloud-task';
+
+const LONGEST = 10_000;
+
+export interface FollowUpComposerProps {
+  /** The first task of the thread. */
+  taskId: string;
+  projectId: string;
+  running?: boolean;
+  onSubtaskCreated?: (task: AiAgentTask) => void;
+  onCancelTask?: () => unknown;
+  /** The hosted employee whose thread this is; it then does the follow-up too. */
+  employeeAiAgentId?: string;
+  env?: string;
+}
+
+/** Asks for more in the thread of a cloud task: a further task, done by whoever is chosen. */
+export function FollowUpComposer({
+  taskId,
+  projectId,
+  running = false,
+  onSubtaskCreated,
+  onCancelTask,
+  employeeAiAgentId,
+  env,
+}: FollowUpComposerProps) {
+  const call = useQuarnAction();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const organizationId = useBrimletOrganizationStore(({ id }) => id);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const model = useDefaultComputerAgentModel(chosen) ?? '';
+  const [error, setError] = useState<string | null>(null);
+
+  const upload = async ({ filename, mediaType, url, note }: PromptFile): Promise<AiAgentTaskFile> => {
+    const stored = await uploadFileMultipart({
+      ...{ file: url, file_name: filename, file_type: mediaType, prefix: 'project-files' },
+      ...{ tags: ['subtask_file'], organization_id: organizationId, uploaded_by_user_id: userId },
+    }).catch(() => null);
+    if (!stored?.url) throw new Error(`Failed to upload ${filename}`);
+    return { url: stored.url, description: note || filename, name: filename };
+  };
+
+  const start = async (prompt: string, files: AiAgentTaskFile[]): Promise<AiAgentTask> => {
+    if (employeeAiAgentId) {
+      const task = await sendEmployeeAiAgentMessage({
+        ...{ content: prompt, user_id: userId, agent_type: 'employee', env, files },
+        ...{ employee_ai_agent_id: employeeAiAgentId, primary_task_id: taskId },
+      });
+      return task as unknown as AiAgentTask;
+    }
+    const icons = mentionIcons(prompt);
+    const request = {
+      ...{ projectId, prompt, model, files, primaryTaskId: taskId },
+      metadata: icons && { inline_icons: icons },
+    };
+    let created: AiAgentTask | undefined;
+    try {
+      return await startCloudTask(call, request, (task) => {
+        created = task;
+      });
+    } catch (failure) {
+      if (!created) throw failure;
+      // The task stands, and says itself that nobody works on it yet.
+      toast.error((failure as Error).message);
+      return created;
+    }
+  };
+
+  const send = async ({ text, files }: { text: string; files: PromptFile[] }) => {
+    setError(null);
+    try {
+      const prompt = text.trim();
+      if (prompt.length > LONGEST) {
+        const most = LONGEST.toLocaleString('en-US');
+        throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
+      }
+      const task = await start(prompt, await Promise.all(files.map(upload)));
+      trackTaskCreated({
+        ...{ task_id: task.id, project_id: projectId, is_followup: true },
+        ...{ has_files: files.length > 0, model },
+      });
+      if (!isLocalAgentModel(model) || employeeAiAgentId) toast.success('Follow-up task created!');
+      onSubtaskCreated?.(task);
+    } catch (failure) {
+      setError((failure as Error).message || 'Failed to create task');
+      throw failure;
+    }
+  };
+  return (
+    <PromptInputProvider>
+      <PromptInput
+        onSubmit={send}
+        onError={({ message }) => setError(message)}
+        aria-label="Follow-up"
+        className={COMPOSER_BOX}
+      >
+        <ComposerField projectId={projectId} placeholder="Ask for a change, or for what comes next" />
+        {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
+        <ComposerToolbar running={running} onStop={onCancelTask}>
+          {employeeAiAgentId ? null : <ModelPicker compact selectedModel={model} onModelChange={setChosen} />}
+        </ComposerToolbar>
+      </PromptInput>
+    </PromptInputProvider>
+  );
+}

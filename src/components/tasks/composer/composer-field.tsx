@@ -1,0 +1,146 @@
+'use client';
+
+import { type KeyboardEvent, type Ref, useImperativeHandle, useMemo, useRef } from 'react';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
+import type { MentionItem } from '@/src/components/mention/mention-filter.pure';
+import { MentionPopup } from '@/src/components/mention/mention-popup';
+import { MentionTextarea } from '@/src/components/mention/mention-textarea';
+import { useMentionAutocomplete } from '@/src/components/mention/use-mention-autocomplete';
+import { SelectionChip } from './canvas-selection';
+import { usePromptInput } from './prompt-input';
+import { isEmployee, roleLabel, type Teammates } from './send-target.pure';
+
+export interface ComposerHandle {
+  /** Puts a text into the field, for the user to send or to change. */
+  fill: (text: string) => void;
+  /** Adds a mention behind what is written there. */
+  insert: (mention: string) => void;
+  focus: () => void;
+}
+
+export interface ComposerFieldProps {
+  ref?: Ref<ComposerHandle>;
+  projectId: string;
+  placeholder?: string;
+  /** Who can be addressed. */
+  teammates?: Teammates;
+  /** Where the team works, and what it made there: files to point at. */
+  folder?: string | null;
+  artifacts?: readonly ConversationArtifact[];
+  /** Nothing can be sent now; the reason stands in the field. */
+  locked?: string | false;
+}
+
+const NOBODY: Teammates = { roles: [], cloudAgents: [] };
+
+/** The text of a prompt with its mentions and files. Enter sends it. */
+export function ComposerField({
+  ref,
+  projectId,
+  placeholder,
+  teammates = NOBODY,
+  folder,
+  artifacts = NOTHING,
+  locked,
+}: ComposerFieldProps) {
+  const { text, setText, files, remove, annotate, addFiles } = usePromptInput();
+  const textarea = useRef<HTMLTextAreaElement>(null);
+  const agents = useMemo(() => teammateItems(teammates), [teammates]);
+  const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
+  const mention = useMentionAutocomplete({
+    textareaRef: textarea,
+    value: text,
+    onChange: setText,
+    projectId,
+    agents,
+    madeFiles,
+    folder,
+  });
+
+  useImperativeHandle(ref, () => {
+    const focus = () => textarea.current?.focus();
+    const fill = (next: string) => {
+      setText(next);
+      requestAnimationFrame(() => {
+        focus();
+        textarea.current?.setSelectionRange(next.length, next.length);
+      });
+    };
+    const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
+    return { focus, fill, insert };
+  });
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    mention.handleKeyDown(event);
+    if (event.defaultPrevented || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing)
+      return;
+    // With the list open, Enter belongs to it; without a match in it, to the text.
+    if (mention.isOpen) return;
+    event.preventDefault();
+    if (text.trim() && !locked) event.currentTarget.closest('form')?.requestSubmit();
+  };
+  return (
+    <div className="relative px-3.5 pt-2.5">
+      <MentionPopup {...mention} onSelect={mention.handleSelect} onClose={mention.close} />
+      <div className="mb-2 flex flex-wrap gap-2 empty:hidden">
+        <SelectionChip />
+        <AttachmentPreviews
+          tone="surface"
+          items={files.map(({ id, filename, mediaType, url, note }) => ({
+            ...{ id, name: filename, note },
+            previewUrl: mediaType.startsWith('image/') ? url : undefined,
+          }))}
+          onRemove={remove}
+          onNoteChange={annotate}
+        />
+      </div>
+      <MentionTextarea
+        textareaRef={textarea}
+        value={text}
+        onChange={mention.handleInputChange}
+        onKeyDown={onKeyDown}
+        onFilesDropped={addFiles}
+        disabled={Boolean(locked)}
+        placeholder={locked || placeholder}
+        aria-label="Message"
+        rows={1}
+        className="max-h-60 overflow-y-auto text-base"
+      />
+    </div>
+  );
+}
+
+const NOTHING: readonly never[] = [];
+
+/** The latest first, each file once, with the place inside the team's folder that it lies at. */
+function artifactItems(artifacts: readonly ConversationArtifact[], folder?: string | null): MentionItem[] {
+  const paths = artifacts.flatMap(({ local_path: path }) => (path ? [path] : [])).reverse();
+  return [...new Set(paths)].map((path) => {
+    const inside = folder && path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : path;
+    const parts = inside.split('/');
+    const label = parts.pop() ?? path;
+    return { id: `made-${path}`, type: 'file', label, description: parts.join('/'), value: path };
+  });
+}
+
+/** The team as it can be mentioned; whom the owner switched off isn't offered. */
+function teammateItems({ roles, cloudAgents }: Teammates): MentionItem[] {
+  return [
+    ...roles
+      .filter(({ enabled, role }) => enabled && role !== 'pm')
+      .map(
+        ({ id, role }): MentionItem => ({
+          ...{ id: `role-${id}`, type: 'agent', value: id, label: roleLabel(role) },
+          description: roleMeta(role)?.blurb ?? 'Teammate',
+        }),
+      ),
+    ...cloudAgents.filter(isEmployee).map(
+      ({ id, name, role }): MentionItem => ({
+        ...{ id: `cloud-${id}`, type: 'cloud_agent', value: id, label: name!.trim() },
+        description: role || 'Employee',
+      }),
+    ),
+  ];
+}

@@ -1,0 +1,49 @@
+'use client';
+
+import { Paperclip } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from '@/src/components/kit';
+import { PromptInputSubmit, usePromptInput } from './prompt-input';
+
+/** The frame around a field and its toolbar, which glows while one writes in it. */
+export const COMPOSER_BOX =
+  'rounded-xl border border-input bg-raised shadow-sm transition-[border-color,box-shadow] focus-within:border-primary/60 focus-within:ring-3 focus-within:ring-primary/12';
+
+/** Files on the left, whatever else belongs to the prompt beside them, and the way out on the right. */
+export function ComposerToolbar({
+  locked = false,
+  running = false,
+  onStop,
+  children,
+}: {
+  locked?: string | false;
+  /** An agent answers; the button then stops it while the field is empty. */
+  running?: boolean;
+  onStop?: () => unknown;
+  children?: ReactNode;
+}) {
+  const { text, chooseFiles } = usePromptInput();
+  const isBlank = text.trim() === '' || Boolean(locked);
+  return (
+    <div className="flex items-center gap-0.5 px-2 pt-1 pb-2">
+      <Button
+        variant="ghost"
+        size="icon-xs"
+        className="size-7"
+        disabled={Boolean(locked)}
+        onClick={chooseFiles}
+        aria-label="Attach a file"
+        title="Attach a file"
+      >
+        <Paperclip aria-hidden="true" className="size-4" />
+      </Button>
+      {children}
+      <span className="flex-1" />
+      <PromptInputSubmit
+        status={running && isBlank ? 'streaming' : 'ready'}
+        onStop={onStop && (() => void onStop())}
+        disabled={isBlank && !(running && onStop)}
+      />
+    </div>
+  );
+}
