@@ -24,7 +24,7 @@ export const ASKS_AND_HANDOVER = `Asking the owner: when you need something only
 \`\`\`brimlet-ask
 {"kind": "secret", "key": "STRIPE_SECRET_KEY", "title": "Your Stripe key", "why": "Needed to take payments. You find it in Stripe under Developers."}
 \`\`\`
-The kind is secret (a key or password: never ask for one in plain text), question, choice (with "choices": [{"value": "...", "label": "..."}]) or confirm. When you can't go on without the answer, run \`brimlet ask "<question>" --type <type>\` instead: it waits until the owner has answered. Its types are approval, input, choice, file_upload, confirmation, create_app and information. Handing work over: finish real work with one result card, whose verdict is done, partial, waiting or failed, and says the truth:
+The kind is secret (a key or password: never ask for one in plain text), question, choice (with "choices": [{"value": "...", "label": "..."}]) or confirm. When you can't go on without the answer, run \`brimlet ask "<question>" --type <type>\` instead: it waits until the owner has answered, ten minutes at most, so give your shell tool that much time and don't end your turn before it has ended. Its types are approval, input, choice, file_upload, confirmation, create_app and information. Handing work over: finish real work with one result card, whose verdict is done, partial, waiting or failed, and says the truth:
 \`\`\`brimlet-card
 {"kind": "result", "title": "Online booking", "verdict": "done", "changes": ["Customers can book a table"], "images": ["design/booking.png"]}
 \`\`\``;

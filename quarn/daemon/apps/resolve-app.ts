@@ -50,8 +50,10 @@ export async function resolveAppFolder(
   { upstream }: WithUpstream,
   appId: string,
 ): Promise<string | undefined> {
-  const [row] = await readFolders(upstream, { webAppId: appId });
-  return row?.local_path || undefined;
+  const rows = await readFolders(upstream, { webAppId: appId });
+  // Never another app's: it would be written into, or shipped, in this one's place.
+  const own = rows.find((row) => row.web_app_id === appId) ?? rows.find((row) => !row.web_app_id);
+  return own?.local_path || undefined;
 }
 
 /** The project's own folder, beside its apps: files written into an app would be published with it. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
+import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { type LiveTurn, tell } from './live-turn';
@@ -66,7 +67,6 @@ export async function syncTargets(
   if (isProjectFolder || !existsSync(join(folder, APP_MARKER))) return [];
   const named = readAppMarker(folder)?.appId;
   if (typeof named === 'string' && named) return [{ projectId, webAppId: named, folder }];
-  const answer = await upstream.call({ path: '/apps', method: 'GET', query: { project: projectId } });
-  const apps = answer.ok && Array.isArray(answer.data) ? (answer.data as { id?: string }[]) : [];
-  return apps.length === 1 && apps[0]?.id ? [{ projectId, webAppId: apps[0].id, folder }] : [];
+  const { webAppId: only } = await resolveAppForFolder({ upstream }, projectId);
+  return only ? [{ projectId, webAppId: only, folder }] : [];
 }
