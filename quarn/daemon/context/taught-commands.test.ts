@@ -6,6 +6,8 @@ import { COMING } from '@/common/workspace/coming-commands';
 import { buildPrompt } from '@/quarn/cli/role-prompt.pure';
 import { budgetBlock, checkingBlock } from '@/quarn/daemon/planning/step-budget.pure';
 import { appendProjectChannelPmInstructions } from '@/quarn/daemon/runs/project-channel-turn';
+import { agentDocFiles } from './agent-doc-files';
+import { renderAppAgentsMd } from './agent-docs-text.pure';
 import { matchmakingBlock } from './agent-matchmaking.pure';
 import { appTypePlaybook } from './app-type-playbook.pure';
 import { platformLimitBlock } from './platform-limits';
@@ -13,7 +15,7 @@ import { renderProjectBrief } from './project-brief';
 import { projectMemoryBlock } from './project-memory';
 import { teamMemoryBlock } from './team-notes';
 
-/** All that turns of every kind are told. */
+/** All that turns of every kind are told, and what they find in an app's folder. */
 async function prompts(): Promise<string[]> {
   const everywhere = {
     businessContext: 'A shop.',
@@ -36,6 +38,8 @@ async function prompts(): Promise<string[]> {
     buildPrompt(role, appendProjectChannelPmInstructions(''), { ...manager, autonomy: 'ask' }),
     buildPrompt(role, '', { ...everywhere, inspection: true, autonomy: 'auto' }),
     ...[...checkingBlock({ role: 'web' }), ...budgetBlock({ estimate: '1h' }), platformLimitBlock()],
+    ...agentDocFiles().map(({ content }) => content),
+    renderAppAgentsMd({ appName: 'Shop', appType: 'web', projectName: '' }),
     teamMemoryBlock({ steps: [], currentStepId: '', notes: [note] }) ?? '',
   ];
 }
@@ -48,7 +52,9 @@ function complaint(line: string): string | undefined {
   // Brackets hold what may be left out. It has to work too.
   const args = line.replace(/[[\]]/g, '').match(/'[^']*'|"[^"]*"|<[^>]*>|\S+/g) ?? [];
   const [first = '', topic = ''] = args;
-  if (first === 'help') return groups.has(topic) ? undefined : `${line}: no such guide`;
+  if (first === 'help')
+    return groups.has(topic) || /^(<name>)?$/.test(topic) ? undefined : `${line}: no such guide`;
+  if (first === '<command>') return undefined;
   const command = findCommand(commands, args);
   // A group is also spoken of by its name alone, and so is a command.
   if (!command) return groups.has(line) ? undefined : `${line}: no such command`;
