@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+type Request = { path: string; method?: string; body?: { prompt: string } };
+
+const turn = '/conversations/c/turn';
+const toSend = (prompt: string) => ({
+  ...{ to: 'conversation' as const, conversationId: 'c', prompt },
+  options: { projectId: 'p', cwd: '/work', projectTaskId: 't', agentType: 'codex' },
+});
+
+let active = true;
+let refusal: string | undefined;
+let sent: string[] = [];
+
+/** A page of its own, as after a reload: only the browser's storage is left. */
+async function newPage() {
+  vi.resetModules();
+  return import('./message-queue');
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  [active, refusal, sent] = [true, undefined, []];
+  vi.stubGlobal('navigator', {
+    locks: { request: (_: string, __: object, run: (lock: object) => unknown) => run({}) },
+  });
+  window.quarnApi = {
+    fetch: async ({ method, body }: Request) => {
+      if (method !== 'POST') return { ok: true, status: 200, data: { active } };
+      if (refusal) return { ok: true, status: 200, data: { started: false, reason: refusal } };
+      active = true;
+      sent.push(body!.prompt);
+      return { ok: true, status: 200, data: { started: true } };
+    },
+  } as never;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  delete window.quarnApi;
+});
+
+test('messages go out one by one, each once the turn before has ended, also after a reload', async () => {
+  const page = await newPage();
+  page.queueMessage(toSend('first'));
+  page.queueMessage(toSend('second'));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual([]);
+  active = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual(['first']);
+
+  vi.clearAllTimers();
+  await newPage();
+  active = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual(['first', 'second']);
+  expect(localStorage.length).toBe(0);
+});
+
+test('a refused message keeps its place and its reason until the owner sends it again', async () => {
+  const page = await newPage();
+  [active, refusal] = [false, 'agent_not_available'];
+  page.queueMessage(toSend('first'));
+  page.queueMessage(toSend('second'));
+  await vi.advanceTimersByTimeAsync(5000);
+  const stored = () => JSON.parse(localStorage.getItem(`brimlet-waiting-messages:${turn}`) ?? '[]');
+  expect(stored()[0].error).toMatch(/\w/);
+  expect(stored()[1].error).toBeUndefined();
+
+  refusal = undefined;
+  page.sendAgain(stored()[0]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(sent).toEqual(['first']);
+});

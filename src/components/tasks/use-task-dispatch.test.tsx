@@ -1,0 +1,65 @@
+// @vitest-environment jsdom
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { TaskDetail } from '@/common/tasks/project-task';
+import { describeHeld } from './dispatch-outcome.pure';
+import { useTaskDispatch } from './use-task-dispatch';
+
+type Request = { path: string; method?: string };
+
+let requests: string[] = [];
+beforeEach(() => {
+  requests = [];
+  window.quarnApi = {
+    fetch: async ({ path, method = 'GET' }: Request) => {
+      requests.push(`${method} ${path}`);
+      return { ok: true, status: 200, data: { started: ['b'] } };
+    },
+  } as never;
+});
+afterEach(() => {
+  delete window.quarnApi;
+});
+
+const plan = (...statuses: string[]) =>
+  ({
+    ...{ id: 't', approvalState: 'approved' },
+    subtasks: statuses.map((status, index) => ({ id: `s${index}`, title: `Step ${index}`, status })),
+  }) as unknown as TaskDetail;
+const options = { projectId: 'p', conversationId: 'c', cwd: '/work' };
+const show = (task: TaskDetail) =>
+  renderHook((now: TaskDetail) => useTaskDispatch(now, options), { initialProps: task });
+
+test('opening a task starts nothing; from then on the plan goes on by itself', async () => {
+  const { result, rerender } = show(plan('accepted', 'todo'));
+  await waitFor(() => expect(result.current.pending).toBe(1));
+  expect(requests).toEqual([]);
+
+  rerender(plan('accepted', 'accepted', 'todo'));
+  await waitFor(() => expect(requests).toEqual(['POST /project-tasks/t/dispatch']));
+  await waitFor(() => expect(result.current.starting).toBe(true));
+});
+
+test('a failed step waits for the owner, who has it done again with all that is ready', async () => {
+  const { result, rerender } = show(plan('working', 'todo'));
+  rerender(plan('failed', 'todo'));
+  await waitFor(() => expect(result.current.retrying).toBe(1));
+  expect(requests).toEqual([]);
+
+  await act(() => result.current.continueNow());
+  expect(requests).toEqual(['POST /project-tasks/s0/retry', 'POST /project-tasks/t/dispatch']);
+});
+
+test.each([
+  [[], /didn't say why/],
+  [[{ title: 'Build', reason: 'waiting for “Plan”' }], /^Nothing started — "Build" is waiting for “Plan”\.$/],
+  [
+    [
+      { title: 'Build', reason: 'behind' },
+      { title: 'Plan', reason: 'stopped by you', kind: 'stopped' },
+    ],
+    /"Plan" is stopped by you; 1 more step is behind it\.$/,
+  ],
+])('what was held back is told in one sentence (%#)', (held, sentence) => {
+  expect(describeHeld(held)).toMatch(sentence);
+});
