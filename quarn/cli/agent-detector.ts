@@ -28,7 +28,8 @@ const PROBES: readonly { id: DetectorId; bin: string }[] = [
 ];
 
 const DETECTION_CACHE_TTL_MS = 5_000;
-const VERSION_TIMEOUT_MS = 5_000;
+/** Some tools unpack themselves when they first start. */
+const VERSION_TIMEOUT_MS = 20_000;
 /** How long a list waits for a slow tool: longer while nothing is known of it yet. */
 const FIRST_PATIENCE_MS = 2_000;
 const PATIENCE_MS = 100;
