@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
@@ -64,6 +64,18 @@ const HEADLESS = [
   '--force-prefers-reduced-motion',
 ];
 
+/** An app's window offers to keep no passwords and to fill no forms. The browser adds to the file what else it notes. */
+function prepareProfile(folder: string): void {
+  const notes = join(folder, 'Default');
+  mkdirSync(notes, { recursive: true, mode: 0o700 });
+  const preferences = join(notes, 'Preferences');
+  if (existsSync(preferences)) return;
+  const autofill = { profile_enabled: false, credit_card_enabled: false };
+  writeFileSync(preferences, JSON.stringify({ credentials_enable_service: false, autofill }), {
+    mode: 0o600,
+  });
+}
+
 /** What a new window shows until it is told its first page. */
 export const APP_WINDOW = 'data:text/html;charset=utf-8,%20#window-';
 
@@ -86,7 +98,7 @@ export class Browser {
 
   constructor(options: BrowserOptions) {
     this.#options = options;
-    mkdirSync(this.#profile, { recursive: true, mode: 0o700 });
+    prepareProfile(this.#profile);
     const args = [...FLAGS, `--user-data-dir=${this.#profile}`, ...options.switches];
     if (options.headless) args.push(...HEADLESS);
     if (process.env.DESKTOP_DEBUG) args.push('--remote-debugging-port=0');

@@ -387,6 +387,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     const { transparent, backgroundColor } = this.options;
     const hex = /^#([0-9a-f]{6})$/i.exec(backgroundColor ?? '')?.[1];
     if (!transparent && !hex) return;
+    // No window of a browser can be seen through: on a display it keeps the page's own light or dark ground.
+    if (transparent && !runtime.headless) return;
     const part = (at: number) => Number.parseInt((hex ?? '000000').slice(at, at + 2), 16);
     const color = { r: part(0), g: part(2), b: part(4), a: transparent ? 0 : 1 };
     void this.webContents.target
