@@ -11,7 +11,8 @@ export function localCloudAddress(env) {
 async function answers(address) {
   try {
     const response = await fetch(`${address}/auth/v1/health`, { signal: AbortSignal.timeout(2_000) });
-    return response.ok ? 'cloud' : 'other';
+    const { name } = await response.json();
+    return name === 'Brimlet local cloud' ? 'cloud' : 'other';
   } catch (error) {
     return error.cause?.code === 'ECONNREFUSED' ? 'nothing' : 'other';
   }
