@@ -9,7 +9,7 @@ await main(async () => {
 
   const { buildProcess } = await import('./tools/process-build.mjs');
   const { buildPages } = await import('./tools/page-build.mjs');
-  const { findElectron } = await import('./tools/electron.mjs');
+  const { findElectron, hasDisplay } = await import('./tools/electron.mjs');
   const { ensureBrowser } = await import('./tools/browser.mjs');
   const { localCloudAddress, startLocalCloud } = await import('./tools/cloud.mjs');
 
@@ -21,6 +21,11 @@ await main(async () => {
   await buildProcess();
   if (!development) env.BRIMLET_PAGES = await buildPages();
 
+  if (!hasDisplay()) {
+    console.log(
+      'This computer has no display: Brimlet runs, but its windows can’t be seen. Start it from a desktop session to see them; Ctrl+C ends it.',
+    );
+  }
   const address = localCloudAddress(env);
   const cloud = address && (await startLocalCloud(address, env));
   const [program, args] = electron ? [electron, ['.']] : [process.execPath, ['dist/main/in-browser.js']];

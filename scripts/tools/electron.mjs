@@ -13,7 +13,7 @@ function program() {
   return existsSync(path) ? path : undefined;
 }
 
-const hasDisplay = () =>
+export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /**
