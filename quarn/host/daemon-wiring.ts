@@ -3,6 +3,7 @@ import { app } from '@/main/desktop';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
@@ -39,5 +40,5 @@ export function connectAreas(): void {
     managerBriefing,
   });
   // A new project's team gets its default skills while the first work is already under way.
-  onNewProjectFolder((folder) => void startPackInstall(folder));
+  onNewProjectFolder((folder) => void writeProjectSkills(folder).then(() => startPackInstall(folder)));
 }

@@ -104,7 +104,7 @@ export function teamMemoryBlock(input: {
       ? ['FACTS THE TEAM LEFT FOR YOU:', ...notes.map(({ text, role }) => `  - ${text}  (${role})`)]
       : []),
     'When anything above contradicts the description of your step, say so. Never quietly pick one of the two: a plan built on two different assumptions is the expensive kind of wrong.',
-    'When you find out anything that the rest of the plan will need (an address, a key you added, where you put something, a decision you had to make), leave it for them. Leave it:',
+    'When you find out anything that the rest of the plan will need (an address, a key you added, where you put something, a decision you had to make), they are told of it when you leave a note. Leave it:',
     '```',
     'brimlet note "the fact, in one sentence"',
     '```',

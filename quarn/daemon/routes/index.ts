@@ -23,6 +23,7 @@ import { handleProjectChannels } from './project-channels';
 import { handleProjectGoals } from './project-goals';
 import { handleProjectTasks } from './project-tasks';
 import { handleProjects } from './projects';
+import { handleRunJournal } from './run-journal';
 import { handleRuns } from './runs';
 import { handleSkills } from './skills';
 import { handleSubtaskTrace } from './subtask-trace';
@@ -51,6 +52,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleProjectActivity,
   handleProjectChannels,
   handleProjectGoals,
+  handleRunJournal,
   handleRuns,
   handleSkills,
   handleTasks,

@@ -76,6 +76,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
     opts.subtaskId ? detectAgents() : [],
     isManager ? turnServices.managerBriefing?.(opts).catch(() => undefined) : undefined,
   ]);
+  const { orchestration, ...planning } = manager ?? {};
   const constant: PromptOptions = {
     ...surfaceOf(opts),
     appType: opts.appType,
@@ -85,7 +86,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
     workingDirectory: folder,
     projectApps: listAppsAround(folder),
     appPort: opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined,
-    ...(isManager && { delegation: true, roles: opts.roles, ...manager }),
+    ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
     connectedAgents: agents
       .filter(({ installed }) => installed)
       .map(({ id }) => (id === 'claude' ? 'claude_code' : id)),
@@ -94,6 +95,8 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
     projectMemory: projectMemory || undefined,
     projectBrief: opts.projectBrief,
     taskHistory: opts.taskHistory,
+    // It says how much of each agent's plan is left.
+    orchestration,
   };
   return {
     async compose(slot, task, unwired) {
