@@ -20,6 +20,10 @@ export interface Daemon {
 const notRunning = () =>
   new Refusal('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');
 
+/** Agents that may only read are kept off every connection. */
+const shutOut = () =>
+  new Refusal('not_connected', 'This shell may not connect to Brimlet: go on without the brimlet command.');
+
 /** How the running app can be reached, as it left it in the user's folder. */
 export function readSession(): SessionHandshake | undefined {
   try {
@@ -92,7 +96,9 @@ function send(options: RequestOptions, body: string | undefined): Promise<string
         ),
       );
     });
-    sent.on('error', () => fail(notRunning()));
+    sent.on('error', ({ code }: NodeJS.ErrnoException) =>
+      fail(code === 'EPERM' || code === 'EACCES' ? shutOut() : notRunning()),
+    );
     sent.end(body);
   });
 }
