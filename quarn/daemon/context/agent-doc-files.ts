@@ -91,8 +91,12 @@ async function writeAll(folder: string, files: readonly AgentDocFile[]): Promise
   return done;
 }
 
-export const writeAgentDocs = (appDir: string, context: AgentDocsContext): Promise<WrittenDocs> =>
-  writeAll(appDir, [...agentDocFiles(), { rel: 'AGENTS.md', content: renderAppAgentsMd(context) }]);
+/** Without `about` the note on the app itself stays as it is. */
+export const writeAgentDocs = (appDir: string, about?: AgentDocsContext): Promise<WrittenDocs> =>
+  writeAll(appDir, [
+    ...agentDocFiles(),
+    ...(about ? [{ rel: 'AGENTS.md', content: renderAppAgentsMd(about) }] : []),
+  ]);
 
 /** The same skills for whoever works in the folder of the whole project. */
 export async function writeProjectSkills(projectDir: string): Promise<void> {

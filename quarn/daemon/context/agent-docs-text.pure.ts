@@ -1,4 +1,5 @@
 import { onceBuilt } from '@/common/workspace/coming-commands';
+import { appContract } from '@/quarn/cli/prompt-blocks/apps';
 
 export interface AgentDocsContext {
   appName: string;
@@ -19,6 +20,7 @@ export function renderAppAgentsMd({ appName, appType, projectName, framework }: 
       `**Stack:** ${framework || 'see package.json'}`,
     ),
     "This folder is one app. The project may hold others (a storefront, a backend, a scheduled job), which share the project's database, storage and sign-in. Each has a folder and a repository of its own: what lies outside this folder is not yours to edit, unless your task is about that app too.",
+    appContract(appType, framework),
     '## Infrastructure is provisioned, not invented',
     list(...INFRASTRUCTURE),
     '## Configuration',

@@ -55,6 +55,7 @@ it('fills a folder once, and never touches what somebody wrote', async () => {
 
   // Renamed: the file is Brimlet's and follows. Edited: it is theirs for good.
   await ensureAgentDocs(cloud({ name: 'Café', type: 'web' }), app());
+  await ensureAgentDocs(cloud(), app());
   expect(read('AGENTS.md')).toMatch(/^# Café\n/);
   put({ 'AGENTS.md': read('AGENTS.md').replace('Café', 'Our café') });
   await ensureAgentDocs(upstream, app({ projectName: 'Known' }));
@@ -62,10 +63,14 @@ it('fills a folder once, and never touches what somebody wrote', async () => {
   expect(upstream.call).toHaveBeenCalledTimes(5);
 });
 
-it('writes through no link that leads out of the folder, and makes no folder that is not there', async () => {
+it('writes only into the folder of the app, and through no link that leads out of it', async () => {
   mkdirSync(join(home, 'private'));
   symlinkSync(join(home, 'private'), join(folder, '.claude'));
   expect(await ensureAgentDocs(cloud({ type: 'web' }), app())).toEqual(['AGENTS.md']);
+  put({ '.brimlet-app': '{"appId": "another"}' });
+  expect(await ensureAgentDocs(cloud({ type: 'web' }), app({ localPath: folder }))).toEqual([]);
+  put({ 'project/.brimlet-project': '{}' });
+  expect(await ensureAgentDocs(cloud({}), app({ localPath: join(folder, 'project') }))).toEqual([]);
   const gone = join(home, 'gone');
   expect(await ensureAgentDocsWithContext(cloud({}), app({ localPath: gone }))).toEqual({ written: [] });
   await writeProjectSkills(gone);
@@ -88,6 +93,7 @@ it.each([
   expect([found.appType, found.framework]).toEqual([appType, framework]);
   const contracts = found.written.filter((path) => path.startsWith('.brimlet/'));
   expect(contracts).toEqual(contract ? [`.brimlet/instructions/brimlet_${contract}_instruction.md`] : []);
+  if (contract) expect(read('AGENTS.md')).toContain(`read \`${contracts[0]}\` completely`);
   if (!row) expect(read('AGENTS.md')).toMatch(/^# This app\n[\s\S]*\*\*Project:\*\* 01234567\n/);
 });
 

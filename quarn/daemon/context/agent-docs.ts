@@ -1,9 +1,12 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
+import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
+import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { writeAgentDocs } from './agent-doc-files';
+import type { AgentDocsContext } from './agent-docs-text.pure';
 import { ensureHonoAppInstructions, ensurePythonAppInstructions } from './app-instructions';
 
 export interface AppFolderOptions {
@@ -31,8 +34,7 @@ export async function ensureAgentDocsWithContext(
   { projectId, webAppId, localPath, projectName }: AppFolderOptions,
 ): Promise<AppFolderDocs> {
   try {
-    // The path comes from a request: a wrong one must not leave folders all over the disk.
-    if (!localPath || !statSync(localPath, { throwIfNoEntry: false })?.isDirectory()) return { written: [] };
+    if (!isFolderFor(localPath, webAppId)) return { written: [] };
     const [app, project] = await Promise.all([
       read(upstream, 'apps', webAppId),
       projectName ? undefined : read(upstream, 'projects', projectId),
@@ -41,12 +43,17 @@ export async function ensureAgentDocsWithContext(
     const appType = textOf(app?.type) ?? inferApiAppType(localPath);
     const isService = appType === 'api';
     const framework = textOf(app?.framework) ?? (isService ? (findService(localPath) ?? 'hono') : undefined);
-    const { written } = await writeAgentDocs(localPath, {
-      appName: appName ?? 'This app',
+    const marker = readAppMarker(localPath);
+    const about: AgentDocsContext = {
+      appName: appName ?? textOf(marker?.appName) ?? 'This app',
       appType: appType ?? 'web',
-      projectName: projectName || textOf(project?.name) || projectId.slice(0, 8),
+      projectName:
+        projectName || textOf(project?.name) || textOf(marker?.projectName) || projectId.slice(0, 8),
       framework,
-    });
+    };
+    // What was written with the cloud's word isn't replaced by a guess while the cloud is out of reach.
+    const isGuess = !app && existsSync(join(localPath, 'AGENTS.md'));
+    const { written } = await writeAgentDocs(localPath, isGuess ? undefined : about);
     const kind = isService ? `api-${framework === 'fastapi' ? 'python' : 'hono'}` : (appType ?? '');
     const contracts = [
       ...(await ensurePythonAppInstructions(localPath, kind)),
@@ -61,6 +68,16 @@ export async function ensureAgentDocsWithContext(
   } catch {
     return { written: [] };
   }
+}
+
+/**
+ * The path comes from a request. A wrong one must neither leave folders all over the disk nor describe the app to whoever
+ * works in the folder of its project or of another app.
+ */
+function isFolderFor(path: string, webAppId: string): boolean {
+  if (!path || !statSync(path, { throwIfNoEntry: false })?.isDirectory()) return false;
+  const owner = readAppMarker(path)?.appId;
+  return owner ? owner === webAppId : !existsSync(join(path, PROJECT_MARKER));
 }
 
 export const ensureAgentDocs = async (upstream: UpstreamLike, options: AppFolderOptions): Promise<string[]> =>
