@@ -23,6 +23,7 @@ import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { conversationTurnPath } from './task-send';
 import { STATE_DOT } from './task-state-dot';
 import { taskHasLiveWork } from './thread/manager-rules.pure';
+import { TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
 import { useAsks } from './use-asks';
@@ -169,6 +170,16 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
                 starts ? talk.send({ text, mentions: [] }, { autonomy: 'auto' }) : talk.post(text)
               }
             />
+          ) : null}
+          {task && waiting.length === 0 ? (
+            <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
+              <TaskSuggestions
+                {...task}
+                subtaskCount={subtasks.length}
+                running={talk.running}
+                onPick={(text) => composer.current?.fill(text)}
+              />
+            </div>
           ) : null}
           <TaskComposer
             ref={composer}

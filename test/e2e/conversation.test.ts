@@ -1,0 +1,144 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { fakeAgents, run, say, wait, write } from '@/test/fake-agents';
+import { launchApp } from '@/test/launch-app';
+
+async function openChannel(page: Page) {
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+k');
+  await page.getByRole('option', { name: /general/ }).click();
+  await page.getByRole('textbox', { name: 'Message' }).click();
+}
+
+const block = (tag: 'ask' | 'card', fields: object) =>
+  `\`\`\`brimlet-${tag}\n${JSON.stringify(fields)}\n\`\`\``;
+
+/** How long after the next key press an agent shows that it is at work. */
+async function watchStart(page: Page): Promise<() => Promise<number>> {
+  const watch = await page.evaluateHandle(() => {
+    const works = () =>
+      [...document.querySelectorAll('[role=log] button')].some(({ textContent }) => textContent === 'Stop');
+    const took = new Promise<number>((done) => {
+      const look = () => {
+        const pressedAt = performance.now();
+        const observer = new MutationObserver(() => {
+          if (!works()) return;
+          observer.disconnect();
+          done(performance.now() - pressedAt);
+        });
+        observer.observe(document.body, { subtree: true, childList: true });
+      };
+      addEventListener('keydown', look, { capture: true, once: true });
+    });
+    return { took };
+  });
+  return () => watch.evaluate(({ took }) => took);
+}
+
+test('in a channel: a turn and its steps, questions by keyboard, a made file, a stop, and what waited for it', async () => {
+  const agents = fakeAgents();
+  const reply = [
+    'The menu is written. Two things before I go on.',
+    block('card', { kind: 'file', title: 'The menu', path: 'menu.md' }),
+    block('ask', { kind: 'choice', title: 'When is the café open?', choices: ['On weekdays', 'Every day'] }),
+    block('ask', { kind: 'question', title: 'What is the soup today?' }),
+  ].join('\n\n');
+  agents.turn('claude', [write('menu.md', '# Menu'), wait(1500), say(reply)], { when: 'Write our menu' });
+  agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
+  agents.turn('claude', [say('I start with the door.'), wait(60_000)], { when: 'Paint it blue' });
+  agents.turn('claude', [say('The windows are clean.')], { when: 'clean the windows' });
+
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const account = await app.signUp();
+  await openChannel(page);
+  const log = page.getByRole('log');
+
+  await page.keyboard.type('Write our menu');
+  const started = await watchStart(page);
+  await page.keyboard.press('Enter');
+  expect(await started()).toBeLessThan(1000);
+  await log.getByText('Update menu.md').waitFor();
+
+  const form = page.getByRole('form', { name: '2 questions for you' });
+  await form.getByRole('radio').first().focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await form.getByText('Question 2 of 2').waitFor();
+  await page.keyboard.type('Leek');
+  await page.keyboard.press('Enter');
+  await log.getByText('Leek soup, every day.').waitFor();
+  expect(agents.calls('claude').filter(({ prompt }) => prompt?.includes('Every day'))).toHaveLength(1);
+
+  await log.getByRole('button', { name: /The menu/ }).click();
+  await page
+    .getByRole('dialog', { name: /^Open/ })
+    .getByRole('button', { name: 'Open in desktop app' })
+    .waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await page.keyboard.type('Paint it blue');
+  await page.keyboard.press('Enter');
+  await log.getByText('I start with the door.').waitFor();
+  await page.keyboard.type('Then clean the windows');
+  await page.keyboard.press('Enter');
+  await page.getByRole('list', { name: 'Waiting to be sent' }).getByText('Then clean the windows').waitFor();
+  await log.getByRole('button', { name: 'Stop' }).click();
+  // What waits goes out once the agent is done, whichever page is open then.
+  await page.getByRole('link', { name: 'Settings' }).click();
+  const [channel] = await account.page(`GET /projects/${account.project}/channels`);
+  const said = async () => {
+    const messages = `GET /projects/${account.project}/channels/${channel.id}/messages`;
+    return (await account.page(messages)).data.map(({ content }: { content: string }) => content);
+  };
+  await expect.poll(said, { timeout: 20_000 }).toContain('The windows are clean.');
+  await app.quit();
+  agents.remove();
+});
+
+test('a plan is filed in a channel, approved with one press, and accepted on the task’s page', async () => {
+  const agents = fakeAgents();
+  agents.turn(
+    'claude',
+    [
+      run('brimlet task create "Online shop" --detail "A page that sells cakes"'),
+      run('brimlet task subtask add "Build the page" --task MFP-1 --role web --detail "One page"'),
+      run('brimlet task subtask add "Try the page" --task MFP-1 --role qa --detail "Buy a cake"'),
+      say('I planned the shop.'),
+    ],
+    { when: 'Sell my cakes' },
+  );
+  const builds = [
+    write('index.html', '<h1>Cakes</h1>'),
+    wait(1500),
+    run('brimlet task done "It sells cakes."'),
+  ];
+  agents.turn('claude', builds, { when: 'Build the page' });
+  agents.turn('claude', [run('brimlet task done "A cake was bought."')], { when: 'Try the page' });
+
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  await app.signUp();
+  await openChannel(page);
+  await page.keyboard.type('Sell my cakes online');
+  await page.keyboard.press('Enter');
+
+  const card = page.getByRole('region', { name: 'Online shop' });
+  await card.getByText('Review the plan to start the work').waitFor();
+  await card.getByRole('link').click();
+  const plan = page.getByRole('region', { name: 'The plan' });
+  await plan.getByText('Try the page').waitFor();
+  await page.getByText('I planned the shop.').waitFor({ state: 'detached' });
+  await plan.getByRole('button', { name: 'Approve' }).click();
+
+  const state = page.getByRole('status');
+  await state.getByText('Working on “Build the page”').waitFor();
+  await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
+  await page.getByRole('log').getByText('A cake was bought.').waitFor();
+  await page.getByRole('button', { name: 'Accept' }).click();
+  await state.getByText('Completed').waitFor();
+  await app.quit();
+  agents.remove();
+});
