@@ -122,7 +122,7 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
     return { code, summary: describeGatewayDenial(lent) };
   }
   const env = agentGitEnv(await withBrimletPathAsync());
-  if (lent) env.OPENCODE_CONFIG_CONTENT = buildGatewayConfigContent(lent);
+  if (lent && model) env.OPENCODE_CONFIG_CONTENT = buildGatewayConfigContent(lent, model);
   const program = await programOf(adapter);
   await ensureCliFlags(program, env);
 

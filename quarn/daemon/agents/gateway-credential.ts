@@ -150,11 +150,16 @@ export function flushPendingSettlements(): Promise<{ sent: number; kept: number 
   return drainPendingSettlements(deliverSettle).catch(() => ({ sent: 0, kept: 0 }));
 }
 
-/** The agent child's inline configuration: the key, and nothing else of ours. */
-export function buildGatewayConfigContent({ provider, apiKey }: GatewayCredential): string {
+/**
+ * The agent child's inline configuration: the key, and nothing else of ours. The program's own list often lacks the
+ * free form of a model, so that is named. A paid one never is: without a price there it would seem to cost nothing.
+ */
+export function buildGatewayConfigContent({ provider, apiKey }: GatewayCredential, model: string): string {
+  const isFree = model.endsWith(':free');
+  const models = isFree ? { [model.slice(provider.length + 1)]: {} } : undefined;
   return JSON.stringify({
     $schema: OPENCODE_CONFIG_SCHEMA,
-    provider: { [provider]: { options: { apiKey } } },
+    provider: { [provider]: { options: { apiKey }, models } },
   });
 }
 

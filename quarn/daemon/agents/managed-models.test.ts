@@ -108,8 +108,11 @@ describe('the lent key', () => {
     answers['/agent-gateway/credential'] = { ...key, tier: 'smart' };
     const granted = await gateway.fetchGatewayCredential('m');
     expect(granted).toMatchObject({ ok: true, owner: { userId: 'ada', organizationId: 'org' } });
-    expect(JSON.parse(buildGatewayConfigContent(granted as never)).provider).toEqual({
-      openrouter: { options: { apiKey: 'sk-or-lent' } },
+    const configFor = (model: string) => JSON.parse(buildGatewayConfigContent(granted as never, model));
+    const options = { apiKey: 'sk-or-lent' };
+    expect(configFor('openrouter/a/b').provider).toEqual({ openrouter: { options } });
+    expect(configFor('openrouter/a/b:free').provider).toEqual({
+      openrouter: { options, models: { 'a/b:free': {} } },
     });
     expect(describeGatewayDenial({ code: 'insufficient_credits', message: 'No.' })).toBe('No.');
     expect(describeGatewayDenial({ code: 'other', message: '' })).toMatch(/^Couldn't reach Brimlet/);

@@ -43,7 +43,7 @@ export async function startManaged(turn: LiveTurn, wanted: string | undefined): 
   if (!credential.ok) return { ok: false, refusal: describeGatewayDenial(credential) };
   void flushPendingSettlements();
   turn.managed ??= new ManagedTurn(model, chargedTask(turn.opts), credential.owner);
-  return { ok: true, model, config: buildGatewayConfigContent(credential) };
+  return { ok: true, model, config: buildGatewayConfigContent(credential, model) };
 }
 
 /** What a turn has spent on managed models: checked against the credit on the way, charged once at the end. */
