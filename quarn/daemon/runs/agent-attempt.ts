@@ -188,6 +188,9 @@ async function follow(
   return { ...result, ...failureOf(agentId, record, code, child.signalCode, output.stderr) };
 }
 
+/** OpenCode, when it can't make out what went wrong; its log is what it complains into. */
+const SEE_LOG = /Check server logs/;
+
 function failureOf(
   agentId: string,
   record: AttemptRecord,
@@ -198,11 +201,13 @@ function failureOf(
   // An answer that was closed is whole, whatever happened while the tool tidied up.
   if (record.finished && record.worked && !record.errorText) return {};
   // A tool that was killed had no time to say why.
-  const words = record.errorText ?? (code === null ? '' : meaningfulError(stderr));
+  const complaint = code === null ? '' : meaningfulError(stderr);
+  const { errorText = '' } = record;
+  const words = SEE_LOG.test(errorText) ? complaint || errorText : errorText || complaint;
   const error = words ? diagnose(agentId, words) : undefined;
   const card = error ? errorCardBlock("Couldn't finish this turn", formatRunErrorMessage(error)) : '';
   const how = code === null ? `ended by ${signal ?? 'a signal'}` : `exit code ${code}`;
-  const lead = record.errorText
+  const lead = errorText
     ? "Couldn't finish this turn."
     : record.worked
       ? `The agent stopped before it had finished (${how}). What it had done stays; retry picks it back up.`

@@ -210,18 +210,34 @@ describe('an agent that fails', () => {
     expect(turnsOf('codex').some(({ args }) => args.includes('opus'))).toBe(false);
   });
 
-  it('is explained by its reason, not by the line that closes its output', async () => {
-    agents.script(
+  it.each([
+    [
       'copilot',
+      'Authentication failed (HTTP 401).',
       [
         { type: 'session.error', data: { message: 'Authentication failed (HTTP 401).' } },
         { type: 'result', exitCode: 1 },
       ],
-      { exitCode: 1 },
-    );
-    const { sink, ends } = recordingSink();
-    await runStructuredTurn({ taskId: 't', prompt: 'Work', cwd: home, agentType: 'copilot', sink });
-    expect(ends).toEqual([['failed', "GitHub Copilot CLI isn't signed in."]]);
+    ],
+    [
+      'opencode',
+      'Model not found: a/b.',
+      [
+        stderr(
+          'timestamp=1 level=ERROR message=failed error="ProviderModelNotFoundError: Model not found: a/b."',
+        ),
+        {
+          type: 'error',
+          error: { data: { message: 'Unexpected server error. Check server logs for details.' } },
+        },
+      ],
+    ],
+  ] as const)('%s: is explained by its reason, wherever that stands', async (agentType, reason, lines) => {
+    agents.script(agentType, lines, { exitCode: 1 });
+    const record = recordingSink();
+    const opts = { taskId: 't', prompt: 'Work', cwd: home, agentType, model: 'a/b', sink: record.sink };
+    await runStructuredTurn(opts);
+    expect(record.texts()).toEqual([expect.stringContaining(`Details: ${reason}`)]);
   });
 
   /** Claude's own lines for an answer that is closed before the tool fails. */
