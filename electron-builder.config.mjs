@@ -1,5 +1,7 @@
-import { cpSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { execSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { build } from 'esbuild';
 import { buildPages } from './scripts/tools/page-build.mjs';
@@ -10,8 +12,10 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
  * app brings programs along that were built for the machine. They land in `release/`.
  *
  * The process is one bundled file. What can't be bundled stands beside it in the app's resources:
- * the pages with their own server, the few packages that load files of their own, the `brimlet` tool.
+ * the pages with their own server, the few packages that load files of their own, the `brimlet` tool, and
+ * the program that Brimlet's own models run on.
  */
+const OPENCODE = 'opencode-ai@1.19.5';
 const PACKAGES = ['sharp', 'libsql', '@lydell/node-pty', 'playwright-core'];
 
 let pages;
@@ -24,7 +28,11 @@ export default {
   extraMetadata: { author: 'Brimlet <desktop@brimlet.invalid>', homepage: 'https://brimlet.invalid' },
   directories: { output: 'release', buildResources: 'resources/icons' },
   files: ['package.json', 'dist/main/index.js', 'dist/main/preload.cjs', '!**/node_modules/**'],
-  extraResources: [{ from: 'resources/config-template.json', to: 'config/config.template.json' }],
+  extraResources: [
+    { from: 'resources/config-template.json', to: 'config/config.template.json' },
+    // What agents read in the folders of apps.
+    { from: 'resources', to: 'quarn', filter: ['agent-docs/**', 'instructions/**'] },
+  ],
   npmRebuild: false,
   publish: {
     provider: 'generic',
@@ -63,6 +71,7 @@ export default {
       cpSync(path, join(resources, relative(process.cwd(), path)), { recursive: true });
     }
     await copyTool(join(resources, 'brimlet-cli'));
+    copyOpencode(join(resources, 'opencode'));
   },
 };
 
@@ -71,6 +80,14 @@ async function copyTool(to) {
   cpSync('resources/brimlet-cli', to, { recursive: true });
   const outfile = join(to, 'index.js');
   await build({ entryPoints: ['cli/index.ts'], bundle: true, platform: 'node', target: 'node20', outfile });
+}
+
+/** Fetched here and not with the other packages: 200 MB are much for a checkout that may never make an installer. */
+function copyOpencode(to) {
+  const folder = mkdtempSync(join(tmpdir(), 'brimlet-opencode-'));
+  execSync(`npm install --no-audit --no-fund ${OPENCODE}`, { cwd: folder, stdio: 'inherit' });
+  cpSync(join(folder, 'node_modules/opencode-ai/bin/opencode.exe'), join(to, 'opencode.exe'));
+  rmSync(folder, { recursive: true, force: true });
 }
 
 /** Folders of the packages and of everything below them that is installed for this machine. */

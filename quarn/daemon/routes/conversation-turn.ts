@@ -4,6 +4,7 @@ import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { onceBuilt } from '@/common/workspace/coming-commands';
 import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -83,6 +84,10 @@ async function prepare(
   if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
   const cwd = existingFolder(response, folder);
   if (!cwd) return undefined;
+  const { appName, appType, framework } =
+    webAppId && projectId
+      ? await ensureAgentDocsWithContext(upstream, { projectId, webAppId, localPath: cwd })
+      : {};
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
@@ -97,6 +102,9 @@ async function prepare(
     projectId,
     projectTaskId: textOf(body.projectTaskId),
     webAppId,
+    appName,
+    appType,
+    framework,
     cwd,
     autonomy: textOf(body.autonomy),
     verify: body.verify !== false,
