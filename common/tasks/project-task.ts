@@ -64,6 +64,7 @@ export interface ProjectTask {
   resultSummary: string | null;
   subtaskTotal: number;
   subtaskDone: number;
+  approvedAt: string | null;
   stoppedAt: string | null;
   startedAt: string | null;
   endedAt: string | null;
@@ -151,6 +152,7 @@ export function readProjectTask(row: unknown): ProjectTask | undefined {
     resultSummary: text(row, 'resultSummary'),
     subtaskTotal: count(row, 'subtaskTotal'),
     subtaskDone: count(row, 'subtaskDone'),
+    approvedAt: text(row, 'approvedAt'),
     stoppedAt: text(row, 'stoppedAt'),
     startedAt: text(row, 'startedAt'),
     endedAt: text(row, 'endedAt'),

@@ -1,3 +1,4 @@
+import { UserRound } from 'lucide-react';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { RoleIcon } from '@/src/components/command-deck/rows/marks';
@@ -31,7 +32,11 @@ export function RoleAvatar({
         className,
       )}
     >
-      <RoleIcon role={role} size={icon} />
+      {!role || roleMeta(role) ? (
+        <RoleIcon role={role} size={icon} />
+      ) : (
+        <UserRound aria-hidden="true" size={icon} strokeWidth={1.75} />
+      )}
       {agentType ? (
         <span className="-right-1 -bottom-1 absolute rounded-[4px] bg-raised p-px">
           <AgentMark agent={agentType} size={mark} />

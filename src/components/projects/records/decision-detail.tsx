@@ -6,7 +6,6 @@ import { titleCase } from '@/common/text/title-case.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, Mono, StatusPill } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 
 const dateOf = (time: string) => {
   const date = new Date(time);
@@ -16,14 +15,14 @@ const dateOf = (time: string) => {
 /** One decision as it was written down. */
 export function DecisionDetail({
   decision: { title, status, context, decision, consequences, filePath, createdAt, updatedAt },
-  projectId,
+  folder,
   onBack,
 }: {
   decision: ArchitectureDecisionRow;
-  projectId: string;
+  /** The project's, on this computer. */
+  folder: string | null;
   onBack: () => void;
 }) {
-  const folder = useEnsureProjectFolder(projectId).path;
   const sections = { Context: context, Decision: decision, Consequences: consequences };
   return (
     <article>

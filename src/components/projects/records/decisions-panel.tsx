@@ -5,6 +5,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
 import { EmptyState, labelChipStyle, Skeleton } from '@/src/components/kit';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { DecisionDetail } from './decision-detail';
 import { DecisionForm } from './decision-form';
@@ -29,6 +30,8 @@ const MOST_REFS = 2;
 export function DecisionsPanel({ projectId }: { projectId: string }) {
   const path = `/projects/${encodeURIComponent(projectId)}/architecture-decisions`;
   const call = useQuarnAction();
+  // What is recorded here also becomes a file in it.
+  const { path: folder } = useEnsureProjectFolder(projectId);
   const [search, setSearch] = useState('');
   const [query, setQuery] = useState<RecordQuery>({});
   const list = useRecordList<ArchitectureDecisionRow>(path, query);
@@ -62,7 +65,7 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
     else if (how === 'delete') list.remove(id);
     else list.restart();
   };
-  if (open) return <DecisionDetail decision={open} projectId={projectId} onBack={() => setOpenId(null)} />;
+  if (open) return <DecisionDetail decision={open} folder={folder} onBack={() => setOpenId(null)} />;
 
   const row = (decision: ArchitectureDecisionRow) => {
     const { id, title, context, labels, infraRefs, createdAt } = decision;

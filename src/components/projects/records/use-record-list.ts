@@ -18,6 +18,8 @@ export function useRecordList<Row extends { id: string }>(path: string, query: R
   const key = queryKey(query);
   const [kept, setKept] = useState<PagingState<Row>>(() => emptyPaging(key));
   const [place, setPlace] = useState({ key, offset: 0 });
+  // Also for who comes back to a filter: its rows are read anew.
+  if (place.key !== key) setPlace({ key, offset: 0 });
   const offset = place.key === key ? place.offset : 0;
   const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch<RecordPage<Row>>(
     path,

@@ -1,0 +1,5 @@
+import { SubagentConsole } from '@/src/components/projects/console/project-console';
+
+export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
+  return <SubagentConsole {...(await params)} />;
+}

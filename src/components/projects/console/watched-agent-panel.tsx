@@ -1,0 +1,164 @@
+'use client';
+
+import { CircleQuestionMark, Square } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { toast } from 'sonner';
+import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
+import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
+import { plural } from '@/common/text/title-case.pure';
+import { hudElapsed } from '@/src/components/command-deck/guidance.pure';
+import { Button, ErrorNote, Input } from '@/src/components/kit';
+import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
+import { stepFilePath } from '@/src/components/tasks/steps/step-files.pure';
+import { StepRow } from '@/src/components/tasks/steps/step-row';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { stopPath, type Watchable } from './console.pure';
+import { RunIdentity } from './run-identity';
+
+const LIVE_MS = 4_000;
+const MOST_STEPS = 100;
+
+/** What the recorded attempt of a plan's step did, or made, so far. */
+function useAttempt<Row>(runId: string | undefined, area: 'steps' | 'artifacts'): readonly Row[] {
+  const path = runId ? `/project-subtask-runs/${encodeURIComponent(runId)}/${area}` : null;
+  const { data } = useQuarnFetch<Row[]>(path, { refreshMs: LIVE_MS });
+  return data ?? [];
+}
+
+/** One agent closely: what it does step by step, what it made, and what it asks. */
+export function WatchedAgentPanel({
+  run,
+  app,
+  now,
+  ask,
+  onChanged,
+}: Watchable & { app?: ConsoleApp; now: number; ask?: ConsoleAsk; onChanged: () => void }) {
+  const { traceRunId, taskTitle, startedAt } = run;
+  const steps = useAttempt<ConversationStep>(traceRunId, 'steps');
+  const artifacts = useAttempt<ConversationArtifact>(traceRunId, 'artifacts');
+  const files = new Set(
+    steps.flatMap(({ type, input }) => (type === 'file_edit' && stepFilePath(input)) || []),
+  );
+  const facts = [
+    ...(traceRunId ? [plural(steps.length, 'step'), `${plural(files.size, 'file')} changed`] : []),
+    hudElapsed(startedAt, now),
+  ];
+  return (
+    <aside
+      aria-label="The agent you watch"
+      className="flex w-80 shrink-0 flex-col border-l bg-background min-[100rem]:w-96"
+    >
+      <header className="space-y-2 border-b px-4 py-4">
+        <h2 className="truncate font-semibold text-base">{app?.name ?? taskTitle ?? 'Planning the work'}</h2>
+        <RunIdentity compact bare={!app} run={run} />
+        <p className="text-faint text-xs tabular-nums">{facts.filter(Boolean).join(' · ')}</p>
+      </header>
+      {ask ? <AskAnswerCard key={ask.id} ask={ask} onAnswered={onChanged} /> : null}
+      {/* Turned upside down, a list that grows stays at its newest line. */}
+      <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-4">
+        <div className="mb-auto space-y-5">
+          <section>
+            <h3 className="mb-1 font-medium text-faint text-xs">What it is doing, step by step</h3>
+            {steps.slice(-MOST_STEPS).map((step) => (
+              <StepRow key={step.id} step={step} />
+            ))}
+            {steps.length === 0 ? (
+              <p className="text-muted-foreground">
+                {traceRunId
+                  ? 'It has just started. The first step shows up here as soon as it does something.'
+                  : 'This one is answering in the thread rather than working a step, so there is no step list. What it says lands in the conversation.'}
+              </p>
+            ) : null}
+          </section>
+          <SubtaskArtifacts artifacts={artifacts} heading="Produced in this session" />
+        </div>
+      </div>
+      <StopAgent path={stopPath(run)} onStopped={onChanged} />
+    </aside>
+  );
+}
+
+function AskAnswerCard({ ask, onAnswered }: { ask: ConsoleAsk; onAnswered: () => void }) {
+  const call = useQuarnAction();
+  const [text, setText] = useState('');
+  const [sending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const options = (Array.isArray(ask.options) ? ask.options : []).filter(
+    (option) => typeof option === 'string',
+  );
+  const answer = async (response: string) => {
+    setSending(true);
+    const path = `/asks/${encodeURIComponent(ask.id)}/respond`;
+    const reply = await call({ path, method: 'POST', body: { response } });
+    setSending(false);
+    setError(reply.ok ? null : reply.error?.message || 'The answer didn’t arrive. Try again.');
+    onAnswered();
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim()) void answer(text.trim());
+  };
+  return (
+    <section className="shrink-0 space-y-2 border-b bg-(--bm-warning-dot)/8 px-4 py-3.5">
+      <h3 className="flex items-center gap-1.5 font-medium text-warning text-xs">
+        <CircleQuestionMark aria-hidden="true" className="size-3.5" />
+        Agent is asking
+      </h3>
+      {ask.title ? <p className="font-medium">{ask.title}</p> : null}
+      {ask.message && ask.message !== ask.title ? (
+        <p className="max-h-40 overflow-y-auto text-muted-foreground">{ask.message}</p>
+      ) : null}
+      {options.length > 0 ? (
+        <div className="flex flex-wrap gap-1.5">
+          {options.map((option) => (
+            <Button
+              key={option}
+              size="xs"
+              variant="outline"
+              disabled={sending}
+              onClick={() => void answer(option)}
+            >
+              {option}
+            </Button>
+          ))}
+        </div>
+      ) : (
+        <form onSubmit={submit} className="flex gap-1.5">
+          <Input
+            aria-label="Your answer"
+            placeholder="Your answer"
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+          <Button size="sm" type="submit" disabled={sending || !text.trim()}>
+            Send
+          </Button>
+        </form>
+      )}
+      {error ? <ErrorNote compact reason={error} /> : null}
+    </section>
+  );
+}
+
+function StopAgent({ path, onStopped }: { path: string | null; onStopped: () => void }) {
+  const call = useQuarnAction();
+  const [stopping, setStopping] = useState(false);
+  const stop = async () => {
+    if (!path) return;
+    setStopping(true);
+    const reply = await call({ path, method: 'POST' });
+    setStopping(false);
+    // This panel leaves with the run.
+    if (reply.ok) toast.success('Stopped. What it had already saved is still there.');
+    else toast.error(reply.error?.message || 'It couldn’t be stopped. Try again.');
+    onStopped();
+  };
+  return (
+    <footer className="shrink-0 border-t px-4 py-3">
+      <Button size="sm" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>
+        <Square aria-hidden="true" className="size-3 fill-current" />
+        {stopping ? 'Stopping…' : 'Stop this agent'}
+      </Button>
+    </footer>
+  );
+}

@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest';
+import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
+import { type App, launchApp } from '@/test/launch-app';
+
+async function open(agents: FakeAgents) {
+  const app = await launchApp({ path: [agents.bin] });
+  const account = await app.signUp();
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  const go = (surface: string) =>
+    app.page.goto(new URL(`/projects/${account.project}/${surface}`, app.page.url()).href);
+  return { app, account, go, page: app.page };
+}
+
+const column = ({ page }: App, name: string) => page.getByRole('region', { name, exact: true });
+
+test('a request goes from the project’s home to its team, and tasks move over the board', async () => {
+  const agents = fakeAgents();
+  const { app, account, go, page } = await open(agents);
+  agents.turn('claude', [say('I plan a checkout.')]);
+  await go('home');
+  await page.getByRole('textbox', { name: 'Message' }).fill('We need a checkout');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/\/channel\//);
+  await page.getByText('I plan a checkout.').waitFor();
+
+  await go('boards');
+  await page.getByRole('button', { name: 'New task' }).first().click();
+  await page.getByRole('textbox', { name: 'What should change?' }).fill('Show the opening hours');
+  await page.keyboard.press('Enter');
+  await column(app, 'Awaiting approval').getByText('Show the opening hours').waitFor();
+
+  const { computer } = account;
+  const task = await computer('POST /quarn/project-tasks', { title: 'Paint it blue' });
+  await computer(`POST /quarn/project-tasks/${task.id}/approval`, { decision: 'approved' });
+  await go('boards');
+  const card = column(app, 'To do').getByRole('article');
+  const target = (await column(app, 'Working').boundingBox())!;
+  await card.hover();
+  await page.mouse.down();
+  await page.mouse.move(target.x + 10, target.y + 80, { steps: 8 });
+  await page.mouse.up();
+  await column(app, 'Working').getByText('Paint it blue').waitFor();
+
+  await page.getByRole('link', { name: 'Paint it blue' }).focus();
+  await page.keyboard.press('Space');
+  await page.getByText('Over Working.').waitFor();
+  await page.keyboard.press('ArrowLeft');
+  await page.getByText('Over To do.').waitFor();
+  await page.keyboard.press('Space');
+  await column(app, 'To do').getByText('Paint it blue').waitFor();
+  const status = async () => (await computer(`GET /quarn/project-tasks/${task.id}`)).status;
+  await expect.poll(status).toBe('todo');
+
+  // A move that the cloud refuses is taken back.
+  app.cloud.faults.add({
+    path: `/quarn/project-tasks/${task.id}/move`,
+    status: 409,
+    body: { message: 'No.' },
+  });
+  await page.getByRole('link', { name: 'Paint it blue' }).focus();
+  await page.keyboard.press('Space');
+  await page.getByText('Over To do.').waitFor();
+  await page.keyboard.press('ArrowRight');
+  await page.getByText('Over Working.').waitFor();
+  await page.keyboard.press('Space');
+  await page.getByText('No.', { exact: true }).waitFor();
+  await column(app, 'To do').getByText('Paint it blue').waitFor();
+  await app.quit();
+  agents.remove();
+});
+
+test('the owner approves a plan, sees who works on it, and answers what they ask', async () => {
+  const agents = fakeAgents();
+  const { app, account, go, page } = await open(agents);
+  const { computer, project } = account;
+  const task = await computer('POST /quarn/project-tasks', { title: 'Checkout' });
+  await computer('POST /quarn/project-tasks', { title: 'Take payments', role: 'web', parentTaskId: task.id });
+  agents.turn('claude', [run('brimlet ask "Which provider?" --option Stripe --option PayPal'), hang()]);
+
+  await go('home');
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await page.getByRole('link', { name: 'Command center', exact: true }).click();
+  const panel = page.getByRole('complementary', { name: 'The agent you watch' });
+  await panel.getByRole('button', { name: 'PayPal' }).click();
+  await panel.getByText('Agent is asking').waitFor({ state: 'detached' });
+  await page.getByRole('region', { name: 'The plan' }).getByText('1 running').waitFor();
+  await panel.getByRole('button', { name: 'Stop this agent' }).click();
+  await panel.waitFor({ state: 'detached' });
+
+  // What the owner sets up is what later runs are given.
+  await go('team');
+  await page.getByRole('switch', { name: 'Remove Data Analyst' }).click();
+  await page.getByRole('button', { name: 'Web Engineer', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Briefing' }).fill('Our customers are bakeries.');
+  await page.getByRole('button', { name: 'Done' }).click();
+  await page.getByRole('button', { name: 'Save team' }).click();
+  const team = async () => (await computer(`GET /quarn/agent-config?projectId=${project}`)).roles ?? [];
+  await expect.poll(async () => (await team()).length).toBe(14);
+  expect(await team()).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ role: 'web', instructions: 'Our customers are bakeries.' }),
+      expect.objectContaining({ role: 'analyst', enabled: false }),
+    ]),
+  );
+  await app.quit();
+  agents.remove();
+});
+
+test('decisions are found again, also after looking for others', async () => {
+  const agents = fakeAgents();
+  const { app, account, go, page } = await open(agents);
+  for (let index = 1; index <= 55; index++) {
+    const fields = { title: `Decision ${index}`, context: 'Why', decision: 'What' };
+    await account.computer('POST /quarn/architecture-decisions', fields);
+  }
+  await go('memory');
+  const search = page.getByRole('searchbox');
+  await page.getByRole('button', { name: 'Load 5 more' }).click();
+  await page.getByRole('button', { name: 'Decision 1', exact: true }).waitFor();
+  await search.fill('decision 42');
+  await page.getByRole('button', { name: 'Decision 55', exact: true }).waitFor({ state: 'detached' });
+  await search.fill('');
+  await page.getByRole('button', { name: 'Decision 55', exact: true }).waitFor();
+
+  await page.getByRole('button', { name: 'Record', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Title' }).fill('Prices in cents');
+  await page.getByRole('textbox', { name: /^Context/ }).fill('Sums were off.');
+  await page.getByRole('textbox', { name: /^Decision/ }).fill('Amounts are whole cents.');
+  await page.getByRole('form').getByRole('button', { name: 'Record' }).click();
+  await page.getByRole('button', { name: 'Prices in cents', exact: true }).click();
+  // The file is for people and agents who work in the project's folder.
+  await page.getByRole('button', { name: /\.brimlet\/memory\/decisions\// }).waitFor();
+  await app.quit();
+  agents.remove();
+});
