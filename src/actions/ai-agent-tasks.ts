@@ -1,10 +1,11 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/ai-agent-tasks';
 
-export type { CreatedTask } from './server/ai-agent-tasks';
+export type { CreatedTask, TaskHead } from './server/ai-agent-tasks';
 
 export const {
   getAiAgentTasksByProjectId,
+  getTaskHeads,
   getAiAgentTasksByWorkflowExecution,
   getAiAgentTaskById,
   getAiAgentTaskSteps,

@@ -12,10 +12,31 @@ type Fields = Record<string, unknown>;
 export function getAiAgentTasksByProjectId(
   projectId: string,
   primaryOnly?: boolean,
-  options: { limit?: number; sort?: 'asc' | 'desc'; is_collab?: boolean; directory?: string } = {},
+  options: {
+    limit?: number;
+    offset?: number;
+    sort?: 'asc' | 'desc';
+    is_collab?: boolean;
+    directory?: string;
+  } = {},
 ): Promise<AiAgentTask[]> {
   const query = { is_primary: primaryOnly || undefined, ...options };
   return cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query });
+}
+
+/** What a task is found by in a list of thousands. */
+export type TaskHead = Pick<AiAgentTask, 'id' | 'name' | 'task' | 'status' | 'created_at' | 'trigger_id'>;
+
+/** A page of a project's tasks, newest first, with no more of each request than its beginning. */
+export async function getTaskHeads(
+  projectId: string,
+  page: { limit: number; offset: number },
+): Promise<TaskHead[]> {
+  const tasks = await getAiAgentTasksByProjectId(projectId, true, { ...page, sort: 'desc' });
+  return tasks.map(({ id, name, task, status, created_at, trigger_id }) => ({
+    ...{ id, name, status, created_at, trigger_id },
+    task: task.trim().slice(0, 300),
+  }));
 }
 
 export function getAiAgentTasksByWorkflowExecution(executionId: string): Promise<AiAgentTask[]> {

@@ -5,15 +5,12 @@ import { useRouter } from 'next/navigation';
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { paletteAge } from '@/common/text/relative-time.pure';
-import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
-import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { cn, Kbd, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { useReturnFocus } from '@/src/components/kit/use-return-focus';
 import { hasPage } from '@/src/constants/pages';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import {
-  type PaletteConversation,
   type PaletteEntry,
   type PaletteGroup,
   readQuery,
@@ -22,18 +19,14 @@ import {
   TASK_VIEWS,
   type TaskView,
   taskGroups,
-  workEntries,
 } from './palette.pure';
 import { PaletteIcon } from './palette-icon';
 import { useOrganizationProjects } from './project-switcher';
 import { useRecentWork } from './recent-work';
 import { useProjectChannels } from './use-project-channels';
+import { useProjectWork } from './use-project-work';
 
 export type PaletteTab = 'search' | 'tasks';
-
-const POLL_MS = 8000;
-/** As many as the backend gives at once. */
-const MOST_TASKS = 500;
 
 function usePaletteSources() {
   const { id, name } = useProjectStore();
@@ -41,24 +34,12 @@ function usePaletteSources() {
   const { projects } = useOrganizationProjects(true);
   const { channels, loading: channelsLoading } = useProjectChannels(id || null);
   const { apps, loading: appsLoading } = useRecentWork();
-  const tasks = useCloudRead(
-    id ? `palette-tasks ${id}` : null,
-    () => getAiAgentTasksByProjectId(id, true, { limit: MOST_TASKS, sort: 'desc' }),
-    POLL_MS,
-  );
-  const conversations = useQuarnFetch<PaletteConversation[]>(id ? '/conversations' : null, {
-    query: { project: id },
-    refreshMs: POLL_MS,
-  });
-  const work = useMemo(
-    () => workEntries(tasks.data ?? [], conversations.data ?? [], id),
-    [tasks.data, conversations.data, id],
-  );
+  const { work, loading: workLoading } = useProjectWork(id);
   const index = useMemo(
     () => searchIndex({ project, projects, channels, apps, work }),
     [project, projects, channels, apps, work],
   );
-  return { project, work, index, loading: tasks.loading || channelsLoading || appsLoading };
+  return { project, work, index, loading: workLoading || channelsLoading || appsLoading };
 }
 
 export function CommandPalette({
@@ -70,12 +51,14 @@ export function CommandPalette({
   onTab: (tab: PaletteTab) => void;
   onClose: () => void;
 }) {
+  const returnFocus = useReturnFocus();
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-50 bg-black/20" />
         <Dialog.Content
           aria-describedby={undefined}
+          onCloseAutoFocus={returnFocus}
           className="fixed top-[12vh] left-1/2 z-50 flex max-h-[min(34rem,76vh)] w-[min(40rem,calc(100vw-3rem))] -translate-x-1/2 flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"
         >
           <Dialog.Title className="sr-only">Search Brimlet</Dialog.Title>
@@ -117,6 +100,14 @@ function PaletteBody({
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list begins at its top
   useEffect(() => setChosen(0), [query, tab, view]);
+
+  const href = entries[current]?.href;
+  useEffect(() => {
+    if (!href) return;
+    // While the user looks at the list, the page that Enter would open is fetched.
+    const timer = setTimeout(() => router.prefetch(href), 100);
+    return () => clearTimeout(timer);
+  }, [href, router]);
 
   const open = (entry: PaletteEntry | undefined) => {
     if (!entry) return;

@@ -1,8 +1,11 @@
+import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
-import { type AiAgentTask, TASK_STATUS_LABEL } from '@/common/tasks/ai-agent-task';
+import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
+import type { TaskHead } from '@/src/actions/ai-agent-tasks';
 import { channelHref, projectHref, quarnAppHref, taskHref } from '@/src/components/common/page-links.pure';
 import { PROJECT_SURFACES } from './navigation.pure';
+import { settingsSections } from './settings-navigation.pure';
 
 /** One line of the palette. `texts` are what it is found by, in lower case. */
 export interface PaletteEntry {
@@ -43,13 +46,6 @@ export interface PaletteConversation {
   created_at: string;
 }
 
-type App = Omit<Named, 'name'> & {
-  name?: string | null;
-  type?: string | null;
-  framework?: string | null;
-  status?: string | null;
-};
-
 const found = (...texts: (string | null | undefined)[]) =>
   texts.filter((text): text is string => Boolean(text)).map((text) => text.toLowerCase());
 
@@ -61,9 +57,8 @@ export function readQuery(text: string): string {
   return text.trim().toLowerCase();
 }
 
-export function taskEntry(task: AiAgentTask, projectId: string): PaletteEntry {
-  const firstLine = task.task?.split('\n').find((line) => line.trim());
-  const title = task.name || firstLine?.trim() || 'Untitled task';
+export function taskEntry(task: TaskHead, projectId: string): PaletteEntry {
+  const title = taskTitle(task);
   const status = TASK_STATUS_LABEL[task.status] ?? task.status;
   const waiting = task.status === 'waiting_human';
   return {
@@ -77,8 +72,7 @@ export function taskEntry(task: AiAgentTask, projectId: string): PaletteEntry {
       waiting,
       at: readTime(task.created_at) || 0,
     },
-    // The start of a long request says what it is about.
-    texts: found(title, task.task?.slice(0, 300), status),
+    texts: found(title, task.task, status),
   };
 }
 
@@ -105,7 +99,7 @@ export function conversationEntry(conversation: PaletteConversation, projectId: 
 
 /** Tasks and conversations together, newest first. */
 export function workEntries(
-  tasks: readonly AiAgentTask[],
+  tasks: readonly TaskHead[],
   conversations: readonly PaletteConversation[],
   projectId: string,
 ): PaletteEntry[] {
@@ -119,7 +113,7 @@ export interface PaletteSources {
   project: { id: string; name: string } | null;
   projects: readonly Named[];
   channels: readonly Named[];
-  apps: readonly App[];
+  apps: readonly AppRecord[];
   work: readonly PaletteEntry[];
 }
 
@@ -159,20 +153,21 @@ export function searchIndex({ project, projects, channels, apps, work }: Palette
     })),
     apps: apps.map((app) => {
       const { label } = appTypeMeta(app.type, app.framework);
-      const title = app.name || 'Untitled app';
+      const status = app.status.replaceAll('_', ' ');
       return {
         id: `app-${app.id}`,
-        title,
+        title: app.name,
         hint: app.description || `${label} · Open code, preview, and delivery`,
         icon: 'app',
         appType: app.type,
         href: quarnAppHref(app.id, { projectId: id }),
-        status: app.status?.replaceAll('_', ' '),
-        texts: found(title, app.description, label, app.status?.replaceAll('_', ' ')),
+        status,
+        texts: found(app.name, app.description, label, status),
       };
     }),
     work,
     setup: SETUP,
+    settings: SETTINGS,
   };
 }
 
@@ -228,6 +223,19 @@ const SETUP: PaletteEntry[] = [
   },
 ];
 
+/** Only for those who look for them: without a query they would hide the rest of the list. */
+const SETTINGS: PaletteEntry[] = settingsSections(null)
+  .flatMap(({ entries }) => entries)
+  .filter(({ href }) => !SETUP.some((entry) => entry.href === href))
+  .map(({ label, href }) => ({
+    id: `settings-${href}`,
+    title: label,
+    hint: 'Settings',
+    icon: 'settings',
+    href,
+    texts: found(label, `Settings ${label}`),
+  }));
+
 /** The groups of the Search tab. Without a query each shows a few, with one all that a list can hold. */
 export function searchGroups(index: SearchIndex, query: string): PaletteGroup[] {
   const few = query ? 20 : 6;
@@ -246,7 +254,10 @@ export function searchGroups(index: SearchIndex, query: string): PaletteGroup[] 
     { title: 'Channels', entries: pick(index.channels, few) },
     { title: 'Apps', entries: pick(index.apps, few) },
     { title: 'Tasks', entries: pick(index.work, query ? 20 : 8) },
-    { title: 'Set up Brimlet Code', entries: pick(index.setup, few) },
+    {
+      title: 'Set up Brimlet Code',
+      entries: pick(query ? [...index.setup, ...index.settings] : index.setup, few),
+    },
   ].filter(({ entries }) => entries.length > 0);
 }
 

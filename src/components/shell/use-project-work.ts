@@ -1,0 +1,51 @@
+'use client';
+
+import { useMemo } from 'react';
+import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { type PaletteConversation, workEntries } from './palette.pure';
+
+const POLL_MS = 8000;
+/** As many as the backend gives at once. */
+const PAGE = 500;
+const MOST = 10_000;
+
+/** The project's tasks and conversations as the palette lists them. */
+export function useProjectWork(projectId: string) {
+  const call = useQuarnAction();
+  const tasks = useLongList(projectId && `palette-tasks ${projectId}`, (offset) =>
+    getTaskHeads(projectId, { limit: PAGE, offset }),
+  );
+  const conversations = useLongList(projectId && `palette-conversations ${projectId}`, async (offset) => {
+    const query = { project: projectId, limit: PAGE, offset };
+    const reply = await call<PaletteConversation[]>({ path: '/conversations', query });
+    if (!reply.ok) throw new Error(reply.error.message);
+    return reply.data ?? [];
+  });
+  const work = useMemo(
+    () => workEntries(tasks.rows, conversations.rows, projectId),
+    [tasks.rows, conversations.rows, projectId],
+  );
+  return { work, loading: tasks.loading || conversations.loading };
+}
+
+/** Rows that come newest first and by the page: the first page is kept fresh, what lies behind it is read once. */
+function useLongList<T extends { id: string }>(key: string, read: (offset: number) => Promise<T[]>) {
+  const first = useCloudRead(key || null, () => read(0), POLL_MS);
+  const more = first.data?.length === PAGE;
+  const older = useCloudRead(more ? `${key} older` : null, async () => {
+    const rows: T[] = [];
+    for (let offset = PAGE; rows.length === offset - PAGE && offset < MOST; offset += PAGE) {
+      rows.push(...(await read(offset)));
+    }
+    return rows;
+  });
+  const rows = useMemo(() => {
+    const newest = first.data ?? [];
+    const known = new Set(newest.map(({ id }) => id));
+    // New rows push others onto the next page, where they may be known from.
+    return [...newest, ...(older.data ?? []).filter(({ id }) => !known.has(id))];
+  }, [first.data, older.data]);
+  return { rows, loading: first.loading || older.loading };
+}
