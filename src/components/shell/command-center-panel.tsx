@@ -2,7 +2,8 @@
 
 import { Maximize2, Pause } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import type { DeckLayout } from '@/common/channels/shell';
 import type { ConsolePayload } from '@/common/daemon/console';
 import {
@@ -15,13 +16,14 @@ import {
   type Session,
   SIZE_LABEL,
 } from '@/src/components/command-deck/guidance.pure';
+import { ActiveTaskRow } from '@/src/components/command-deck/rows/active-task-row';
 import { ActivityRow } from '@/src/components/command-deck/rows/activity-row';
 import { AskRow } from '@/src/components/command-deck/rows/ask-row';
 import { FlowGuidance } from '@/src/components/command-deck/rows/flow-guidance';
 import { HandoverRow } from '@/src/components/command-deck/rows/handover-row';
 import { SectionLabel } from '@/src/components/command-deck/rows/marks';
 import { SessionRow } from '@/src/components/command-deck/rows/session-row';
-import { ActiveTaskRow, TaskAttentionRow } from '@/src/components/command-deck/rows/task-rows';
+import { TaskAttentionRow } from '@/src/components/command-deck/rows/task-attention-row';
 import { track } from '@/src/components/common/analytics';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { projectHref } from '@/src/components/common/page-links.pure';
@@ -72,11 +74,18 @@ export function CommandCenterPanel({
     if (found) openWork(found);
   };
 
+  const list = useRef<HTMLDivElement>(null);
+  // What was pressed may be gone with its row; the keyboard then goes on from the list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: rows come and go with the data
+  useEffect(() => {
+    if (document.activeElement === document.body) list.current?.focus({ preventScroll: true });
+  }, [data]);
+
   const handedOver = recentHandovers(data?.handedOver ?? [], now);
   const waiting = (data?.asks.length ?? 0) + (data?.attention.length ?? 0);
   return (
     <>
-      <div className="min-h-0 flex-1 space-y-4 overflow-y-auto p-3">
+      <div ref={list} tabIndex={-1} className="min-h-0 flex-1 space-y-4 overflow-y-auto p-3 outline-none">
         <FlowGuidance
           guidance={guidance}
           onAction={guidance.target ? () => act(guidance.target!) : undefined}
@@ -89,6 +98,8 @@ export function CommandCenterPanel({
             <TaskAttentionRow
               key={item.id}
               item={item}
+              projectId={projectId}
+              onChanged={reload}
               routing={routing === item.taskId}
               onOpen={() => openWork({ ...item, taskTitle: item.title })}
             />
@@ -121,6 +132,9 @@ export function CommandCenterPanel({
               key={task.taskId}
               task={task}
               sessions={sessions}
+              projectId={projectId}
+              canContinue
+              onChanged={reload}
               routing={routing === task.taskId}
               onOpen={() => openWork({ ...task, taskTitle: task.title })}
             />
@@ -198,7 +212,8 @@ function useStops(projectId: string, sessions: Session[], reload: () => void) {
     else if (conversationId) path = `/conversations/${encodeURIComponent(conversationId)}/turn/stop`;
     if (!path) return;
     setStopping(runKey);
-    await call({ path, method: 'POST' });
+    const reply = await call({ path, method: 'POST' });
+    if (!reply.ok) toast.error(reply.error.message);
     track('run_stopped', { surface: 'in-app', elapsed_ms: Math.max(0, Date.now() - startedAt) });
     setStopping(null);
     reload();
@@ -206,7 +221,9 @@ function useStops(projectId: string, sessions: Session[], reload: () => void) {
 
   const pauseAll = async () => {
     setPausing(true);
-    await call({ path: `/projects/${encodeURIComponent(projectId)}/console/pause`, method: 'POST' });
+    const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
+    const reply = await call({ path, method: 'POST' });
+    if (!reply.ok) toast.error(reply.error.message);
     track('runs_paused', { count: sessions.length });
     setPausing(false);
     reload();

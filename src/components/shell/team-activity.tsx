@@ -1,7 +1,7 @@
 'use client';
 
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
@@ -78,12 +78,19 @@ export function TeamActivity({
     };
   }, [expanded, projectId, offset, call]);
 
+  const section = useRef<HTMLElement>(null);
+  // It opens at the end of a list, out of sight.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: more rows are further out of sight
+  useEffect(() => {
+    if (expanded) section.current?.scrollIntoView({ block: 'nearest' });
+  }, [expanded, rows]);
+
   let note: string | null = null;
   if (rows.length === 0) {
     note = loading ? `Reading the last ${DAYS} days…` : error ? null : `Nothing in the last ${DAYS} days.`;
   }
   return (
-    <section>
+    <section ref={section}>
       <button
         type="button"
         aria-expanded={expanded}

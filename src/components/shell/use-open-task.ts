@@ -2,13 +2,14 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
+import { readProjectTask } from '@/common/tasks/project-task';
 import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
 import {
   channelTaskHref,
   currentProjectChannelId,
   DEFAULT_CHANNEL_NAME,
   fallbackChannel,
-  projectHref,
+  taskHref,
 } from '@/src/components/common/page-links.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -25,29 +26,33 @@ export function useOpenTask(projectId: string, onLeave?: () => void) {
   const call = useQuarnAction();
   const [routing, setRouting] = useState<string | null>(null);
 
-  const openTask = useCallback(
-    async ({ taskId, channelId, title }: OpenTask) => {
-      if (channelId) {
-        onLeave?.();
-        return router.push(channelTaskHref(projectId, channelId, taskId, title));
-      }
-      setRouting(taskId);
+  const findChannel = useCallback(
+    async (taskId: string): Promise<string | null> => {
+      const path = `/project-tasks/${encodeURIComponent(taskId)}`;
+      // Not every list that a task is opened from tells its channel.
+      const own = readProjectTask((await call({ path })).data)?.channelId;
+      if (own) return own;
       const channels = (await listProjectChannels(projectId)).data ?? [];
       const channel =
         fallbackChannel(channels) ?? (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
-      if (channel) {
-        const body = { channelId: channel.id };
-        await call({ path: `/project-tasks/${encodeURIComponent(taskId)}`, method: 'PATCH', body });
-      }
+      if (!channel) return null;
+      await call({ path, method: 'PATCH', body: { channelId: channel.id } });
+      return channel.id;
+    },
+    [projectId, call],
+  );
+
+  const openTask = useCallback(
+    async ({ taskId, channelId, title }: OpenTask) => {
+      setRouting(taskId);
+      const channel = channelId || (await findChannel(taskId));
       setRouting(null);
       onLeave?.();
       router.push(
-        channel
-          ? channelTaskHref(projectId, channel.id, taskId, title)
-          : projectHref(projectId, `tasks/${encodeURIComponent(taskId)}`),
+        channel ? channelTaskHref(projectId, channel, taskId, title) : taskHref({ id: taskId }, projectId),
       );
     },
-    [projectId, router, call, onLeave],
+    [projectId, router, findChannel, onLeave],
   );
 
   return { openTask, routing, currentChannel: currentProjectChannelId(path, projectId) };

@@ -6,7 +6,7 @@ import type { ConsoleAsk } from '@/common/daemon/console';
 import { track } from '@/src/components/common/analytics';
 import { Button, ErrorNote } from '@/src/components/kit';
 import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { RowFrame, type Variant } from './marks';
+import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
 const YES_OR_NO = ['approval', 'confirmation'];
 
@@ -52,7 +52,7 @@ export function AskRow({
       variant={variant}
       icon={<ShieldQuestionMark aria-hidden="true" className="size-4.5 text-warning" />}
     >
-      <button type="button" onClick={onOpen} className="bm-focus block w-full rounded-sm text-left">
+      <button type="button" onClick={onOpen} className={ROW_BUTTON}>
         <span className="block truncate font-medium">{ask.title || 'Agent request'}</span>
         {ask.message ? (
           <span className="line-clamp-2 text-muted-foreground text-xs">{ask.message}</span>

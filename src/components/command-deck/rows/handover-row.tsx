@@ -2,7 +2,7 @@ import { ArrowUpRight, CircleCheck, Eye } from 'lucide-react';
 import type { HandoverItem } from '@/common/daemon/console';
 import { hudElapsed } from '@/src/components/command-deck/guidance.pure';
 import { Button } from '@/src/components/kit';
-import { RowFrame, type Variant } from './marks';
+import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
 /** Finished work, with a look at it where there is one. */
 export function HandoverRow({
@@ -52,7 +52,7 @@ export function HandoverRow({
         type="button"
         title={`${preview ? 'Preview' : 'Open'} ${item.title}`}
         onClick={preview ? onPreview : onOpen}
-        className="bm-focus block w-full rounded-sm text-left"
+        className={ROW_BUTTON}
       >
         <span className="flex items-center gap-2 font-medium">
           <span className="truncate">{item.title}</span>

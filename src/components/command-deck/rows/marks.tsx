@@ -48,13 +48,26 @@ export function RoleIcon({ role, size = 15 }: { role?: string | null; size?: num
 }
 
 /** A teammate's role with the agent that plays it. */
-export function RoleAgentMark({ role, agent }: { role?: string | null; agent?: string | null }) {
+export function RoleAgentMark({
+  role,
+  agent,
+  small = false,
+}: {
+  role?: string | null;
+  agent?: string | null;
+  small?: boolean;
+}) {
   return (
-    <span className="relative grid size-8 shrink-0 place-items-center rounded-md bg-muted text-muted-foreground">
-      <RoleIcon role={role} size={16} />
+    <span
+      className={cn(
+        'relative grid shrink-0 place-items-center rounded-md bg-muted text-muted-foreground',
+        small ? 'size-6.5' : 'size-8',
+      )}
+    >
+      <RoleIcon role={role} size={small ? 13 : 16} />
       {agent ? (
         <span className="-right-1 -bottom-1 absolute rounded-[5px] bg-raised p-0.5">
-          <AgentMark agent={agent} size={12} />
+          <AgentMark agent={agent} size={small ? 10 : 12} />
         </span>
       ) : null}
     </span>
@@ -126,6 +139,9 @@ export function SectionLabel({ variant = 'notch', children }: { variant?: Varian
     </h3>
   );
 }
+
+/** What a row says, as one press that opens it. The ring has room around the words. */
+export const ROW_BUTTON = 'bm-focus -m-1 block w-[calc(100%+--spacing(2))] rounded-sm p-1 text-left';
 
 /** The frame every row of the command centre has. */
 export function RowFrame({

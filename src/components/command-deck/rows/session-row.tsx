@@ -3,8 +3,8 @@ import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { hudElapsed, type Session } from '@/src/components/command-deck/guidance.pure';
-import { Button } from '@/src/components/kit';
-import { RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
+import { Button, cn } from '@/src/components/kit';
+import { ROW_BUTTON, RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
 
 /** One agent at work, with a way to stop it. */
 export function SessionRow({
@@ -24,6 +24,7 @@ export function SessionRow({
 }) {
   const { role, agent, model, effort, taskTitle, appName, channelName, headline } = session;
   const label = roleMeta(role || 'pm')?.label;
+  const about = taskTitle || appName || channelName;
   const runner = runnerText(agent, model, effort, { agent: roleAgentName, model: prettyModelName });
   return (
     <RowFrame
@@ -50,7 +51,7 @@ export function SessionRow({
         type="button"
         title={`Open ${taskTitle || 'this work'}`}
         onClick={onOpen}
-        className="bm-focus group/open block w-full rounded-sm text-left"
+        className={cn(ROW_BUTTON, 'group/open')}
       >
         <span className="flex items-center gap-1 font-medium">
           {label ?? 'Project Manager'}
@@ -64,9 +65,11 @@ export function SessionRow({
         </span>
         <span className="flex items-center gap-1 text-muted-foreground text-xs">
           {taskTitle ? <CircleCheck aria-hidden="true" className="size-3 shrink-0" /> : null}
-          <span className="truncate">{taskTitle || appName || channelName}</span>
+          <span className="truncate">{about}</span>
         </span>
-        {headline ? <span className="mt-0.5 block truncate text-xs">{headline}</span> : null}
+        {headline && headline !== about ? (
+          <span className="mt-0.5 block truncate text-xs">{headline}</span>
+        ) : null}
         {runner ? <span className="block truncate text-faint text-xs">{runner}</span> : null}
       </button>
     </RowFrame>
