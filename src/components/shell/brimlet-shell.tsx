@@ -51,6 +51,12 @@ export function BrimletShell({
   return (
     <RecentWorkProvider>
       <div className="flex h-full" style={{ '--shell-inset': `${width}px` } as CSSProperties}>
+        <a
+          href="#page"
+          className="bm-focus sr-only z-50 rounded-md bg-raised px-3 py-1.5 font-medium shadow-lg focus:not-sr-only focus:absolute focus:top-2 focus:left-2"
+        >
+          Skip to the page
+        </a>
         <aside
           aria-label="Sidebar"
           className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"
@@ -62,7 +68,9 @@ export function BrimletShell({
           ) : (
             <GlobalSidebar collapsed={collapsed} />
           )}
-          {collapsed ? null : <UpdateBanner />}
+          <div className={cn(collapsed && 'fixed bottom-1 left-15 z-30 w-64')}>
+            <UpdateBanner />
+          </div>
         </aside>
         <div
           className={cn(
@@ -72,7 +80,7 @@ export function BrimletShell({
         >
           <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
           <BridgeBanner />
-          <main className="min-h-0 flex-1 overflow-y-auto">
+          <main id="page" tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto outline-none">
             <ProjectOfPath projectId={project}>{children}</ProjectOfPath>
           </main>
         </div>
