@@ -16,6 +16,8 @@ export default function RootLayout({ children }: { children: ReactNode }) {
     <html lang="en" suppressHydrationWarning>
       <head>
         <ThemeScript />
+        {/* Among the metadata it would come and go with each page, and the browser would style everything anew. */}
+        <link rel="icon" href="/brimlet.svg" type="image/svg+xml" />
       </head>
       <body>
         <Providers>

@@ -29,6 +29,8 @@ export function NavItem({
   const link = (
     <Link
       href={href}
+      // Also pages of one project or channel, which wouldn't be fetched before the press.
+      prefetch
       onClick={onClick}
       aria-current={active ? 'page' : undefined}
       aria-label={collapsed ? label : undefined}
