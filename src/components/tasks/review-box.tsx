@@ -57,7 +57,8 @@ export function ReviewBox({
       const count = reopened?.length ?? 0;
       toast.success(sentBackText(count));
       setText(null);
-      await onPost(message, count === 0);
+      // The team has the details with its steps; a manager who still has to choose them gets them here.
+      await onPost(count === 0 ? message : (text ?? '').trim(), count === 0);
       return null;
     });
 

@@ -85,7 +85,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
   const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
   const filing = talk.running;
-  const live = taskHasLiveWork(task?.status, subtasks, talk.running);
+  const live = !isHalted(subtasks, talk) && taskHasLiveWork(task?.status, subtasks, talk.running);
   const activeIds = useMemo(
     () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),
     [talk.activeSubtaskIds],
@@ -160,7 +160,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           decision={decision}
           empty={task ? <TaskOpening {...{ task, decision }} onOpen={openAttachment} /> : undefined}
         />
-        <div className="mx-auto w-full max-w-[52rem] shrink-0 space-y-2 px-6 pb-4">
+        <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
           {task?.status === 'ready' && !talk.running ? (
             <ReviewBox
               task={task}
@@ -226,6 +226,15 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 }
 
 const NO_SUBTASKS: readonly ProjectTask[] = [];
+
+/** The task itself counts as being worked on until its owner decides what becomes of a step that didn't finish. */
+function isHalted(
+  subtasks: readonly ProjectTask[],
+  { running, activeSubtaskIds }: { running: boolean; activeSubtaskIds: readonly string[] | null },
+): boolean {
+  if (running || activeSubtaskIds?.length !== 0) return false;
+  return subtasks.some(({ status, stoppedAt }) => status === 'failed' || stoppedAt !== null);
+}
 
 function Header({
   task,

@@ -8,6 +8,6 @@ export const STATE_DOT: Readonly<Record<TaskState, Status>> = {
   running: 'working',
   verifying: 'working',
   ready_to_review: 'waiting',
-  stopped: 'failed',
+  stopped: 'waiting',
   queued: 'idle',
 };

@@ -75,7 +75,17 @@ export function SubtaskList({
               {index + 1}
             </span>
             <div className="min-w-0 flex-1">
-              <p className="font-medium">{subtask.title}</p>
+              <div className="flex items-start gap-2">
+                <p className="min-w-0 flex-1 font-medium">{subtask.title}</p>
+                <SubtaskControls
+                  subtask={subtask}
+                  active={active}
+                  done={status === 'success'}
+                  proposed={proposed}
+                  stopped={stopped.has(subtask.id)}
+                  {...handlers}
+                />
+              </div>
               <p className="mt-0.5 flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
                 <RoleIcon role={subtask.role} size={13} />
                 <span className="truncate">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
@@ -96,14 +106,6 @@ export function SubtaskList({
                 <p className="mt-1 line-clamp-3 text-muted-foreground">{subtask.summary}</p>
               ) : null}
             </div>
-            <SubtaskControls
-              subtask={subtask}
-              active={active}
-              done={status === 'success'}
-              proposed={proposed}
-              stopped={stopped.has(subtask.id)}
-              {...handlers}
-            />
           </li>
         );
       })}
