@@ -32,6 +32,25 @@ export async function ensureProjectFolder(
   projectName = '',
   home = homedir(),
 ): Promise<ProjectFolder> {
+  const target = await projectTarget(context, projectId, projectName, home);
+  if (!target.ok) return target;
+  const prepared = prepareProjectFolder(target.path, target.names);
+  if (prepared.ok) {
+    if (prepared.created) fillNewFolder(prepared.path);
+    return { ok: true, path: prepared.path, created: prepared.created };
+  }
+  return { ok: false, message: prepared.reason || "Couldn't use that folder." };
+}
+
+export type ProjectTarget = { ok: true; path: string; names: FolderNames } | { ok: false; message: string };
+
+/** Where the project's folder is or would be. Makes nothing. */
+export async function projectTarget(
+  context: WithUpstream,
+  projectId: string,
+  projectName = '',
+  home = homedir(),
+): Promise<ProjectTarget> {
   const found = findProjectFolder({ home }, projectId);
   const names: FolderNames =
     found && !hasNoOrg(found)
@@ -43,12 +62,7 @@ export async function ensureProjectFolder(
       "Couldn't reach Brimlet to find out which organization this project belongs to, so there is nowhere to put its folder yet. Check your connection and try again.";
     return { ok: false, message };
   }
-  const prepared = prepareProjectFolder(target, names);
-  if (prepared.ok) {
-    if (prepared.created) fillNewFolder(prepared.path);
-    return { ok: true, path: prepared.path, created: prepared.created };
-  }
-  return { ok: false, message: prepared.reason || "Couldn't use that folder." };
+  return { ok: true, path: target, names };
 }
 
 const hasNoOrg = (folder: string) => basename(dirname(folder)) === UNKNOWN_ORG;

@@ -1,20 +1,165 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isAbsolute } from 'node:path';
+import { listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
+import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
+import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
+import { ensureDependencies, type InstallResult } from '@/quarn/daemon/apps/dev-installs';
+import { makeAgentFolder, makeAppFolder, proposeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { passScope } from './record-scope';
+import { ensureAgentDocs } from '@/quarn/daemon/context/agent-docs';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
+import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { ownProject, passScope } from './record-scope';
 
-/** Where projects lie on this computer. */
-export const handleAppFolders: RouteHandler = async (_, response, context) => {
-  const { method, segments, query } = context;
-  if (method !== 'GET' || segments.join('/') !== 'app-folders/project') return false;
-  const projectId = query.get('projectId');
-  if (!projectId) {
-    sendError(response, 'bad_request', 'Say in `projectId` which project.');
-    return true;
-  }
-  if (!(await passScope(response, context, projectId))) return true;
-  const folder = await ensureProjectFolder(context, projectId, query.get('projectName') ?? undefined);
-  if (folder.ok) sendData(response, { path: folder.path, created: folder.created });
-  else sendError(response, 'folder_unavailable', folder.message, 409);
+type Answer = (request: IncomingMessage, response: ServerResponse, context: RouteContext) => Promise<unknown>;
+
+/** Where projects, apps and agents lie on this computer, and how a new app's folder is made ready. */
+export const handleAppFolders: RouteHandler = async (request, response, context) => {
+  const { method, segments } = context;
+  const [family, ...rest] = segments;
+  if (family !== 'app-folders') return false;
+  const answer = OWN[[method, ...rest].join(' ')] ?? RECORDS[method];
+  if (!answer) return false;
+  await answer(request, response, context);
   return true;
 };
+
+async function projectFolder(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  const [projectId, projectName] = ask(context, 'projectId', 'projectName');
+  if (!projectId) return sendError(response, 'bad_request', 'projectId is required.');
+  if (!(await passScope(response, context, projectId))) return;
+  const folder = await ensureProjectFolder(context, projectId, projectName);
+  if (!folder.ok) return refuse(response, folder);
+  sendData(response, { path: folder.path, created: folder.created });
+}
+
+async function agentFolder(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  const [projectId, agentId, agentName, projectName] = ask(
+    context,
+    ...['projectId', 'agentId', 'agentName', 'projectName'],
+  );
+  if (!projectId || !agentId) {
+    return sendError(response, 'bad_request', 'projectId and agentId are required.');
+  }
+  const folder = await makeAgentFolder(context, { projectId, projectName, agentId, agentName });
+  if (!folder.ok) return refuse(response, folder);
+  const { path, created } = folder;
+  // Read each time: a workspace whose files could not be fetched is still to be filled.
+  sendData(response, { path, created, empty: workspaceIsEmpty(path) });
+}
+
+async function defaultFolder(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  const [projectId, webAppId, appName, projectName] = ask(
+    context,
+    ...['projectId', 'webAppId', 'appName', 'projectName'],
+  );
+  if (!projectId || !webAppId) return refuseUnnamed(response);
+  const proposal = await proposeAppFolder(context, { projectId, projectName, webAppId, appName });
+  if (!proposal.ok) return refuse(response, proposal);
+  const { path, state } = proposal.target;
+  const reason = proposal.target.state === 'occupied' ? proposal.target.reason : undefined;
+  sendData(response, { path, state, usable: state !== 'occupied', ...(reason && { reason }) });
+}
+
+async function prepare(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  if (await refuseUnreadableBody(request, response)) return;
+  const body = await readFields(request);
+  const [projectId, webAppId] = [textOf(body.projectId), textOf(body.webAppId)];
+  if (!projectId || !webAppId) return refuseUnnamed(response);
+  const localPath = textOf(body.localPath);
+  const app = { projectId, projectName: textOf(body.projectName), webAppId, appName: textOf(body.appName) };
+  const made = await makeAppFolder(context, app, { localPath, adopt: body.adoptExisting === true });
+  if (!made.ok) return refuse(response, made);
+
+  const { path, created, projectName } = made;
+  const link = { projectId, webAppId, localPath: path };
+  const linked = await context.upstream.call({ path: '/app-folders', method: 'PUT', body: link });
+  if (!linked.ok) return relayUpstream(response, linked);
+  const docs = await ensureAgentDocs(context.upstream, { ...link, projectName });
+  sendData(response, { localPath: path, created, isDefault: !localPath, folder: linked.data, docs });
+}
+
+async function install(request: IncomingMessage, response: ServerResponse) {
+  if (await refuseUnreadableBody(request, response)) return;
+  const localPath = textOf((await readFields(request)).localPath);
+  if (!localPath || !isAbsolute(localPath)) {
+    return sendError(response, 'bad_request', 'localPath is required.');
+  }
+  // An install runs scripts of the folder, so only in one that Brimlet marked itself.
+  if (!appFolderOwner(localPath)) {
+    return sendError(response, 'folder_unavailable', "That folder isn't set up yet.", 409);
+  }
+  sendData(response, installAnswer(await ensureDependencies(localPath)));
+}
+
+const RUNTIMES = {
+  node: { name: 'Node.js', site: 'https://nodejs.org/en/download' },
+  python: { name: 'Python', site: 'https://www.python.org/downloads' },
+};
+
+function installAnswer({ ok, ran, tool = undefined, log = '', missingRuntime }: InstallResult) {
+  if (missingRuntime) {
+    const { name, site } = RUNTIMES[missingRuntime];
+    const message = `This app needs ${name}, which isn't installed on this computer. Install it from ${site} and try again.`;
+    return { ok: false, message };
+  }
+  const message = ok ? undefined : tailLines(log, 12) || "Couldn't fetch what this app needs.";
+  return { ok, ran, tool: tool ?? null, ...(message && { message }) };
+}
+
+export const tailLines = (text: string, count: number): string =>
+  text
+    .split(/\r?\n/)
+    .map((line) => line.trimEnd())
+    .filter(Boolean)
+    .slice(-count)
+    .join('\n');
+
+async function list(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  const { upstream, query } = context;
+  const asked = { project: ownProject(context), ...pickQuery(query, 'project', 'webAppId') };
+  relayUpstream(response, await listAppFolders(upstream, asked));
+}
+
+/** Only forgets where the code lies; nothing on this computer is touched. */
+async function unlink(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  const query = pickQuery(context.query, 'id', 'webAppId');
+  if (ownProject(context)) {
+    const { data } = await context.upstream.call({ path: '/app-folders' });
+    const row = folderRowsOf(data).find(
+      ({ id, web_app_id }) =>
+        (query.id && id === query.id) || (query.webAppId && web_app_id === query.webAppId),
+    );
+    if (row && !(await passScope(response, context, row.project_id as string))) return;
+  }
+  await relay(request, response, context, { path: '/app-folders', query });
+}
+
+const OWN: Readonly<Record<string, Answer>> = {
+  'GET project': projectFolder,
+  'GET agent': agentFolder,
+  'GET default': defaultFolder,
+  'POST install': install,
+  'POST prepare': prepare,
+};
+
+const RECORDS: Readonly<Record<string, Answer>> = {
+  GET: list,
+  PUT: (request, response, context) => relay(request, response, context, { path: '/app-folders' }),
+  DELETE: unlink,
+};
+
+const ask = ({ query }: RouteContext, ...names: string[]) =>
+  names.map((name) => query.get(name)?.trim() || undefined);
+
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined);
+
+const refuseUnnamed = (response: ServerResponse) =>
+  sendError(response, 'bad_request', 'projectId and webAppId are required.');
+
+function refuse(response: ServerResponse, { message, adoptable }: { message: string; adoptable?: boolean }) {
+  const details = adoptable === undefined ? undefined : { adoptable };
+  sendError(response, 'folder_unavailable', message, 409, details);
+}

@@ -1,0 +1,113 @@
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
+import { hasAppSource } from './app-source';
+import { appFolderOwner, findProjectFolder } from './app-workspace';
+
+/**
+ * Which folder of this computer belongs to which app, as the cloud remembers it, with what only this computer knows. A
+ * folder whose link was lost (the cloud was out of reach, the owner moved it) is linked again on the way.
+ */
+
+export interface LocalAppFolder extends AppFolderRow {
+  exists: boolean;
+  /** It holds code, not only what getting it ready left there. */
+  has_source: boolean;
+}
+
+export interface FolderFilter {
+  project?: string;
+  webAppId?: string;
+}
+
+export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<UpstreamResult> {
+  const answer = await upstream.call({ path: '/app-folders', query: { ...filter } });
+  if (!answer.ok || !Array.isArray(answer.data)) return answer;
+  const rows = folderRowsOf(answer.data);
+  const found = filter.project ? await relinkFolders(upstream, filter.project, rows, filter.webAppId) : [];
+  const again = new Set(found.map(({ web_app_id }) => web_app_id));
+  const kept = rows.filter(({ web_app_id }) => !again.has(web_app_id));
+  return { ...answer, data: withLocalState([...kept, ...found]) };
+}
+
+export function withLocalState(rows: readonly AppFolderRow[]): LocalAppFolder[] {
+  return rows.map((row) => {
+    const exists = Boolean(row.local_path) && existsSync(row.local_path as string);
+    return { ...row, exists, has_source: exists && hasAppSource(row.local_path as string) };
+  });
+}
+
+/** Folders already reported as a deleted app's; this list is asked for every few seconds. */
+const announced = new Set<string>();
+
+/** Only a folder that Brimlet marked itself, right inside the project's, is ever linked. */
+async function relinkFolders(
+  upstream: UpstreamLike,
+  projectId: string,
+  rows: readonly AppFolderRow[],
+  onlyApp?: string,
+): Promise<AppFolderRow[]> {
+  const linked: AppFolderRow[] = [];
+  try {
+    const known = new Set(
+      rows.filter(({ local_path }) => mayStillExist(local_path)).map((row) => row.web_app_id),
+    );
+    const orphans = markedFolders(projectId).filter(
+      ({ appId }) => !known.has(appId) && (!onlyApp || appId === onlyApp),
+    );
+    const live = orphans.length > 0 ? await liveAppIds(upstream, projectId) : undefined;
+    for (const { appId, path } of orphans) {
+      if (live && !live.has(appId)) {
+        if (!announced.has(path)) {
+          console.log(
+            `[Brimlet Code] Folder ${path} names app ${appId}, which no longer exists in this project — leaving it alone.`,
+          );
+        }
+        announced.add(path);
+        continue;
+      }
+      announced.delete(path);
+      const body = { projectId, webAppId: appId, localPath: path };
+      const { ok, data } = await upstream.call({ path: '/app-folders', method: 'PUT', body });
+      if (!ok || !isRecord(data)) continue;
+      console.log(`[Brimlet Code] Re-registered app folder ${appId} -> ${path}`);
+      linked.push(data);
+    }
+  } catch (error) {
+    console.warn('[Brimlet Code] Could not link an app to its folder again:', error);
+  }
+  return linked;
+}
+
+function markedFolders(projectId: string): { appId: string; path: string }[] {
+  const folder = findProjectFolder({ home: homedir() }, projectId);
+  if (!folder) return [];
+  return readdirSync(folder)
+    .filter((name) => !name.startsWith('.'))
+    .flatMap((name) => {
+      const path = join(folder, name);
+      const appId = appFolderOwner(path);
+      return appId ? [{ appId, path }] : [];
+    });
+}
+
+/** A folder that can't be looked at, as on a drive that sleeps, is not given up: its link could not be brought back. */
+function mayStillExist(path: string | null | undefined): boolean {
+  if (!path) return false;
+  try {
+    return statSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return true;
+  }
+}
+
+/** Nothing when nobody could say; that is not the same as none. */
+async function liveAppIds(upstream: UpstreamLike, project: string): Promise<Set<string> | undefined> {
+  const { ok, data } = await upstream.call({ path: '/apps', query: { project } });
+  const rows = isRecord(data) ? data.apps : data;
+  if (!ok || !Array.isArray(rows)) return undefined;
+  return new Set(rows.map((row) => row?.id || row?.web_app_id).filter((id) => typeof id === 'string' && id));
+}

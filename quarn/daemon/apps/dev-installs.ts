@@ -1,0 +1,144 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import { spawnDevProcess } from './dev-process';
+import {
+  commandExists,
+  type PackageManager,
+  packageManager,
+  pythonExecutable,
+  systemRuntimeEnv,
+} from './project-runtime';
+
+export type Runtime = 'node' | 'python';
+
+export interface InstallResult {
+  /** An install was started. */
+  ran: boolean;
+  /** There was nothing to do, or it went well. */
+  ok: boolean;
+  /** The end of what it printed. */
+  log?: string;
+  tool?: PackageManager | 'pip';
+  /** This computer can't install anything for the folder. */
+  missingRuntime?: Runtime;
+}
+
+/** Longer than any install that still gets somewhere. */
+const INSTALL_TIMEOUT_MS = 5 * 60_000;
+const MAX_LOG = 4_000;
+
+/** What Expo needs to be reached from outside the network. Without it Expo asks, and nobody is there to answer. */
+export const TUNNEL_PACKAGE = '@expo/ngrok';
+
+/**
+ * Installs what the folder's manifest names, unless that is there already. With `requireBin`, `node_modules` only counts
+ * when that program is in it: an install that was broken off leaves the folder behind.
+ */
+export async function ensureDependencies(
+  cwd: string,
+  { requireBin }: { requireBin?: string | null } = {},
+): Promise<InstallResult> {
+  try {
+    if (existsSync(join(cwd, 'package.json'))) {
+      const isComplete = !requireBin || binInstalled(cwd, requireBin);
+      if (isComplete && existsSync(join(cwd, 'node_modules'))) return { ran: false, ok: true };
+      return await withPackageManager(cwd, ['install']);
+    }
+    if (existsSync(join(cwd, 'requirements.txt'))) return { ...(await installPython(cwd)), tool: 'pip' };
+  } catch (error) {
+    // The app's own start says best what it misses.
+    console.warn('[Brimlet Code] Could not see what an app needs:', error);
+  }
+  return { ran: false, ok: true };
+}
+
+/** The program a package script runs, when it plainly runs one that `node_modules` should hold. */
+export function scriptBinary(command: string): string | null {
+  if (/&&|;|\|/.test(command)) return null;
+  const first = command
+    .trim()
+    .split(/\s+/)
+    .find((word) => !/^[A-Za-z_]\w*=/.test(word));
+  if (!first || /[/\\$`|&;<>(){}]/.test(first) || FROM_ELSEWHERE.has(first)) return null;
+  return first;
+}
+const FROM_ELSEWHERE: ReadonlySet<string> = new Set('node npm npx pnpm yarn bun bunx sh bash'.split(' '));
+
+export const binInstalled = (cwd: string, bin: string): boolean =>
+  (process.platform === 'win32' ? ['', '.cmd', '.exe', '.ps1'] : ['']).some((extension) =>
+    existsSync(join(cwd, 'node_modules', '.bin', bin + extension)),
+  );
+
+/** Looks where the project itself would: in its folder and in every one above it. */
+export function hasTunnelDependency(cwd: string): boolean {
+  const manifest = join('node_modules', TUNNEL_PACKAGE, 'package.json');
+  try {
+    // One without a manifest is only believed in the app's own folder.
+    if (existsSync(join(cwd, dirname(manifest)))) return true;
+    for (let folder = realpathSync(cwd); ; folder = dirname(folder)) {
+      if (existsSync(join(folder, manifest))) return true;
+      if (folder === dirname(folder)) return false;
+    }
+  } catch {
+    return false;
+  }
+}
+
+export const installTunnelDependency = (cwd: string): Promise<InstallResult> =>
+  withPackageManager(cwd, [packageManager(cwd) === 'npm' ? 'install' : 'add', TUNNEL_PACKAGE]);
+
+async function withPackageManager(cwd: string, args: readonly string[]): Promise<InstallResult> {
+  await ensureLoginShellPath();
+  const tool = packageManager(cwd);
+  if (!commandExists(tool)) return { ran: false, ok: false, missingRuntime: 'node', tool };
+  return { ...(await runInstall(tool, args, cwd)), tool };
+}
+
+/** Python has no folder per project that shows an install, so the list that was installed is remembered. */
+async function installPython(cwd: string): Promise<InstallResult> {
+  await ensureLoginShellPath();
+  if (!commandExists('python3')) return { ran: false, ok: false, missingRuntime: 'python' };
+  const wanted = join(cwd, 'requirements.txt');
+  const stamp = join(cwd, '.brimlet', 'pip-installed.json');
+  const hash = createHash('sha256').update(readFileSync(wanted)).digest('hex');
+  if ((await readJsonFile<{ hash?: string }>(stamp))?.hash === hash) return { ran: false, ok: true };
+
+  let before = '';
+  if (pythonExecutable(cwd) === 'python3') {
+    const made = await runInstall('python3', ['-m', 'venv', '.venv'], cwd);
+    if (!made.ok) return made;
+    before = made.log ?? '';
+  }
+  const result = await runInstall(pythonExecutable(cwd), ['-m', 'pip', 'install', '-r', wanted], cwd);
+  // Without the stamp the next start only installs once more.
+  if (result.ok) await writeJsonFile(stamp, { hash }, { indent: 0 }).catch(() => {});
+  return { ...result, log: `${before}\n${result.log ?? ''}`.trim() };
+}
+
+/** Runs one install to its end, or until it has clearly got stuck. */
+export async function runInstall(
+  command: string,
+  args: readonly string[],
+  cwd: string,
+): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'>> {
+  let log = '';
+  try {
+    const child = await spawnDevProcess(command, args, { cwd, env: systemRuntimeEnv() });
+    child.onOutput((text) => {
+      log = (log + text).slice(-MAX_LOG);
+    });
+    const ok = await new Promise<boolean>((done) => {
+      const timer = setTimeout(() => void child.kill().then(() => done(false)), INSTALL_TIMEOUT_MS);
+      child.onExit(() => {
+        clearTimeout(timer);
+        done(child.exitCode() === 0);
+      });
+    });
+    return { ran: true, ok, log };
+  } catch (error) {
+    return { ran: false, ok: false, log: (error as Error).message };
+  }
+}

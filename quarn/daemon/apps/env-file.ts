@@ -1,0 +1,101 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import writeFileAtomic from 'write-file-atomic';
+import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/env-lines.pure';
+
+/** An app's settings on this computer: what its dev server and the agent in its folder see. */
+
+/** Later files hold before earlier ones. */
+export const ENV_FILE_ORDER = ['.env', '.env.development', '.env.local', '.env.development.local'] as const;
+export const ENV_WRITE_FILE = '.env.local';
+export const ENV_WRITE_FILE_PLAIN = '.env';
+
+/** Their tools read `.env` and nothing else. */
+const PLAIN_ENV_FRAMEWORKS: ReadonlySet<string> = new Set([
+  ...['fastapi', 'flask', 'django', 'python', 'nestjs', 'express', 'node', 'qel'],
+  ...['react-native', 'expo', 'electron', 'go', 'rails'],
+]);
+
+/**
+ * The file to write. An unknown framework gets the one that templates keep out of git: an app that doesn't read it is
+ * noticed at once, a secret that was published isn't.
+ */
+export const envWriteFile = (framework?: string | null): string =>
+  PLAIN_ENV_FRAMEWORKS.has(framework?.trim().toLowerCase() ?? '') ? ENV_WRITE_FILE_PLAIN : ENV_WRITE_FILE;
+
+export interface AppEnvEntry {
+  key: string;
+  value: string;
+  /** The file whose definition holds. */
+  file: string;
+  exported: boolean;
+  /** It was defined before, in an earlier file or line. */
+  shadowed: boolean;
+}
+
+export const hasLocalEnvFile = (folder: string): boolean =>
+  ENV_FILE_ORDER.some((file) => existsSync(join(folder, file)));
+
+export function readAppEnv(folder: string): AppEnvEntry[] {
+  const entries = new Map<string, AppEnvEntry>();
+  for (const file of ENV_FILE_ORDER) {
+    for (const pair of parseEnvText(readIfPossible(join(folder, file)))) {
+      entries.set(pair.key, { ...pair, file, shadowed: entries.has(pair.key) });
+    }
+  }
+  return [...entries.values()].sort((a, b) => a.key.localeCompare(b.key));
+}
+
+export interface EnvUpdate {
+  key: string;
+  value: string;
+}
+
+export interface WrittenEnv {
+  file: string;
+  written: number;
+  /** Left alone: defined already, or no name that a variable can have. */
+  skipped: string[];
+}
+
+export function writeAppEnv(
+  folder: string,
+  updates: readonly EnvUpdate[],
+  options: { framework?: string | null; skipExisting?: boolean } = {},
+): WrittenEnv {
+  const file = envWriteFile(options.framework);
+  const path = join(folder, file);
+  const defined = new Set(options.skipExisting ? readAppEnv(folder).map(({ key }) => key) : []);
+  const isWanted = ({ key }: EnvUpdate) => isEnvKey(key) && !defined.has(key);
+  const wanted = updates.filter(isWanted);
+  const text = wanted.reduce(
+    (text, { key, value }) => setEnvLine(text, key, value),
+    existsSync(path) ? readFileSync(path, 'utf8') : '',
+  );
+  // Only its owner may read it, also when it was there before with wider rights.
+  writeFileAtomic.sync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
+  const skipped = updates.filter((update) => !isWanted(update)).map(({ key }) => key);
+  return { file, written: wanted.length, skipped };
+}
+
+/** Takes the key out of every file: a definition that is left would come back as if nothing had happened. */
+export function deleteAppEnv(folder: string, key: string): { removedFrom: string[] } {
+  const removedFrom = ENV_FILE_ORDER.filter((file) => {
+    const path = join(folder, file);
+    const before = readIfPossible(path);
+    const after = removeEnvKey(before, key);
+    if (after === before) return false;
+    const isComplete = after === '' || after.endsWith('\n');
+    writeFileAtomic.sync(path, isComplete ? after : `${after}\n`, { mode: statSync(path).mode & 0o777 });
+    return true;
+  });
+  return { removedFrom };
+}
+
+function readIfPossible(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}

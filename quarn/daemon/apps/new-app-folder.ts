@@ -1,0 +1,97 @@
+import { homedir } from 'node:os';
+import { isRecord } from '@/common/daemon/json.pure';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import {
+  appFolderState,
+  defaultAgentFolder,
+  defaultAppFolder,
+  type FolderNames,
+  type FolderPrepareResult,
+  prepareAgentFolder,
+  prepareAppFolder,
+} from './app-workspace';
+import type { FolderTargetState } from './folder-target.pure';
+import { ensureProjectFolder, projectTarget } from './project-folder';
+import type { WithUpstream } from './resolve-app';
+
+/** Where the folder of an app or of an agent is made, and how it gets its marker. */
+
+export interface NewFolder {
+  projectId: string;
+  projectName?: string;
+}
+
+export interface NewAppFolder extends NewFolder {
+  webAppId: string;
+  appName?: string;
+}
+
+type Refused = { ok: false; message: string; adoptable?: boolean };
+
+/** Where the app's folder would be made, and whether it could be. Makes nothing. */
+export async function proposeAppFolder(
+  context: WithUpstream,
+  app: NewAppFolder,
+): Promise<{ ok: true; target: FolderTargetState } | Refused> {
+  const project = await projectTarget(context, app.projectId, app.projectName);
+  if (!project.ok) return project;
+  const names = await appNames(context, app, project.names);
+  return { ok: true, target: appFolderState(defaultAppFolder({ home: homedir() }, names)) };
+}
+
+export interface ChosenFolder {
+  /** The owner's choice in place of the usual one. */
+  localPath?: string;
+  /** The owner wants it although it holds files already. */
+  adopt?: boolean;
+}
+
+export async function makeAppFolder(
+  context: WithUpstream,
+  app: NewAppFolder,
+  { localPath, adopt }: ChosenFolder,
+): Promise<{ ok: true; path: string; created: boolean; projectName?: string } | Refused> {
+  const project = await projectTarget(context, app.projectId, app.projectName);
+  if (!project.ok && !localPath) return project;
+  const known = project.ok ? project.names : { projectId: app.projectId, projectName: app.projectName };
+  const names = await appNames(context, app, known);
+  if (!localPath) {
+    // Its marker comes first, or the project would be looked for by its folder's name ever after.
+    const ready = await ensureProjectFolder(context, app.projectId, app.projectName);
+    if (!ready.ok) return ready;
+  }
+  const target = localPath || defaultAppFolder({ home: homedir() }, names);
+  const prepared = prepareAppFolder(target, names, adopt);
+  return prepared.ok ? { ...prepared, projectName: names.projectName ?? undefined } : refusal(prepared);
+}
+
+export async function makeAgentFolder(
+  context: WithUpstream,
+  agent: NewFolder & { agentId: string; agentName?: string },
+): Promise<{ ok: true; path: string; created: boolean } | Refused> {
+  const project = await ensureProjectFolder(context, agent.projectId, agent.projectName);
+  if (!project.ok) return project;
+  const { projectId, agentId, agentName } = agent;
+  const names = { projectId, projectName: agent.projectName, agentId, agentName };
+  const prepared = prepareAgentFolder(defaultAgentFolder({ home: homedir() }, names), names);
+  return prepared.ok ? prepared : refusal(prepared);
+}
+
+const refusal = ({ reason, adoptable }: Extract<FolderPrepareResult, { ok: false }>): Refused => ({
+  ok: false,
+  message: reason || "Couldn't use that folder.",
+  adoptable,
+});
+
+/** An app without a name only gets a folder that is harder to recognise. */
+async function appNames(
+  { upstream }: WithUpstream,
+  { projectId, webAppId, appName }: NewAppFolder,
+  project: FolderNames,
+): Promise<FolderNames> {
+  const names = { ...project, appId: webAppId };
+  if (appName) return { ...names, appName };
+  const path = upstreamPath('projects', projectId, 'web-apps', webAppId);
+  const { ok, data } = await upstream.call({ path });
+  return { ...names, appName: ok && isRecord(data) && typeof data.name === 'string' ? data.name : null };
+}

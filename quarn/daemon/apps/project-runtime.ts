@@ -1,0 +1,68 @@
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import { envWithAgentPath } from '@/quarn/cli/agent-path';
+import { resolveOnPath } from '@/quarn/cli/exec-target.pure';
+import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
+
+/** What an app's own files say about the tools it is built with. Its declared type is never asked. */
+
+export type PackageManager = 'npm' | 'pnpm' | 'yarn' | 'bun';
+
+/** The scripts of the folder's `package.json`, in the file's order; none when there is no such file. */
+export function scriptsIn(cwd: string): Record<string, string> {
+  try {
+    const { scripts } = JSON.parse(readFileSync(join(cwd, 'package.json'), 'utf8')) as { scripts?: unknown };
+    if (!isRecord(scripts)) return {};
+    return Object.fromEntries(
+      Object.entries(scripts).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+    );
+  } catch {
+    return {};
+  }
+}
+
+export function packageManager(cwd: string): PackageManager {
+  const has = (name: string) => existsSync(join(cwd, name));
+  if (has('pnpm-lock.yaml')) return 'pnpm';
+  if (has('yarn.lock')) return 'yarn';
+  return has('bun.lockb') ? 'bun' : 'npm';
+}
+
+/** The interpreter of the app's own virtual environment, else the computer's. */
+export function pythonExecutable(cwd: string, platform = process.platform): string {
+  const own = platform === 'win32' ? ['Scripts/python.exe'] : ['bin/python3', 'bin/python'];
+  return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync) ?? 'python3';
+}
+
+const INHERITED =
+  process.platform === 'win32'
+    ? 'PATH Path PATHEXT SystemRoot SystemDrive ComSpec USERPROFILE APPDATA LOCALAPPDATA TEMP TMP'.split(' ')
+    : 'PATH HOME TMPDIR TMP TEMP XDG_CONFIG_HOME XDG_CACHE_HOME'.split(' ');
+
+/**
+ * All that an app's own tools see of Brimlet's environment: its settings and keys are none of their business. PATH is the
+ * one of the user's shell, because an app opened from the desktop finds no package manager on its own.
+ */
+export function systemRuntimeEnv(): Record<string, string> {
+  const env = envWithAgentPath();
+  return Object.fromEntries(
+    INHERITED.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name] as string]])),
+  );
+}
+
+/** Whether this computer can run the named program. */
+export function commandExists(name: string): boolean {
+  const env = systemRuntimeEnv();
+  if (process.platform === 'win32') return resolveOnPath(name, { env }) !== undefined;
+  return pathEntries(pathText(env)).some((folder) => isProgram(join(folder, name)));
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,81 @@
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+
+const home = mkdtempSync(join(tmpdir(), 'app-folders-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let projectId: string;
+
+vi.setConfig({ testTimeout: 30_000 });
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  projectId = account.project;
+  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, projectId });
+}, 60_000);
+afterAll(async () => {
+  daemon.stop();
+  await cloud.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const newApp = async (name: string): Promise<string> =>
+  (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data.id;
+const prepare = (webAppId: string, more = {}) =>
+  daemon.post('/v1/app-folders/prepare', { projectId, webAppId, ...more });
+const listed = async () => (await daemon.get(`/v1/app-folders?project=${projectId}`)).body.data;
+
+test('an app gets a folder with its notes, which is found again wherever its owner moves it', async () => {
+  const id = await newApp('Store Front');
+  const ask = `/v1/app-folders/default?projectId=${projectId}&webAppId=${id}`;
+  const proposed = (await daemon.get(ask)).body.data;
+  expect(proposed).toMatchObject({ state: 'free', usable: true });
+  expect(readdirSync(home)).not.toContain('brimlet');
+
+  const { data } = (await prepare(id)).body;
+  expect(data).toMatchObject({ localPath: proposed.path, created: true, isDefault: true });
+  expect(data.docs).toContain('AGENTS.md');
+  expect(data.folder).toMatchObject({ web_app_id: id, local_path: proposed.path });
+  expect((await prepare(id)).body.data.created).toBe(false);
+  expect(await listed()).toMatchObject([{ web_app_id: id, exists: true, has_source: false }]);
+  writeFileSync(join(proposed.path, 'package.json'), '{}');
+  expect(await listed()).toMatchObject([{ has_source: true }]);
+
+  const moved = join(dirname(proposed.path), 'my shop');
+  renameSync(proposed.path, moved);
+  expect(await listed()).toMatchObject([{ web_app_id: id, local_path: moved, exists: true }]);
+
+  // A deleted app's folder stays as it is, and nobody is given it.
+  await daemon.remove(`/v1/apps/${id}`);
+  expect(await listed()).toEqual([]);
+  expect(readdirSync(moved)).toContain('package.json');
+});
+
+test("a folder with somebody's files is only used once the owner says so", async () => {
+  const id = await newApp('Notes');
+  const localPath = join(home, 'mine');
+  mkdirSync(localPath);
+  writeFileSync(join(localPath, 'letter.txt'), 'Dear');
+  const refused = await prepare(id, { localPath });
+  expect(refused.status).toBe(409);
+  expect(refused.body.error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: true } });
+  expect(readdirSync(localPath)).toEqual(['letter.txt']);
+
+  const install = (path: string) => daemon.post('/v1/app-folders/install', { localPath: path });
+  expect((await install(localPath)).body.error.message).toBe("That folder isn't set up yet.");
+  expect((await install('mine')).status).toBe(400);
+
+  const { data } = (await prepare(id, { localPath, adoptExisting: true })).body;
+  expect(data).toMatchObject({ localPath, created: false, isDefault: false });
+  expect(readdirSync(localPath)).toContain('letter.txt');
+  expect((await install(localPath)).body.data).toEqual({ ok: true, ran: false, tool: null });
+});
