@@ -31,15 +31,21 @@ export async function ensurePackages() {
 
   console.log(`Installing ${missing.length} packages with npm. This happens once.`);
   const fresh = !existsSync(join(root, 'node_modules'));
+  if (await offline()) throw new Obstacle(NOT_INSTALLED);
   const { code } = await run('npm', [
     fresh ? 'ci' : 'install',
     '--no-audit',
     '--no-fund',
     '--loglevel=error',
   ]);
-  if (code !== 0) {
-    throw new Obstacle(
-      'npm could not install the packages. Check the network connection, then run the same command again.',
-    );
-  }
+  if (code !== 0) throw new Obstacle(NOT_INSTALLED);
+}
+
+const NOT_INSTALLED =
+  'npm could not install the packages. Check the network connection, then run the same command again.';
+
+/** Without a network npm tries each package several times, for minutes. */
+async function offline() {
+  const { code, output } = await run('npm', ['ping', '--fetch-retries=0'], { quiet: true });
+  return code !== 0 && /EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH/.test(output);
 }
