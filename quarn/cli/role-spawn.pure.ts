@@ -74,7 +74,7 @@ export function spawnSpec(
         command: 'copilot',
         args: [
           ...['-p', prompt, '--allow-all-tools', '--no-ask-user', '--no-color'],
-          ...(supports('copilot', '--silent') ? ['--silent'] : []),
+          ...['--allow-all-paths', '--silent'].filter((flag) => supports('copilot', flag)),
           ...(mcpConfigPath ? ['--additional-mcp-config', `@${mcpConfigPath}`] : []),
           ...given('--model', model),
           ...readOnly,

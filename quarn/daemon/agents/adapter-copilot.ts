@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolStepType } from '@/common/steps/run-records';
+import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
   asErrorText,
   asText,
@@ -40,6 +41,8 @@ function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
     ...['-p', prompt],
     ...['--output-format', 'json'],
     '--allow-all-tools', // Required without a terminal; the plan mode still restricts what runs.
+    // What the owner attaches or points at may lie anywhere; newer versions keep to the folder they start in.
+    ...(cliSupportsFlag('copilot', '--allow-all-paths') ? ['--allow-all-paths'] : []),
     '--no-ask-user', // Its own question would wait for ever; agents ask through `brimlet ask`.
     '--no-color',
     ...(autonomy === 'plan' ? ['--plan'] : []),

@@ -77,10 +77,10 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     effort: settings.effort,
     mcpConfigPath: wiring?.configPath,
   });
-  await ownTurn();
-  if (isHalted(control)) return { hadOutput: false, worked: false };
   const mark = newMark();
   try {
+    await ownTurn();
+    if (isHalted(control)) return { hadOutput: false, worked: false };
     const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
       cwd: opts.cwd || undefined,
       env: { ...agentEnvironment(base, opts, identity, { wiring, credential }), [MARK]: mark },
