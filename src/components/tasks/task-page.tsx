@@ -2,7 +2,7 @@
 
 import { ChevronRight, PanelRight } from 'lucide-react';
 import Link from 'next/link';
-import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { ErrorNote, IconButton, InlineStatus, useResizablePane } from '@/src/components/kit';
@@ -55,6 +55,8 @@ export function TaskPage(props: TaskPageProps) {
 }
 
 const PANEL = 'brimlet-task-panel';
+/** In such a window the conversation has the room to itself until the panel is asked for. */
+const NARROW = 1000;
 
 function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const { data: task, error, reload } = useTaskDetail(taskId);
@@ -75,6 +77,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const composer = useRef<ComposerHandle>(null);
   const pane = useResizablePane(PANEL);
   const [panelOpen, setPanelOpen] = useState(true);
+  useEffect(() => {
+    if (window.innerWidth < NARROW) setPanelOpen(false);
+  }, []);
   const [focus, setFocus] = useState<string | null>(null);
   const onFocused = useCallback(() => setFocus(null), []);
   const openTab = (kind: string) => {

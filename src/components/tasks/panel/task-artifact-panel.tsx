@@ -147,7 +147,7 @@ export function TaskArtifactPanel({
         aria-labelledby={`${id}-${active.id}`}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
-        className="min-h-0 flex-1 overflow-y-auto outline-none"
+        className="min-h-0 flex-1 overflow-y-auto bm-focus -outline-offset-2"
       >
         <TaskArtifactContent
           tab={active}
