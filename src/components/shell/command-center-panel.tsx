@@ -43,12 +43,15 @@ export function CommandCenterPanel({
   sessions,
   now,
   onClose,
+  onConsole,
 }: {
   projectId: string;
   feed: ConsoleFeed;
   sessions: Session[];
   now: number;
   onClose: () => void;
+  /** Shows all agents at work, where work has no task of its own to open. */
+  onConsole: () => void;
 }) {
   const router = useRouter();
   const call = useQuarnAction();
@@ -61,11 +64,10 @@ export function CommandCenterPanel({
     onClose();
     router.push(href);
   };
-  // Work without a task shows in the project's console, which lists every agent.
   const openWork = (work: { taskId?: string; channelId?: string; taskTitle?: string }) =>
     work.taskId
       ? void openTask({ taskId: work.taskId, channelId: work.channelId, title: work.taskTitle })
-      : go(projectHref(projectId, 'console'));
+      : onConsole();
 
   const act = ({ kind, id }: GuidanceTarget) => {
     if (kind === 'retry') return reload();

@@ -1,7 +1,7 @@
 'use client';
 
 import { ChevronDown, LoaderCircle } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { AgentMark } from '@/src/components/agents/agent-mark';
@@ -25,6 +25,7 @@ import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
+import { AgentConsoleDialog } from './agent-console-dialog';
 import { CommandCenterPanel } from './command-center-panel';
 import { useTick } from './use-tick';
 
@@ -56,6 +57,8 @@ export function CommandStrip() {
   const projectId = useProjectStore(({ id }) => id);
   const available = useQuarnAvailable();
   const [open, setOpen] = useState(false);
+  const [showsConsole, setShowsConsole] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
   const feed = useConsoleFeed(projectId);
   const { data, error, loading, reload, setExpanded } = feed;
   const sessions = useMemo(() => sessionsOf(data), [data]);
@@ -73,32 +76,48 @@ export function CommandStrip() {
     }
   };
   return (
-    <Popover open={open} onOpenChange={toggle}>
-      <PopoverTrigger asChild>
-        <StripButton
-          summary={summary}
-          tone={toneOf(summary)}
-          now={now}
-          open={open}
-          label={summary.label}
-          loading={loading}
-        />
-      </PopoverTrigger>
-      <PopoverContent
-        align="center"
-        sideOffset={8}
-        aria-label="Command center"
-        className="flex max-h-[min(42rem,calc(100vh-5rem))] w-[min(34rem,calc(100vw-2rem))] flex-col overflow-hidden p-0"
-      >
-        <CommandCenterPanel
+    <>
+      <Popover open={open} onOpenChange={toggle}>
+        <PopoverTrigger asChild ref={button}>
+          <StripButton
+            summary={summary}
+            tone={toneOf(summary)}
+            now={now}
+            open={open}
+            label={summary.label}
+            loading={loading}
+          />
+        </PopoverTrigger>
+        <PopoverContent
+          align="center"
+          sideOffset={8}
+          aria-label="Command center"
+          className="flex max-h-[min(42rem,calc(100vh-5rem))] w-[min(34rem,calc(100vw-2rem))] flex-col overflow-hidden p-0"
+        >
+          <CommandCenterPanel
+            projectId={projectId}
+            feed={feed}
+            sessions={sessions}
+            now={now}
+            onClose={() => setOpen(false)}
+            onConsole={() => {
+              setOpen(false);
+              setShowsConsole(true);
+            }}
+          />
+        </PopoverContent>
+      </Popover>
+      {showsConsole ? (
+        <AgentConsoleDialog
           projectId={projectId}
-          feed={feed}
-          sessions={sessions}
-          now={now}
-          onClose={() => setOpen(false)}
+          onClose={() => setShowsConsole(false)}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            button.current?.focus();
+          }}
         />
-      </PopoverContent>
-    </Popover>
+      ) : null}
+    </>
   );
 }
 
