@@ -101,6 +101,7 @@ export class App {
     this.cloud = cloud;
     this.#process = child;
     this.#ended = new Promise((done) => child.once('exit', done));
+    child.on('error', () => {}); // Told by its end.
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding('utf8').on('data', (text) => {
         this.#log += text;
