@@ -127,6 +127,14 @@ test('requests reach the program with their host, cookies and files', async () =
   expect((await names()).sort()).toEqual(['own=1', 'seen=first']);
   await cookies.remove(origin, 'own');
   expect(await names()).toEqual(['seen=first']);
+
+  // A window with a session of its own shares neither cookies nor who answers.
+  const apart = desktop.session.fromPartition('apart');
+  apart.protocol.handle('http', async (request) => new Response(`cookies: ${request.headers.get('cookie')}`));
+  const alone = new desktop.BrowserWindow({ show: false, webPreferences: { partition: 'apart' } });
+  await alone.loadURL(origin);
+  expect(await run(alone, 'document.body.textContent')).toBe('cookies: null');
+  alone.close();
   window.close();
 });
 
