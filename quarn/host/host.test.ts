@@ -140,6 +140,28 @@ test('work that an earlier app left open is closed, but not while another one ru
   cloud.close();
 });
 
+test('what an earlier app left open is closed once the cloud can be reached', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const asked: (string | undefined)[] = [];
+  const cloud = createCloud((request, response) => {
+    asked.push(request.url);
+    response.statusCode = asked.length > 2 ? 200 : 503;
+    response.end('{"reconciled":0}');
+  }).listen(0);
+  await once(cloud, 'listening');
+  const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
+  vi.stubEnv('BRIMLET_CORE_API_SERVICE_BASE_URL', url);
+  Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
+  await startQuarn();
+  const jobs = () => asked.filter((path) => path === '/quarn/job-runs/reconcile').length;
+  expect(jobs()).toBe(1);
+  vi.advanceTimersByTime(60_000);
+  await vi.waitFor(() => expect(jobs()).toBe(2));
+  vi.useRealTimers();
+  Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
+  cloud.close();
+});
+
 test('a press of the production button ends with the call it was made for', async () => {
   await startQuarn();
   // No route takes it here, so the press stays unused.

@@ -1,5 +1,6 @@
 import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
+import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
@@ -20,8 +21,7 @@ const beforeDaemon: Step[] = [
   ['read the login shell', warmAgentPath],
   // Before anything starts in their folders again.
   ['end the agents of an app that died', endAbandonedAgents],
-  ['close interrupted jobs', leftOpen(reconcileInterruptedJobs)],
-  ['close interrupted steps', leftOpen(() => reconcileOpenRuns(getUpstream()))],
+  ['close interrupted work', closeInterruptedWork],
 ];
 
 /** What follows once the daemon listens. */
@@ -62,14 +62,32 @@ function resumePlans(): void {
   if (mayTakeOver()) void guarded('go on with interrupted plans', () => resumeLivePlans(getUpstream()));
 }
 
-/** Closes records of work whose process died. */
-function leftOpen(run: () => Promise<number>) {
-  return async () => {
-    if (!mayTakeOver()) return;
-    const closed = await run();
+const RETRY_MS = 60_000;
+
+/**
+ * Closes records of work whose process died. Without a network or an account that has to wait, until a moment when
+ * nothing runs here: whatever is open then is nobody's.
+ */
+async function closeInterruptedWork(): Promise<void> {
+  if (!isAlone || (await guarded('close what an earlier run left open', closeRecords))) return;
+  const timer = setInterval(async () => {
+    if (await closeRecords().catch(() => false)) clearInterval(timer);
+  }, RETRY_MS);
+  timer.unref();
+}
+
+/** Whether it was the moment for it. */
+async function closeRecords(): Promise<boolean> {
+  if (!mayTakeOver() || activeRuns.size > 0) return false;
+  let closed = 0;
+  try {
+    closed += await reconcileInterruptedJobs();
+  } finally {
+    closed += await reconcileOpenRuns(getUpstream());
     if (closed > 0)
       console.log(`[Brimlet Code] Closed ${closed} record(s) of work that an earlier run left open.`);
-  };
+  }
+  return true;
 }
 
 function reportGit(): void {
