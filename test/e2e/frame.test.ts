@@ -61,7 +61,7 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   await app.quit();
 });
 
-test('projects, channels and settings are found, made and changed from the frame', async () => {
+test('projects, channels and settings are found, made and changed by keyboard alone', async () => {
   const app = await launchApp();
   const { page } = app;
   await app.signUp();
@@ -78,24 +78,26 @@ test('projects, channels and settings are found, made and changed from the frame
   await page.waitForURL(/\/projects\/[^/]+\/channel\//);
 
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
-  await sidebar.getByRole('button', { name: 'New channel' }).click();
+  await sidebar.getByRole('button', { name: 'New channel' }).press('Enter');
   await page.keyboard.type('launch');
   await page.keyboard.press('Enter');
   await sidebar.getByRole('link', { name: 'launch' }).waitFor();
-  await sidebar.getByRole('button', { name: 'Options for launch' }).focus();
-  await page.keyboard.press('Enter');
+  await sidebar.getByRole('button', { name: 'Options for launch' }).press('Enter');
   await page.getByRole('menuitem', { name: 'Rename' }).press('Enter');
-  await page.getByLabel('Channel name').fill('opening day');
+  await page.getByRole('dialog', { name: 'Rename channel' }).waitFor();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('opening day');
   await page.keyboard.press('Enter');
   await sidebar.getByRole('link', { name: 'opening day' }).waitFor();
-  await sidebar.getByRole('button', { name: 'Options for opening day' }).click();
-  await page.getByRole('menuitem', { name: 'Delete' }).click();
-  await page.getByRole('button', { name: 'Delete channel' }).click();
+  await sidebar.getByRole('button', { name: 'Options for opening day' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter');
+  await page.getByRole('button', { name: 'Delete channel' }).press('Enter');
   await sidebar.getByRole('link', { name: 'opening day' }).waitFor({ state: 'detached' });
 
-  await page.getByRole('button', { name: 'My first project' }).click();
-  await page.getByRole('menuitem', { name: 'New project' }).click();
-  await page.getByLabel('Project name').fill('Bakery');
+  await page.getByRole('button', { name: 'My first project' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'New project' }).press('Enter');
+  await page.getByRole('dialog', { name: 'Create New Project' }).waitFor();
+  await page.keyboard.type('Bakery');
   await page.keyboard.press('Enter');
   await page.waitForURL(/\/projects\/[^/]+\/home/);
   await page.getByRole('button', { name: 'Bakery' }).waitFor();
