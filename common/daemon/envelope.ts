@@ -15,6 +15,8 @@ export type QuarnErrorCode =
   | 'too_soon'
   | 'daily_cap'
   | 'folder_unavailable'
+  | 'missing_runtime'
+  | 'tunnel_dependency'
   | 'not_implemented'
   | 'internal';
 

@@ -2,12 +2,13 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { killTree } from '@/system/child-registry';
+import { groupAlive, killTree } from '@/system/child-registry';
 import { startProcess } from '@/system/run-process';
 
 /** A program of an app that runs on, the same on every platform. */
 export interface DevProcess {
   pid: number;
+  /** Nothing of it runs any more, also not what it started. On Windows only the program itself can be asked. */
   ended(): boolean;
   exitCode(): number | null;
   onOutput(listener: (text: string) => void): void;
@@ -51,7 +52,7 @@ async function startDirectly(
   const exited = endOf(child);
   return {
     pid: child.pid as number,
-    ended: () => child.exitCode !== null || child.signalCode !== null,
+    ended: () => !groupAlive(child),
     exitCode: () => child.exitCode,
     onOutput: output.listen,
     onExit: (listener) => void exited.then(listener),

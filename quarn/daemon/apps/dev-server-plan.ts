@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { packageManager, pythonExecutable, scriptsIn } from './project-runtime';
+
+export type DevServerFlavor = 'web' | 'expo';
+
+/** How an app's own server is started. */
+export interface DevServerPlan {
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+  /** The name of the package script, or what runs in its place. */
+  script: string;
+  flavor: DevServerFlavor;
+}
+
+const PYTHON_APP = 'api.index:app';
+
+/**
+ * What serves the folder on the port, from its own files; nothing when it has nothing to run. The app's kind only says
+ * which of two fitting scripts is meant.
+ */
+export function planFor(
+  cwd: string,
+  kind: string,
+  port: number,
+  { tunnel = false }: { tunnel?: boolean } = {},
+): DevServerPlan | null {
+  const scripts = scriptsIn(cwd);
+  const script = chooseScript(scripts, kind);
+  const env = { PORT: String(port) };
+  if (script) {
+    const flavor = /\bexpo\b/.test(scripts[script]!) ? 'expo' : 'web';
+    const args = ['run', script, '--', '--port', String(port)];
+    if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
+    return { command: packageManager(cwd), args, env: { ...env, BROWSER: 'none' }, script, flavor };
+  }
+  if (!['api/index.py', 'requirements.txt'].every((name) => existsSync(join(cwd, name)))) return null;
+  const address = ['--host', '127.0.0.1', '--port', String(port)];
+  return {
+    command: pythonExecutable(cwd),
+    args: ['-m', 'uvicorn', PYTHON_APP, ...address, '--reload'],
+    env,
+    script: `uvicorn ${PYTHON_APP}`,
+    flavor: 'web',
+  };
+}
+
+/** By what a script runs; its name only counts when nothing else tells. */
+function chooseScript(scripts: Record<string, string>, kind: string): string | undefined {
+  const running = (pattern: RegExp) => Object.keys(scripts).find((name) => pattern.test(scripts[name]!));
+  const named = (name: string) => (scripts[name] ? name : undefined);
+  const expo = running(/\bexpo\s+start\b/) ?? running(/\bexpo\b/);
+  const web = running(/\b(next|vite|remix|astro|nuxt)\s+dev\b/) ?? running(/\bdev\b/) ?? named('dev');
+  return (kind === 'mobile' ? (expo ?? web) : (web ?? expo)) ?? named('start');
+}

@@ -1,0 +1,192 @@
+import type { DevServer } from '@/common/apps/dev-server';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { processAlive } from '@/system/child-registry';
+import { portOpen as answers } from '@/system/loopback';
+import type { DevProcess } from './dev-process';
+import { forget, reapOrphans } from './dev-server-registry';
+import { listenerPids } from './port-listeners';
+
+/**
+ * The apps that run on this computer. Each server holds much memory, so none is forgotten: one that nobody looks at ends,
+ * and only a few run at a time.
+ */
+
+export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
+  tunnel: boolean;
+  adopted: boolean;
+  /** When somebody last looked at it. */
+  lastUsedAt: number;
+  /** Absent for a server that was not started here, or that outlived what started it. */
+  proc?: DevProcess;
+  /** The end of what it printed. */
+  output: string;
+}
+
+/** A shop, its service, its phone app, and one more. */
+export const MAX_DEV_SERVERS = 4;
+/** Long enough for a meal: a preview that is gone when its owner comes back is the worse mistake. */
+export const IDLE_STOP_MS = 30 * 60_000;
+const IDLE_SWEEP_MS = 60_000;
+const PROBE_TIMEOUT_MS = 1_000;
+const PORT_FREE_MS = 3_000;
+
+const servers = new Map<string, DevServerEntry>();
+/** Those that aren't up yet: nobody is told of them, but they can be read and stopped. */
+const starting = new Map<string, DevServerEntry>();
+const ending = new Map<string, Promise<unknown>>();
+
+export const portOpen = (port: number) => answers(port, PROBE_TIMEOUT_MS);
+
+// Reading
+
+export function publicOf(entry: DevServerEntry): DevServer {
+  const {
+    tunnel,
+    tunnelUrl,
+    adopted,
+    lanUrl,
+    lastUsedAt: _used,
+    proc: _proc,
+    output: _output,
+    ...server
+  } = entry;
+  return {
+    ...server,
+    ...(lanUrl && { lanUrl }),
+    ...(tunnel && { tunnel }),
+    ...(tunnelUrl && { tunnelUrl }),
+    ...(adopted && { adopted }),
+  };
+}
+
+/** The app's server if it really answers. Asking keeps it from being stopped as idle. */
+export async function getLiveDevServer(webAppId: string): Promise<DevServer | null> {
+  const entry = servers.get(webAppId);
+  if (!entry) return null;
+  entry.lastUsedAt = Date.now();
+  // What answers once the app's own server has ended is another program that took the port.
+  if (!entry.proc?.ended() && (await portOpen(entry.port))) return publicOf(entry);
+  if (isRegistered(entry)) dropDead(entry);
+  return null;
+}
+
+/** What was started, without a look at whether it still answers. */
+export function getDevServer(webAppId: string): DevServer | null {
+  const entry = servers.get(webAppId);
+  return entry ? publicOf(entry) : null;
+}
+
+export const listDevServers = (): DevServer[] => [...servers.values()].map(publicOf);
+
+export const devServerOutput = (webAppId: string): string =>
+  (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
+
+/** Whether an address that somebody printed still answers. Only this computer is asked. */
+export async function urlLive(url: string): Promise<boolean> {
+  if (!URL.canParse(url)) return false;
+  const { protocol, hostname, port } = new URL(url);
+  if (protocol !== 'http:' && protocol !== 'https:') return false;
+  if (!['localhost', '127.0.0.1', '[::1]'].includes(hostname)) return true;
+  return portOpen(Number(port) || (protocol === 'https:' ? 443 : 80));
+}
+
+// Changing
+
+/** A late answer about a server must not touch the one that took its place. */
+export const isRegistered = (entry: DevServerEntry) => servers.get(entry.webAppId) === entry;
+
+export function noteStarting(entry: DevServerEntry): void {
+  starting.set(entry.webAppId, entry);
+}
+
+export function register(entry: DevServerEntry): DevServer {
+  starting.delete(entry.webAppId);
+  entry.lastUsedAt = Date.now();
+  servers.set(entry.webAppId, entry);
+  refreshConsoleFeed();
+  return publicOf(entry);
+}
+
+/** Forgets a server that has ended by itself, and ends what is left of it. Whoever has its port now is left alone. */
+export function dropDead(entry: DevServerEntry): void {
+  takeOff(entry);
+  track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
+}
+
+/** Ends the app's server, whoever started it. Resolves once its port is free again. */
+export async function stopDevServer(webAppId: string): Promise<void> {
+  const entry = servers.get(webAppId) ?? starting.get(webAppId);
+  if (entry) {
+    takeOff(entry);
+    track(webAppId, end(entry));
+  }
+  await stopped(webAppId);
+}
+
+/** Waits for a server that is about to end, or its last moments would be taken for a server that runs. */
+export const stopped = async (webAppId: string): Promise<void> => void (await ending.get(webAppId));
+
+/** For quitting. What others started goes on. */
+export async function stopAllDevServers(): Promise<void> {
+  const all = [...servers.values(), ...starting.values()];
+  await Promise.all(all.filter(({ adopted }) => !adopted).map(({ webAppId }) => stopDevServer(webAppId)));
+}
+
+/** Makes room for one more: those that were not looked at for longest go. */
+export function evictForNewServer(exceptAppId: string): string[] {
+  const excess = servers.size + 1 - MAX_DEV_SERVERS;
+  if (excess <= 0) return [];
+  const candidates = [...servers.values()]
+    .filter(({ adopted, webAppId }) => !adopted && webAppId !== exceptAppId)
+    .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
+    .slice(0, excess);
+  return candidates.map(({ webAppId }) => {
+    void stopDevServer(webAppId);
+    return webAppId;
+  });
+}
+
+let sweep: NodeJS.Timeout | undefined;
+
+/** Ends servers that nobody has looked at for long. What others started isn't ours to end. */
+export function startIdleSweep(clock = Date.now): void {
+  if (sweep) return;
+  sweep = setInterval(() => {
+    for (const { webAppId, adopted, lastUsedAt } of [...servers.values()]) {
+      if (!adopted && clock() - lastUsedAt >= IDLE_STOP_MS) void stopDevServer(webAppId);
+    }
+  }, IDLE_SWEEP_MS).unref();
+}
+
+/** Ends what an app that died left running. Before anything is started. */
+export const reapOrphanDevServers = () => reapOrphans({ listeners: listenerPids });
+
+function takeOff(entry: DevServerEntry): void {
+  if (isRegistered(entry)) servers.delete(entry.webAppId);
+  if (starting.get(entry.webAppId) === entry) starting.delete(entry.webAppId);
+  refreshConsoleFeed();
+}
+
+function track(webAppId: string, work: Promise<unknown>): void {
+  const done = work.catch((error) => console.warn('[Brimlet Code] A dev server did not end well:', error));
+  ending.set(webAppId, done);
+  void done.then(() => {
+    if (ending.get(webAppId) === done) ending.delete(webAppId);
+  });
+}
+
+async function end({ webAppId, port, proc }: DevServerEntry): Promise<void> {
+  await forget(webAppId);
+  // Asked while it still holds the port: what started a server can be gone long before it.
+  const listeners = await listenerPids(port);
+  await proc?.kill();
+  for (const pid of listeners.filter((pid) => pid !== proc?.pid && processAlive(pid))) {
+    try {
+      process.kill(pid, 'SIGTERM');
+    } catch {
+      // Gone meanwhile, or another user's.
+    }
+  }
+  const until = Date.now() + PORT_FREE_MS;
+  while (Date.now() < until && (await portOpen(port))) await new Promise((next) => setTimeout(next, 50));
+}

@@ -1,0 +1,183 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
+import { scriptBinary } from './dev-installs';
+import { planFor } from './dev-server-plan';
+import { listRecords, reapOrphans, remember } from './dev-server-registry';
+import {
+  devServerOutput,
+  getDevServer,
+  getLiveDevServer,
+  listDevServers,
+  startDevServer,
+  stopAllDevServers,
+  stopDevServer,
+  urlLive,
+} from './dev-servers';
+import { tunnelUrlFrom } from './dev-start';
+import { liveNextDevServer, parseNextDevLock, runningElsewhereFrom } from './next-dev-lock';
+
+const home = mkdtempSync(join(tmpdir(), 'dev-servers-'));
+vi.setConfig({ testTimeout: 60_000 });
+beforeAll(() => {
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('BRIMLET_TEST_SECRET', 'not for apps');
+});
+afterAll(async () => {
+  await stopAllDevServers();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** An app whose files are these. `node_modules` is there, so nothing is installed. */
+function appFolder(files: Record<string, string | object>): string {
+  const folder = mkdtempSync(join(home, 'app-'));
+  mkdirSync(join(folder, 'node_modules'));
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(join(folder, name, '..'), { recursive: true });
+    writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content));
+  }
+  return folder;
+}
+
+const SERVER = `
+  const { PORT, GREETING, BRIMLET_TEST_SECRET } = process.env;
+  require('node:http').createServer((_, response) => response.end(GREETING + BRIMLET_TEST_SECRET))
+    .listen(PORT, () => console.log('It is up'));`;
+
+test('an app runs once, with its own settings, until it is stopped for good', async () => {
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js' } },
+    'server.js': SERVER,
+    '.env.local': 'GREETING="Good day "\n',
+  });
+  const webAppId = randomUUID();
+  const start = () => startDevServer({ webAppId, kind: 'web', cwd });
+  const started = await Promise.all([start(), start()]);
+  const port = expectedAppPort(webAppId);
+  expect(started).toMatchObject([
+    { ok: true, reused: false, server: { port, url: `http://localhost:${port}` } },
+    { ok: true, reused: true },
+  ]);
+  expect(listDevServers()).toHaveLength(1);
+  expect(devServerOutput(webAppId)).toContain('It is up');
+  expect(await (await fetch(`http://localhost:${port}`)).text()).toBe('Good day undefined');
+  expect(await listRecords()).toMatchObject([{ webAppId, port, cwd }]);
+
+  await stopDevServer(webAppId);
+  expect(await urlLive(`http://localhost:${port}`)).toBe(false);
+  expect([getDevServer(webAppId), await listRecords()]).toEqual([null, []]);
+  expect(await resolveAppPort(webAppId)).toBe(port);
+  expect(JSON.parse(readFileSync(join(home, '.brimlet/ports.json'), 'utf8'))).toEqual({ [webAppId]: port });
+});
+
+test('a server that fails says why; one that runs already is taken, and forgotten once it has ended', async () => {
+  const broken = appFolder({ 'package.json': { scripts: { dev: 'node -e "throw Error(42)" --' } } });
+  const failed = await startDevServer({ webAppId: randomUUID(), kind: 'web', cwd: broken });
+  expect(failed).toMatchObject({ ok: false, error: expect.stringContaining('Error: 42') });
+  expect([listDevServers(), await listRecords()]).toEqual([[], []]);
+
+  const webAppId = randomUUID();
+  const cwd = appFolder({});
+  expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });
+  const port = await resolveAppPort(webAppId);
+  const theirs = createServer().listen(port);
+  expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({
+    ok: true,
+    server: { adopted: true, port },
+  });
+  expect(await getLiveDevServer(webAppId)).toMatchObject({ url: `http://localhost:${port}` });
+  await new Promise((done) => theirs.close(done));
+  expect(getDevServer(webAppId)).not.toBe(null);
+  expect([await getLiveDevServer(webAppId), getDevServer(webAppId)]).toEqual([null, null]);
+});
+
+test('every app prefers its own port and gets another when that is taken', async () => {
+  expect(preferredAppPort('27edcc9f-4f89-4076-84be-bd0049a687f7')).toBe(5855);
+  expect(preferredAppPort('30711f74-4bda-4be3-ab32-363b627305b2')).toBe(5888);
+  const id = randomUUID();
+  const busy = createServer();
+  // Somebody else may have it: it is busy either way.
+  await new Promise<void>((done) => {
+    busy.once('error', () => done()).listen(preferredAppPort(id), '0.0.0.0', done);
+  });
+  const given = await Promise.all([id, randomUUID(), randomUUID()].map(resolveAppPort));
+  busy.close();
+  expect(given[0]).not.toBe(preferredAppPort(id));
+  expect(expectedAppPort(id)).toBe(given[0]);
+  expect(new Set(given).size).toBe(3);
+});
+
+test('the files of a folder say how it is served', () => {
+  const plan = (files: Parameters<typeof appFolder>[0], kind: string, tunnel = false) => {
+    const found = planFor(appFolder(files), kind, 8081, { tunnel });
+    return found && [found.command.replace(home, ''), ...found.args].join(' ');
+  };
+  const scripts = (scripts: object) => ({ 'package.json': { scripts } });
+  const both = { start: 'expo start', web: 'next dev' };
+  const cases: [string | null, string | null][] = [
+    [plan(scripts({ start: 'expo start' }), 'mobile', true), 'npm run start -- --port 8081 --go --tunnel'],
+    [plan(scripts({ dev: 'next dev' }), 'web', true), 'npm run dev -- --port 8081'],
+    [plan(scripts({ start: 'next start', dev: 'next dev' }), 'mobile'), 'npm run dev -- --port 8081'],
+    [plan(scripts(both), 'mobile'), 'npm run start -- --port 8081 --go'],
+    [plan({ ...scripts(both), 'yarn.lock': '' }, 'web'), 'yarn run web -- --port 8081'],
+    [
+      plan({ 'api/index.py': '', 'requirements.txt': '' }, 'api'),
+      'python3 -m uvicorn api.index:app --host 127.0.0.1 --port 8081 --reload',
+    ],
+    [plan({ 'requirements.txt': '', 'package.json': 'no json' }, 'api'), null],
+  ];
+  for (const [found, expected] of cases) expect(found).toBe(expected);
+
+  const programs = ['A=1 expo start', 'next dev && echo up', 'npx expo start', './run.sh', ''].map(
+    scriptBinary,
+  );
+  expect(programs).toEqual(['expo', null, null, null, null]);
+});
+
+test('a Next server that has the folder already is found by its lock or by the refusal', () => {
+  const lock = { pid: process.pid, port: 5827, appUrl: 'http://127.0.0.1:5827' };
+  const found = { pid: process.pid, port: 5827, url: 'http://127.0.0.1:5827' };
+  expect(liveNextDevServer(appFolder({ '.next/dev/lock': lock }))).toEqual(found);
+  expect(liveNextDevServer(appFolder({ '.next/dev/lock': { ...lock, pid: 2 ** 30 } }))).toBe(null);
+  expect(parseNextDevLock('{"pid":1,"port":4000,"appUrl":"nonsense"}')?.url).toBe('http://localhost:4000');
+  for (const text of ['x', '[]', '{"pid":1}', '{"pid":1,"port":70000}'])
+    expect(parseNextDevLock(text)).toBe(null);
+
+  const ready = '- Local: http://localhost:5828\nReady\n';
+  const refusal = 'Another next dev server is already running.\n- Local: http://localhost:5827\n- PID: 36282';
+  expect(runningElsewhereFrom(ready + refusal)).toEqual({
+    pid: 36282,
+    port: 5827,
+    url: 'http://localhost:5827',
+  });
+  expect(runningElsewhereFrom(ready)).toBe(null);
+});
+
+test('only addresses of the tunnel service count, the last one first', () => {
+  const text =
+    'exp://a-1.exp.direct old\n› exp://b.anonymous.8081.exp.direct:80\nexp://c.exp.direct.evil.com';
+  expect(tunnelUrlFrom(text)).toBe('exp://b.anonymous.8081.exp.direct:80');
+  expect(tunnelUrlFrom('exp://192.168.1.2:8081')).toBe(undefined);
+});
+
+test('after a crash only processes that still hold their port are ended', async () => {
+  const row = { cwd: '/a', startedAt: 1 };
+  await remember({ ...row, webAppId: 'own', pid: process.pid, port: 1 });
+  for (const pid of [11, 12, 13]) await remember({ ...row, webAppId: `app-${pid}`, pid, port: pid });
+  const killed: number[] = [];
+  const stopped = await reapOrphans({
+    // The port of the last one is somebody else's now.
+    listeners: async (port) => [port === 13 ? 99 : port],
+    kill(pid) {
+      if (pid === 11) throw new Error('gone');
+      killed.push(pid);
+    },
+    log: () => {},
+  });
+  expect([killed, stopped.map(({ pid }) => pid), await listRecords()]).toEqual([[12], [12], []]);
+});

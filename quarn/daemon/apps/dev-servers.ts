@@ -1,0 +1,15 @@
+/** The apps that run on this computer: what others use of them. */
+export { expectedAppPort } from './app-port';
+export { hasTunnelDependency, installTunnelDependency } from './dev-installs';
+export {
+  devServerOutput,
+  getDevServer,
+  getLiveDevServer,
+  listDevServers,
+  reapOrphanDevServers,
+  startIdleSweep,
+  stopAllDevServers,
+  stopDevServer,
+  urlLive,
+} from './dev-server-table';
+export { type DevServerStartResult, startDevServer } from './dev-start';

@@ -1,0 +1,180 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { DevServer } from '@/common/apps/dev-server';
+import { serialQueue } from '@/system/serial-queue';
+import { resolveAppPort } from './app-port';
+import { ensureDependencies, type Runtime, scriptBinary } from './dev-installs';
+import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
+import { type DevServerPlan, planFor } from './dev-server-plan';
+import { remember } from './dev-server-registry';
+import {
+  type DevServerEntry,
+  dropDead,
+  evictForNewServer,
+  getLiveDevServer,
+  isRegistered,
+  noteStarting,
+  portOpen,
+  register,
+  stopDevServer,
+  stopped,
+} from './dev-server-table';
+import { readAppEnv } from './env-file';
+import { liveNextDevServer, runningElsewhereFrom } from './next-dev-lock';
+import { listenerPids } from './port-listeners';
+import { scriptsIn, systemRuntimeEnv } from './project-runtime';
+
+export interface StartOptions {
+  webAppId: string;
+  /** The app's type. */
+  kind: string;
+  /** The app's folder. */
+  cwd: string;
+  /** Expo only: reachable from outside the network. */
+  tunnel?: boolean;
+}
+
+export type DevServerStartResult =
+  | { ok: true; server: DevServer /** It ran already. */; reused: boolean }
+  | { ok: false; error: string; missingRuntime?: Runtime };
+
+/** A first build can take this long. */
+const READY_TIMEOUT_MS = 120_000;
+const POLL_INTERVAL_MS = 250;
+/** A server reports every request for hours. */
+const MAX_OUTPUT = 4_000;
+const SHOWN_LINES = 12;
+
+const queue = serialQueue();
+
+/**
+ * Gives an app a running server. One that runs already, here or in somebody's terminal, is taken as it is; so any number of
+ * starts make one server.
+ */
+export const startDevServer = (options: StartOptions): Promise<DevServerStartResult> =>
+  queue(options.webAppId, () => start(options)).catch((error: Error) => ({
+    ok: false,
+    error: `This app could not be started: ${error.message}`,
+  }));
+
+async function start(options: StartOptions): Promise<DevServerStartResult> {
+  const { webAppId, kind, cwd, tunnel = false } = options;
+  const live = await getLiveDevServer(webAppId);
+  const lacksTunnel = tunnel && live?.flavor === 'expo' && !live.tunnel && !live.adopted;
+  if (live && !lacksTunnel) return { ok: true, server: live, reused: true };
+  if (live) await stopDevServer(webAppId);
+  await stopped(webAppId);
+
+  const port = await resolveAppPort(webAppId);
+  const plan = planFor(cwd, kind, port, { tunnel });
+  const adopt = (at: { port: number; url: string }): DevServerStartResult => {
+    const entry = { ...entryFor(options, plan, at.port), url: at.url, tunnel: false, adopted: true };
+    return { ok: true, server: register(entry), reused: true };
+  };
+  if (await portOpen(port)) return adopt({ port, url: localUrl(port) });
+  const next = liveNextDevServer(cwd);
+  if (next && (await portOpen(next.port))) return adopt(next);
+
+  if (!plan) {
+    return {
+      ok: false,
+      error: "There is nothing to run in this app's folder yet. Ask your agent to build the app first.",
+    };
+  }
+  const command = scriptsIn(cwd)[plan.script];
+  const { missingRuntime } = await ensureDependencies(cwd, { requireBin: command && scriptBinary(command) });
+  if (missingRuntime) {
+    const name = missingRuntime === 'node' ? 'Node.js' : 'Python';
+    return {
+      ok: false,
+      error: `This app needs ${name}, which isn't installed on this computer.`,
+      missingRuntime,
+    };
+  }
+
+  evictForNewServer(webAppId);
+  const entry = entryFor(options, plan, port);
+  const proc = await spawnDevProcess(plan.command, plan.args, { cwd, env: environmentOf(cwd, plan) });
+  entry.proc = proc;
+  noteStarting(entry);
+  proc.onOutput((text) => addOutput(entry, text));
+  await note(entry, proc.pid);
+  if (await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS)) {
+    const server = register(entry);
+    proc.onExit(() => void launcherEnded(entry, proc));
+    void noteListener(entry);
+    return { ok: true, server, reused: false };
+  }
+
+  await stopDevServer(webAppId);
+  const elsewhere = runningElsewhereFrom(entry.output);
+  if (elsewhere && (await portOpen(elsewhere.port))) return adopt(elsewhere);
+  const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
+  return { ok: false, error: `This app did not start.${said && ` It said:\n${said}`}` };
+}
+
+const localUrl = (port: number) => `http://localhost:${port}`;
+
+function entryFor(options: StartOptions, plan: DevServerPlan | null, port: number): DevServerEntry {
+  const { webAppId, kind, cwd, tunnel } = options;
+  const flavor = plan?.flavor ?? 'web';
+  const address = lanAddress();
+  return {
+    ...{ webAppId, kind, cwd, flavor, port, script: plan?.script ?? '', url: localUrl(port) },
+    lanUrl: address && `${flavor === 'expo' ? 'exp' : 'http'}://${address}:${port}`,
+    tunnel: Boolean(tunnel) && flavor === 'expo',
+    startedAt: Date.now(),
+    lastUsedAt: Date.now(),
+    adopted: false,
+    output: '',
+  };
+}
+
+/** The app's own settings, and none of Brimlet's. */
+const environmentOf = (cwd: string, plan: DevServerPlan): Record<string, string> => ({
+  ...systemRuntimeEnv(),
+  ...Object.fromEntries(readAppEnv(cwd).map(({ key, value }) => [key, value])),
+  ...plan.env,
+});
+
+/** The port is asked first: what starts a server may end as soon as it has handed over. */
+export async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
+  while (Date.now() < deadline) {
+    if (await portOpen(port)) return true;
+    if (proc.ended() || proc.exitCode()) return false;
+    await sleep(POLL_INTERVAL_MS);
+  }
+  return false;
+}
+
+function addOutput(entry: DevServerEntry, text: string): void {
+  entry.output = (entry.output + text).slice(-MAX_OUTPUT);
+  // It comes long after the port, and a new one ends the last.
+  if (entry.tunnel) entry.tunnelUrl = tunnelUrlFrom(entry.output) ?? entry.tunnelUrl;
+}
+
+const TUNNEL = /\bexp:\/\/[\w.-]*\.exp\.direct(?::\d+)?(?![\w.-])/g;
+
+/** The last address that Expo's tunnel service gave, and no host that only looks like one. */
+export const tunnelUrlFrom = (output: string | undefined): string | undefined =>
+  output?.match(TUNNEL)?.at(-1);
+
+const note = ({ webAppId, port, cwd, startedAt }: DevServerEntry, pid: number) =>
+  remember({ webAppId, pid, port, cwd, startedAt });
+
+/** What holds the port is what a later start of the app can recognise. */
+async function noteListener(entry: DevServerEntry): Promise<void> {
+  const [pid] = await listenerPids(entry.port);
+  if (pid && isRegistered(entry)) await note(entry, pid);
+}
+
+async function launcherEnded(entry: DevServerEntry, proc: DevProcess): Promise<void> {
+  if (!isRegistered(entry)) return;
+  if (process.platform !== 'win32') {
+    // The server itself may run on without what started it.
+    if (proc.ended()) dropDead(entry);
+    return;
+  }
+  // There nobody can say what a program left running; only the port can.
+  if (await portOpen(entry.port)) entry.proc = undefined;
+  else if (isRegistered(entry)) dropDead(entry);
+}

@@ -1,0 +1,58 @@
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { runProcess } from '@/system/run-process';
+
+const PROBE_TIMEOUT_MS = 5_000;
+
+/**
+ * The processes that hold a port of this computer, never this one. None also when nobody could tell: whoever asks takes that
+ * for "not found", not for "free".
+ */
+export async function listenerPids(port: number): Promise<number[]> {
+  const pids = process.platform === 'win32' ? await fromNetstat(port) : await fromLsof(port);
+  return [...new Set(pids)].filter((pid) => Number.isInteger(pid) && pid > 0 && pid !== process.pid);
+}
+
+async function fromLsof(port: number): Promise<number[]> {
+  const args = ['-ti', `tcp:${port}`, '-sTCP:LISTEN'];
+  const { stdout, error } = await runProcess('lsof', args, { timeoutMs: PROBE_TIMEOUT_MS });
+  if (error && process.platform === 'linux') return fromProc(port);
+  return stdout.split(/\s+/).map(Number);
+}
+
+async function fromNetstat(port: number): Promise<number[]> {
+  const { stdout } = await runProcess('netstat', ['-ano', '-p', 'tcp'], { timeoutMs: PROBE_TIMEOUT_MS });
+  return stdout
+    .split('\n')
+    .filter((line) => /listening/i.test(line) && line.includes(`:${port} `))
+    .map((line) => Number(line.trim().split(/\s+/).at(-1)));
+}
+
+/** Many a Linux has no `lsof`; the system's own tables say the same. */
+function fromProc(port: number): number[] {
+  const LISTENING = '0A';
+  const local = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
+  const sockets = new Set(
+    ['/proc/net/tcp', '/proc/net/tcp6']
+      .flatMap((table) => attempt(() => readFileSync(table, 'utf8').split('\n'), []))
+      .map((line) => line.trim().split(/\s+/))
+      .filter(([, address, , state]) => address?.endsWith(local) && state === LISTENING)
+      .map((fields) => `socket:[${fields[9]}]`),
+  );
+  if (sockets.size === 0) return [];
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .filter((pid) =>
+      attempt(() => readdirSync(`/proc/${pid}/fd`), []).some((fd) =>
+        sockets.has(attempt(() => readlinkSync(`/proc/${pid}/fd/${fd}`), '')),
+      ),
+    )
+    .map(Number);
+}
+
+function attempt<T>(read: () => T, otherwise: T): T {
+  try {
+    return read();
+  } catch {
+    return otherwise;
+  }
+}
