@@ -1,8 +1,16 @@
 import { grantFileForRead } from '@/collab/read-grants';
+import type { DevServer } from '@/common/apps/dev-server';
 import { app } from '@/main/desktop';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
+import {
+  devServerOutput,
+  expectedAppPort,
+  getDevServer,
+  listDevServers,
+} from '@/quarn/daemon/apps/dev-servers';
 import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { setRunningServers } from '@/quarn/daemon/console/console-payload';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
@@ -38,7 +46,19 @@ export function connectAreas(): void {
     latestDecision: latestDecisionForConversation,
     skillIndex: skillsForTurn,
     managerBriefing,
+    appPort: expectedAppPort,
+    localAppUrl: (webAppId) => getDevServer(webAppId)?.url,
   });
+  setRunningServers(() => new Map(listDevServers().map((server) => [server.webAppId, shownServer(server)])));
   // A new project's team gets its default skills while the first work is already under way.
   onNewProjectFolder((folder) => void writeProjectSkills(folder).then(() => startPackInstall(folder)));
 }
+
+const SHOWN_OUTPUT = 1_500;
+
+/** The command centre shows the last lines of a server, not all that is kept. */
+const shownServer = ({ adopted = false, ...server }: DevServer) => ({
+  ...server,
+  adopted,
+  output: devServerOutput(server.webAppId).slice(-SHOWN_OUTPUT),
+});

@@ -2,6 +2,7 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { handleActivity } from './activity';
 import { handleAgentCloud } from './agent-cloud';
 import { handleAgentsConfig } from './agents-config';
+import { handleAppEnv } from './app-env';
 import { handleAppFolders } from './app-folders';
 import { handleAppKeys } from './app-keys';
 import { handleAppTypes } from './app-types';
@@ -11,7 +12,9 @@ import { handleAuthority } from './authority';
 import { handleBilling } from './billing';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
+import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
+import { handleEnv } from './env';
 import { handleJobs } from './jobs';
 import { handleLabels } from './labels';
 import { handleLocalAgents } from './local-agents';
@@ -43,10 +46,12 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleActivity,
   handleAgentCloud,
   handleAgentsConfig,
+  handleAppEnv,
   handleAppFolders,
   handleAsks,
   handleAuthority,
   handleConversations,
+  handleDevServer,
   handleJobs,
   handleLocalAgents,
   handleProjectActivity,
@@ -77,6 +82,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleBilling,
   handleConsole,
   handleDocuments,
+  handleEnv,
   handleLabels,
   handleMemory,
   handleMemoryEntities,

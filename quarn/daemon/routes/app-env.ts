@@ -1,0 +1,103 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isEnvKey } from '@/common/apps/env-lines.pure';
+import { isRecord } from '@/common/daemon/json.pure';
+import { getDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
+import {
+  deleteAppEnv,
+  ENV_WRITE_FILE,
+  type EnvUpdate,
+  readAppEnv,
+  writeAppEnv,
+} from '@/quarn/daemon/apps/env-file';
+import { protectSecrets } from '@/quarn/daemon/apps/local-env-sync';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { passApp } from './apps';
+import { refuseWithoutFolder } from './dev-server';
+
+/** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
+export const handleAppEnv: RouteHandler = async (request, response, context) => {
+  const { method, segments, query } = context;
+  if (segments[0] !== 'app-env') return false;
+  const webAppId = query.get('webAppId')?.trim() ?? '';
+  if (method === 'GET') await list(response, context, webAppId);
+  else if (method === 'POST') await set(request, response, context);
+  else if (method === 'DELETE') await remove(response, context, webAppId, query.get('key') ?? '');
+  else sendError(response, 'bad_request', 'Unsupported method.', 405);
+  return true;
+};
+
+async function list(response: ServerResponse, context: RouteContext, webAppId: string): Promise<void> {
+  if (!webAppId) return sendError(response, 'bad_request', 'webAppId is required.');
+  const dir = await folderOf(response, context, webAppId);
+  if (!dir) return;
+  const vars = readAppEnv(dir);
+  // What an agent wrote into the file itself is as secret as what was typed here.
+  protectSecrets(vars);
+  sendData(response, { file: ENV_WRITE_FILE, dir, vars });
+}
+
+async function set(request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<void> {
+  if (await refuseUnreadableBody(request, response)) return;
+  const body = await readFields(request);
+  const webAppId = typeof body.webAppId === 'string' ? body.webAppId.trim() : '';
+  const vars = readVars(body.vars);
+  if (!webAppId || vars.length === 0) {
+    return sendError(response, 'bad_request', 'webAppId and vars are required.');
+  }
+  const wrong = vars.find(({ key }) => !isEnvKey(key));
+  if (wrong) {
+    const message = `"${wrong.key}" can't be the name of a variable. Use letters, digits and "_", and no digit in front.`;
+    return sendError(response, 'bad_request', message);
+  }
+  const dir = await folderOf(response, context, webAppId);
+  if (!dir) return;
+  protectSecrets(vars);
+  const written = writeAppEnv(dir, vars);
+  const restarted = body.restart !== false && (await restartDevServer(webAppId, dir));
+  sendData(response, { ...written, restarted });
+}
+
+async function remove(
+  response: ServerResponse,
+  context: RouteContext,
+  webAppId: string,
+  key: string,
+): Promise<void> {
+  if (!webAppId || !key) return sendError(response, 'bad_request', 'webAppId and key are required.');
+  const dir = await folderOf(response, context, webAppId);
+  if (!dir) return;
+  const { removedFrom } = deleteAppEnv(dir, key);
+  const restarted = removedFrom.length > 0 && (await restartDevServer(webAppId, dir));
+  sendData(response, { removedFrom, restarted });
+}
+
+function readVars(vars: unknown): EnvUpdate[] {
+  return (Array.isArray(vars) ? vars : []).filter(isRecord).flatMap(({ key, value }) => {
+    const name = String(key ?? '').trim();
+    return name ? [{ key: name, value: typeof value === 'string' ? value : '' }] : [];
+  });
+}
+
+/** When it gives nothing, the request has been answered. */
+async function folderOf(
+  response: ServerResponse,
+  context: RouteContext,
+  webAppId: string,
+): Promise<string | undefined> {
+  if (!(await passApp(response, context, webAppId))) return undefined;
+  const folder = await resolveAppFolder(context, webAppId);
+  if (!folder) refuseWithoutFolder(response);
+  return folder;
+}
+
+/** An app that doesn't run is not started by a new setting. */
+async function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
+  const running = getDevServer(webAppId);
+  if (!running) return false;
+  await stopDevServer(webAppId);
+  return (await startDevServer({ webAppId, cwd, kind: running.kind, tunnel: running.tunnel })).ok;
+}

@@ -1,0 +1,126 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
+import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { redact } from '@/quarn/daemon/server/redact.pure';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { type DaemonAnswer, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+
+/** An app's settings, here and in the cloud, and the app that runs with them on this computer. */
+const home = mkdtempSync(join(tmpdir(), 'app-settings-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let projectId: string;
+let webAppId: string;
+let folder: string;
+
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  projectId = account.project;
+  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, projectId });
+  webAppId = (await daemon.post('/v1/apps', { projectId, name: 'Shop', type: 'web' })).body.data.id;
+  await account.page(`POST /projects/${projectId}/web-apps/${webAppId}/envs`, {
+    envs: [
+      { key: 'GREETING', value: 'Hello' },
+      { key: 'API_TOKEN', value: 'tok-1234567890' },
+    ],
+  });
+}, 60_000);
+afterAll(async () => {
+  await stopAllDevServers();
+  daemon.stop();
+  await cloud.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const look = async () => (await daemon.get(`/v1/dev-server?webAppId=${webAppId}`)).body.data;
+
+test('an app starts in its own folder with its settings, and again when they change', async () => {
+  const start = (more = {}) => daemon.post('/v1/dev-server', { webAppId, projectId, cwd: home, ...more });
+  const unprepared = await start();
+  expect([unprepared.status, unprepared.body.error.code]).toEqual([409, 'folder_unavailable']);
+  expect((await daemon.get(`/v1/app-env?webAppId=${webAppId}`)).status).toBe(409);
+
+  const prepared = await daemon.post('/v1/app-folders/prepare', { projectId, webAppId });
+  folder = prepared.body.data.localPath;
+  // So that nothing has to be installed.
+  mkdirSync(join(folder, 'node_modules'));
+  const scripts = { dev: 'node server.js' };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
+  writeFileSync(
+    join(folder, 'server.js'),
+    `require('node:http').createServer((_, response) => response.end(process.env.GREETING)).listen(process.env.PORT)`,
+  );
+  expect((await start({ tunnel: true })).body.error.code).toBe('tunnel_dependency');
+  const { server } = (await start()).body.data;
+  expect(server).toMatchObject({ cwd: folder, kind: 'web' });
+  const read = async () => (await fetch(server.url)).text();
+  expect(await read()).toBe('Hello');
+  expect(await look()).toMatchObject({ server: { port: server.port }, expectedPort: server.port });
+  expect(statSync(join(folder, '.env.local')).mode & 0o777).toBe(0o600);
+
+  const vars = [{ key: ' GREETING ', value: 'Good day' }, { key: ' ' }];
+  const saved = (await daemon.post('/v1/app-env', { webAppId, projectId, vars })).body.data;
+  expect(saved).toEqual({ file: '.env.local', written: 1, skipped: [], restarted: true });
+  expect(await read()).toBe('Good day');
+
+  const at = `/v1/app-env?webAppId=${webAppId}`;
+  const listed = (await daemon.get(at)).body.data;
+  expect(listed).toMatchObject({ file: '.env.local', dir: folder, vars: expect.any(Array) });
+  expect(listed.vars).toContainEqual(expect.objectContaining({ key: 'GREETING', value: 'Good day' }));
+  expect(redact('It uses tok-1234567890')).toBe('It uses [redacted]');
+  expect((await daemon.remove(`${at}&key=NONE`)).body.data).toEqual({ removedFrom: [], restarted: false });
+
+  await daemon.remove(`/v1/dev-server?webAppId=${webAppId}`);
+  expect((await look()).server).toBe(null);
+  const removed = (await daemon.remove(`${at}&key=GREETING`)).body.data;
+  expect(removed).toEqual({ removedFrom: ['.env.local'], restarted: false });
+  expect(readFileSync(join(folder, '.env.local'), 'utf8')).not.toContain('GREETING');
+  expect((await daemon.post('/v1/app-env', { webAppId, vars: [{ key: 'A\nB', value: '' }] })).status).toBe(
+    400,
+  );
+});
+
+test("the cloud's settings are only seen masked, until the owner shows one", async () => {
+  const project = `/v1/projects/${projectId}`;
+  const [lists, one] = [
+    [`${project}/env?webAppId=${webAppId}`, `${project}/web-apps/${webAppId}/envs`],
+    'API_TOKEN',
+  ];
+  const envs = [{ key: 'LONG', value: 'ab-a-value-of-many-letters-yz', target: ['production'] }];
+  const answers = [
+    await daemon.post(lists[1]!, { envs }),
+    ...(await Promise.all(lists.map((path) => daemon.get(path)))),
+  ];
+  for (const { status, body } of answers) {
+    expect([status, JSON.stringify(body)]).toEqual([200, expect.not.stringMatching(/tok-1234|many-letters/)]);
+    expect(body.data).toContainEqual(expect.objectContaining({ key: 'LONG', masked: 'ab••••••••yz' }));
+  }
+
+  const asked = async (call: Promise<unknown>) => {
+    const [request] = await vi.waitUntil(() => listPendingApprovals().length > 0 && listPendingApprovals());
+    return { call, ...request!, answer: (allow: boolean) => resolveApproval(request!.id, allow) };
+  };
+  for (const path of [`${project}/env/${one}?webAppId=${webAppId}`, `${lists[1]}/${one}`]) {
+    for (const allow of [false, true]) {
+      const reveal = await asked(daemon.get(path));
+      expect(reveal.action).toBe('env.get');
+      reveal.answer(allow);
+      const { status, body } = (await reveal.call) as DaemonAnswer;
+      expect([status, body.data?.value]).toEqual(allow ? [200, 'tok-1234567890'] : [423, undefined]);
+    }
+  }
+  const removal = await asked(daemon.remove(`${project}/env/LONG?webAppId=${webAppId}`));
+  expect(removal.action).toBe('env.delete');
+  removal.answer(true);
+  expect(((await removal.call) as DaemonAnswer).body.data).toMatchObject({ deleted: true });
+});
