@@ -108,7 +108,7 @@ async function prepare(
     cwd,
     autonomy: textOf(body.autonomy),
     verify: body.verify !== false,
-    resumeSessionId: sessionToResume(conversation, agentType, agentRole, textOf(body.resumeSessionId)),
+    resumeSessionId: resolveResumeSessionId(conversation, agentType, agentRole, textOf(body.resumeSessionId)),
     businessContext,
     connectedApps,
   };
@@ -126,7 +126,7 @@ async function readConversation(
  * The session in which this agent goes on. An agent that is given another one's session ends at once, without a word,
  * so the page's choice only counts where the record shows a session of this agent. A teammate's is never the page's.
  */
-export function sessionToResume(
+export function resolveResumeSessionId(
   conversation: StoredConversation | undefined,
   agent: string,
   role?: string,

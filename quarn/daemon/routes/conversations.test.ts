@@ -6,7 +6,7 @@ import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { sender, signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
-import { appendAppMentions, sessionToResume } from './conversation-turn';
+import { appendAppMentions, resolveResumeSessionId } from './conversation-turn';
 
 const home = mkdtempSync(join(tmpdir(), 'conversations-'));
 let cloud: RunningCloud;
@@ -93,7 +93,7 @@ describe('the session a turn goes on in', () => {
     ['the oldest record', { claudeSessionId: 'k' }, ['claude_code'], 'k'],
     ['the oldest record is no one else’s', { claudeSessionId: 'k' }, ['opencode', undefined, 'k'], undefined],
   ] as const)('is %s', (_, metadata, [agent, role, asked], session) => {
-    expect(sessionToResume({ metadata }, agent, role, asked)).toBe(session);
+    expect(resolveResumeSessionId({ metadata }, agent, role, asked)).toBe(session);
   });
 });
 

@@ -53,7 +53,7 @@ export function slotFor(opts: RunTurnOpts, which: 'main' | 'backup'): AgentSlot 
 }
 
 /** Descriptions of a slot's skills; without them their names alone. */
-async function skillsOf({ role }: AgentSlot, folder: string | undefined): Promise<SkillEntry[]> {
+async function readSkillIndexFor({ role }: AgentSlot, folder: string | undefined): Promise<SkillEntry[]> {
   const names = role.skills ?? [];
   if (names.length === 0) return [];
   const described = await turnServices.skillIndex?.(names, folder).catch(() => undefined);
@@ -100,7 +100,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
   };
   return {
     async compose(slot, task, unwired) {
-      const skillIndex = await skillsOf(slot, folder);
+      const skillIndex = await readSkillIndexFor(slot, folder);
       return buildPrompt(slot.role, task, { ...constant, ...changing, skillIndex, mcpInPreamble: unwired });
     },
     fingerprint: (slot) => preambleFingerprint(buildPrompt(slot.role, '', constant)),

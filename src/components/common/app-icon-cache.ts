@@ -1,3 +1,5 @@
+import { mentionIcons } from '@/common/mentions/context-block.pure';
+
 /** Icons of applications, programs and tabs by their display name: `url:` and an address, or PNG data in Base64. */
 const icons = new Map<string, string>();
 
@@ -6,6 +8,13 @@ export function saveAppIcon(name: string, icon: string): void {
 }
 
 export const getAppIcon = (name: string): string | undefined => icons.get(name);
+
+/** The icons that the mentions of a text carry, by label, for the task's record; the pages here know them from now on. */
+export function extractMentionIcons(text: string): Record<string, string> | undefined {
+  const found = mentionIcons(text);
+  for (const [label, icon] of Object.entries(found ?? {})) saveAppIcon(label, icon);
+  return found;
+}
 
 /** The icon as a picture's address. */
 export const iconAddress = (icon: string): string =>

@@ -3,13 +3,13 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
-import { mentionIcons } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultComputerAgentModel } from '@/src/components/agents/use-default-model';
 import { trackTaskCreated } from '@/src/components/common/analytics';
+import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
@@ -72,7 +72,7 @@ export function FollowUpComposer({
       });
       return task as unknown as AiAgentTask;
     }
-    const icons = mentionIcons(prompt);
+    const icons = extractMentionIcons(prompt);
     const request = {
       ...{ projectId, prompt, model, files, primaryTaskId: taskId },
       metadata: icons && { inline_icons: icons },
