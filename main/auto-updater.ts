@@ -21,9 +21,14 @@ let state: UpdateState = { status: 'idle' };
 let facility: UpdateFacility | undefined;
 let timers: NodeJS.Timeout[] = [];
 let stopAnswering: (() => void)[] = [];
+let whenChanged = () => {};
 
 export function getUpdateState(): UpdateState {
   return state;
+}
+
+export function onUpdateStateChange(callback: () => void): void {
+  whenChanged = callback;
 }
 
 /** Looks for releases by itself and downloads none unasked. Whatever changes, every window hears it. */
@@ -88,6 +93,7 @@ async function checkForUpdates(): Promise<unknown> {
 function change(next: UpdateState): void {
   state = next;
   pageChannels().broadcast('updater:stateChanged', state);
+  whenChanged();
 }
 
 function installed(): UpdateFacility {

@@ -57,6 +57,11 @@ let notificationMs = NOTIFICATION_MS;
 let notificationSoundPending = false;
 let autoHide: NodeJS.Timeout | undefined;
 let stopAnswering: (() => void)[] = [];
+let whenSeenOrHidden = () => {};
+
+export function onCommandDeckSeenOrHidden(callback: () => void): void {
+  whenSeenOrHidden = callback;
+}
 
 export function setupCommandDeckIPC(localhostUrl: string): void {
   const { handle } = pageChannels();
@@ -263,6 +268,8 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
   });
   window.on('blur', () => deckMode !== 'notification' && hideCommandDeck());
   window.on('moved', snapToAnchor);
+  window.on('show', () => whenSeenOrHidden());
+  window.on('hide', () => whenSeenOrHidden());
   const stopDisplayWatch = startDisplayWatch();
   window.once('closed', () => {
     stopDisplayWatch();
@@ -271,6 +278,7 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
     requested = false;
     rendererReady = false;
     deckWindow = undefined;
+    whenSeenOrHidden();
   });
   window.loadURL(`${localhostUrl}/command-deck`).catch(() => {}); // Told by the event above.
   return window;

@@ -1,7 +1,7 @@
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import type { BridgeState } from '@/common/bridge/bridge-types';
 import { pageChannels } from '@/system/page-channels';
-import { downloadUpdate, getUpdateState, quitAndInstall } from './auto-updater';
+import { downloadUpdate, getUpdateState, onUpdateStateChange, quitAndInstall } from './auto-updater';
 import {
   changeChatWindow,
   closeChatWindows,
@@ -10,7 +10,13 @@ import {
   placeBelow,
   showChatWindow,
 } from './chat-windows';
-import { hideCommandDeck, isCommandDeckVisible, openCommandDeck, QUICK_PANEL_ENABLED } from './command-deck';
+import {
+  hideCommandDeck,
+  isCommandDeckVisible,
+  onCommandDeckSeenOrHidden,
+  openCommandDeck,
+  QUICK_PANEL_ENABLED,
+} from './command-deck';
 import type { BrowserWindow } from './desktop';
 import { Menu, nativeImage, Tray } from './desktop';
 import { openInMainWindow, showMainWindow } from './main-window';
@@ -47,7 +53,10 @@ export function createTray(localhostUrl: string): Tray {
     handle('minimize-chat-window', ({ pageId }) => changeChatWindow(pageId, { hidden: true })),
     handle('set-chat-title', ({ pageId }, title) => changeChatWindow(pageId, { title: String(title) })),
   ];
+  // On Linux no click is told before the menu opens, so it has to be right at any time.
   onChatWindowsChanged(rebuildTrayMenu);
+  onUpdateStateChange(rebuildTrayMenu);
+  onCommandDeckSeenOrHidden(rebuildTrayMenu);
 
   const popUp = () => {
     rebuildTrayMenu();

@@ -92,7 +92,9 @@ function hand(how: Opened['how'], target: string): void {
   }
   const program = OPENERS[process.platform] ?? 'xdg-open';
   const place = how === 'folder' ? dirname(target) : target;
-  spawn(program, [place], { stdio: 'ignore', detached: true }).once('error', tell).unref();
+  const opener = spawn(program, [place], { stdio: 'ignore', detached: true });
+  opener.once('error', tell).once('exit', (code) => code && process.platform !== 'win32' && tell());
+  opener.unref();
 }
 
 export const shell = {

@@ -72,6 +72,8 @@ test('news for the owner show over other applications and lead to their page', a
   const card = deck.getByRole('status', { name: 'Brimlet notification' });
   expect(await card.innerText()).toMatch(/My first project\s+A plan waits for your approval/);
   await photograph(app, 'command-deck', deck);
+  const offered = async () => (await app.desktop.tray()).menu.map(({ label }) => label);
+  expect(await offered()).toContain('Hide Quick Panel');
   await card.getByRole('button', { name: 'Review update' }).click();
   await expect.poll(() => shown(app, '/command-deck'), soon).toBeUndefined();
   await app.quit();
