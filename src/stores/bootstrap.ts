@@ -4,7 +4,7 @@ import { CloudError } from '@/src/actions/cloud-error';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { clearSharedReads } from '@/src/quarn-client/shared-read';
-import { useBrimletOrganizationStore } from './organization';
+import { enterOrganization, useBrimletOrganizationStore } from './organization';
 import { pinProject, useProjectStore } from './project';
 import { forgetAccount, recallAccount } from './remembered-account';
 import { useBrimletUserStore } from './user';
@@ -107,14 +107,7 @@ async function load(userId: string, standing: boolean): Promise<Outcome> {
 function fillStores({ user, organization, project }: Account): void {
   const { id, email, full_name, image_url } = user;
   useBrimletUserStore.getState().updateUserStore({ id, email, full_name, image_url });
-  if (organization) {
-    useBrimletOrganizationStore.getState().updateOrganizationStore({
-      id: organization.id,
-      name: organization.name,
-      description: organization.description ?? '',
-      logo_url: organization.logo_url ?? '',
-    });
-  }
+  if (organization) enterOrganization(organization);
   if (project) useProjectStore.getState().updateProjectStore(project);
   else useProjectStore.getState().clearProjectStore();
 }

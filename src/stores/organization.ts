@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import type { Organization } from '@/src/actions/records';
 
 export interface OrganizationState {
   id: string;
@@ -20,3 +21,15 @@ export const useBrimletOrganizationStore = create<
   updateOrganizationStore: (changes) => set(changes),
   clearOrganizationStore: () => set(NONE),
 }));
+
+/** Makes an organization the current one. */
+export function enterOrganization({
+  id,
+  name,
+  description,
+  logo_url,
+}: Omit<Organization, 'created_at' | 'updated_at'>): void {
+  useBrimletOrganizationStore
+    .getState()
+    .updateOrganizationStore({ id, name, description: description ?? '', logo_url: logo_url ?? '' });
+}

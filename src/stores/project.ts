@@ -1,9 +1,10 @@
 import { create } from 'zustand';
-import { rememberActive } from '@/src/actions/account';
+import { loadAccount, rememberActive } from '@/src/actions/account';
 import type { Project } from '@/src/actions/records';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { enterOrganization, useBrimletOrganizationStore } from './organization';
 
 export type ProjectState = Pick<
   Project,
@@ -58,7 +59,15 @@ export async function switchActiveProject(
     active_organization_id: project.organization_id,
   }).catch((error) => console.warn('Couldn’t remember the active project:', error));
   await pinProject(next);
-  await Promise.all([remembered, connectComputer(userId, project.id)]);
+  await Promise.all([remembered, followOrganization(next), connectComputer(userId, project.id)]);
+}
+
+/** Links also lead to projects of the user's other organizations. */
+async function followOrganization({ id, organization_id }: ProjectState): Promise<void> {
+  if (organization_id === useBrimletOrganizationStore.getState().id) return;
+  const account = await loadAccount(id).catch(() => null);
+  const stillOpen = useProjectStore.getState().id === id;
+  if (account?.organization && stillOpen) enterOrganization(account.organization);
 }
 
 function pick(project: Partial<Project>): Partial<ProjectState> {

@@ -4,13 +4,12 @@ import { Check, ChevronsUpDown } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { getAllUserOrganizations } from '@/src/actions/organizations';
-import type { Organization } from '@/src/actions/records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { useAuth } from '@/src/auth/auth-context';
 import { cn } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
-import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { enterOrganization, useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 
 /** The user's organizations, read again each time the list is opened. */
@@ -18,20 +17,14 @@ export function useOrganizationList(open: boolean) {
   const router = useRouter();
   const { user } = useAuth();
   const stored = useBrimletUserStore(({ id }) => id);
-  const update = useBrimletOrganizationStore(({ updateOrganizationStore }) => updateOrganizationStore);
   const userId = stored || user?.id || '';
   const { data, loading } = useCloudRead(open && userId ? `organizations ${userId}` : null, () =>
     getAllUserOrganizations(userId),
   );
 
-  const selectOrganization = ({
-    id,
-    name,
-    description,
-    logo_url,
-  }: Omit<Organization, 'created_at' | 'updated_at'>) => {
-    update({ id, name, description: description ?? '', logo_url: logo_url ?? '' });
-    router.push(`/organization/${encodeURIComponent(id)}/projects`);
+  const selectOrganization = (organization: Parameters<typeof enterOrganization>[0]) => {
+    enterOrganization(organization);
+    router.push(`/organization/${encodeURIComponent(organization.id)}/projects`);
   };
   return { organizations: data ?? [], loading, selectOrganization };
 }
