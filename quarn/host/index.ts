@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
@@ -49,9 +50,10 @@ async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> 
 
 /**
  * Ends the daemon and takes its session file away, so that no program knocks at a door that is gone.
- * Resolves when nothing runs any more that its agents started.
+ * Resolves when nothing runs any more that it or its agents started.
  */
 export async function stopQuarn(): Promise<void> {
+  const servers = stopAllDevServers();
   stopConsoleFeed();
   setConsoleFeedTransport(undefined);
   const session = daemon?.getSession();
@@ -60,6 +62,7 @@ export async function stopQuarn(): Promise<void> {
   forgetHandshake(session);
   await endAllRuns();
   await endOwnLeftovers();
+  await servers;
 }
 
 /** Agents that are ended without this would read as failed, and the steps they are on with them. */

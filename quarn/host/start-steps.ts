@@ -1,4 +1,5 @@
 import { warmAgentPath } from '@/quarn/cli/agent-path';
+import { reapOrphanDevServers, startIdleSweep } from '@/quarn/daemon/apps/dev-servers';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
@@ -21,11 +22,15 @@ const beforeDaemon: Step[] = [
   ['read the login shell', warmAgentPath],
   // Before anything starts in their folders again.
   ['end the agents of an app that died', endAbandonedAgents],
+  ['end the dev servers of an app that died', () => isAlone && reapOrphanDevServers()],
   ['close interrupted work', closeInterruptedWork],
 ];
 
 /** What follows once the daemon listens. */
-const afterDaemon: Step[] = [['go on with interrupted plans', resumePlans]];
+const afterDaemon: Step[] = [
+  ['watch for idle dev servers', () => startIdleSweep()],
+  ['go on with interrupted plans', resumePlans],
+];
 
 export const runStepsBeforeDaemon = () => runSteps(beforeDaemon);
 export const runStepsAfterDaemon = () => runSteps(afterDaemon);

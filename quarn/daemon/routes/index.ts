@@ -18,6 +18,7 @@ import { handleEnv } from './env';
 import { handleJobs } from './jobs';
 import { handleLabels } from './labels';
 import { handleLocalAgents } from './local-agents';
+import { handleManifests } from './manifests';
 import { handleMemory } from './memory';
 import { handleMemoryEntities } from './memory-entities';
 import { handleMeta } from './meta';
@@ -67,6 +68,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
 
   // Parts of apps/:appId/…
   handleAppKeys,
+  handleManifests,
 
   // apps and the rest of apps/:appId/… (app-types right before apps)
   handleAppTypes,
