@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getTaskHeads, type TaskHead } from '@/src/actions/ai-agent-tasks';
+import { useOpenTask } from './use-open-task';
+import { useProjectWork } from './use-project-work';
+
+vi.mock('@/src/actions/ai-agent-tasks');
+vi.mock('@/src/actions/project-channels');
+const push = vi.fn();
+vi.mock('next/navigation', () => ({ useRouter: () => ({ push }), usePathname: () => '/home' }));
+
+const fetch = vi.fn<(request: { path: string; method?: string }) => Promise<unknown>>();
+beforeEach(() => {
+  window.quarnApi = { fetch } as never;
+});
+afterEach(cleanup);
+
+test('the palette knows every task of a project, each once', async () => {
+  fetch.mockResolvedValue({ ok: true, status: 200, data: [] });
+  const tasks = Array.from({ length: 1200 }, (_, id) => ({ id: `${id}`, task: 'x', status: 'completed' }));
+  vi.mocked(getTaskHeads).mockImplementation(async (_, { limit, offset }) =>
+    // While the pages are read, a new task pushes the last of the first page onto the second.
+    tasks.slice(Math.max(0, offset - 1), offset + limit - (offset ? 1 : 0)).map((task) => task as TaskHead),
+  );
+  const { result } = renderHook(() => useProjectWork('p'));
+  await waitFor(() => expect(result.current.work).toHaveLength(1200));
+});
+
+test('a task is opened in its own channel, which stays its channel', async () => {
+  fetch.mockResolvedValue({ ok: true, status: 200, data: { id: 't', title: 'Shop', channel_id: 'c' } });
+  const { result } = renderHook(() => useOpenTask('p'));
+  await act(() => result.current.openTask({ taskId: 't' }));
+  expect(push).toHaveBeenCalledWith('/projects/p/channel/c?task=t');
+  expect(fetch.mock.calls.filter(([{ method }]) => method === 'PATCH')).toEqual([]);
+});
