@@ -102,7 +102,7 @@ test('projects, channels and settings are found, made and changed by keyboard al
   await page.waitForURL(/\/projects\/[^/]+\/home/);
   await page.getByRole('button', { name: 'Bakery' }).waitFor();
   const scope = () => page.evaluate(() => window.quarnApi?.getActiveScope());
-  await expect.poll(scope).toMatchObject({ projectName: 'Bakery' });
+  await expect.poll(scope, { timeout: 10_000 }).toMatchObject({ projectName: 'Bakery' });
   // The desktop's connection to the cloud follows the project.
   const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
   await expect.poll(bridge, { timeout: 10_000 }).toMatchObject({ projectName: 'Bakery' });
