@@ -78,7 +78,9 @@ it('lends the key to the agent alone and charges the whole turn once', async () 
 
 it('stops, says so once and charges what was spent when the credit is used up', async () => {
   answers['/agent-gateway/checkpoint'] = { continue: false, message: 'No credits left.' };
-  agents.script('opencode', [spent(0.25), spent(0.5), hang()]);
+  // At once: the agent is ended as soon as the first answer is there.
+  const both = [spent(0.25), spent(0.5)].map((line) => JSON.stringify(line)).join('\n');
+  agents.script('opencode', [both, hang()]);
   const { end, texts, sent } = await turn({ backupAgentType: 'claude_code' });
   expect(end?.outcome).toBe('failed');
   expect(texts).toEqual([
