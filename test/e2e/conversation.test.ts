@@ -62,7 +62,10 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await log.getByText('Update menu.md').waitFor();
 
   const form = page.getByRole('form', { name: '2 questions for you' });
-  await form.getByRole('radio').first().focus();
+  // Questions wait until the agent has finished its turn.
+  const radio = form.getByRole('radio').first();
+  await expect.poll(() => radio.isEnabled(), { timeout: 20_000 }).toBe(true);
+  await radio.focus();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await form.getByText('Question 2 of 2').waitFor();
