@@ -9,7 +9,7 @@ import {
   getUserBridgeDevice,
   setDeviceTool,
 } from '@/src/actions/bridge-devices';
-import { cn, EmptyState, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
+import { Button, cn, EmptyState, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsPage } from './settings-frame';
@@ -41,13 +41,17 @@ function withTools(
 }
 
 async function load(userId: string, projectId: string): Promise<Loaded> {
-  const device = await getUserBridgeDevice(userId, projectId).catch(() => null);
-  if (!device) {
-    return { phase: 'failed', reason: 'No connected device found. Please connect your device first.' };
+  try {
+    const device = await getUserBridgeDevice(userId, projectId);
+    if (!device) {
+      return { phase: 'failed', reason: 'No connected device found. Please connect your device first.' };
+    }
+    const tools = await getDeviceTools(device.id);
+    if (tools) return { phase: 'ready', deviceId: device.id, categories: tools.categories };
+  } catch {
+    // Told like a device whose tools can't be read.
   }
-  const tools = await getDeviceTools(device.id).catch(() => null);
-  if (!tools) return { phase: 'failed', reason: 'Failed to load agent tools.' };
-  return { phase: 'ready', deviceId: device.id, categories: tools.categories };
+  return { phase: 'failed', reason: 'Failed to load agent tools.' };
 }
 
 /** What agents in the cloud may do on this computer, tool by tool. */
@@ -55,7 +59,9 @@ export function AgentToolsPage() {
   const userId = useBrimletUserStore(({ id }) => id);
   const projectId = useProjectStore(({ id }) => id);
   const [state, setState] = useState<Loaded>({ phase: 'loading' });
+  const [attempt, setAttempt] = useState(0);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is another reason to load
   useEffect(() => {
     if (!userId || !projectId) return;
     let gone = false;
@@ -64,7 +70,7 @@ export function AgentToolsPage() {
     return () => {
       gone = true;
     };
-  }, [userId, projectId]);
+  }, [userId, projectId, attempt]);
 
   const { busy, toggleTool, toggleCategory } = useSwitches(state, setState);
   const missing = !userId || !projectId ? 'Please select a project to configure tools.' : null;
@@ -84,8 +90,17 @@ export function AgentToolsPage() {
         </>
       }
     >
-      {missing || state.phase === 'failed' ? (
-        <EmptyState title={missing ?? (state.phase === 'failed' ? state.reason : '')} />
+      {missing ? (
+        <EmptyState title={missing} />
+      ) : state.phase === 'failed' ? (
+        <EmptyState
+          title={state.reason}
+          action={
+            <Button size="sm" variant="outline" onClick={() => setAttempt(attempt + 1)}>
+              Try again
+            </Button>
+          }
+        />
       ) : state.phase === 'loading' ? (
         <div className="grid h-40 place-items-center">
           <Spinner label="Reading the tools of this computer…" />
