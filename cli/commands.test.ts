@@ -66,6 +66,13 @@ const MANAGER = {
 
 test.each<[string, string[], Record<string, string>, string, unknown]>([
   [
+    'a variable of an app',
+    ['env', 'set', 'GREETING', 'Good day', '--app', 'a1', '--environment', 'preview'],
+    RUN,
+    'POST /projects/p1/env',
+    { webAppId: 'a1', envs: [{ key: 'GREETING', value: 'Good day', target: ['preview'] }] },
+  ],
+  [
     'a subtask with everything that describes it',
     [
       ...['task', 'subtask', 'add', 'Draw', 'the', 'cart', '--role', 'designer', '--estimate=30m'],

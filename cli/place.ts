@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { projectOfFolder } from '@/common/daemon/folder-project.pure';
+import { APP_MARKER, projectOfFolder } from '@/common/daemon/folder-project.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { SessionHandshake } from '@/common/daemon/session';
 
@@ -26,6 +26,8 @@ export interface Place {
   projectId?: string;
   /** The folder whose marker names the project. */
   projectRoot?: string;
+  /** The app in whose folder this is. */
+  appId?: string;
 }
 
 export function findPlace(env: Environment, session: SessionHandshake | undefined, named?: string): Place {
@@ -48,7 +50,17 @@ export function findPlace(env: Environment, session: SessionHandshake | undefine
     channel: channelId ? { id: channelId, messageId: read('BRIMLET_PROJECT_CHANNEL_MESSAGE_ID') } : undefined,
     projectId: named ?? read('BRIMLET_PROJECT_ID') ?? folder?.projectId ?? session?.defaultProjectId,
     projectRoot: folder?.root,
+    appId: cwd && appOfFolder(cwd),
   };
+}
+
+/** Not beyond the home folder, whose marker would claim the whole computer. */
+function appOfFolder(cwd: string): string | undefined {
+  for (let folder = cwd; folder !== homedir() && folder !== dirname(folder); folder = dirname(folder)) {
+    const appId = readMarker(folder, APP_MARKER)?.appId;
+    if (typeof appId === 'string' && appId) return appId;
+  }
+  return undefined;
 }
 
 function currentFolder(): string | undefined {

@@ -4,6 +4,7 @@ import { agent } from './agent';
 import { board } from './board';
 import { decision } from './decision';
 import { doc } from './doc';
+import { env } from './env';
 import { goal } from './goal';
 import { memory } from './memory';
 import { note } from './note';
@@ -12,6 +13,7 @@ import { requirement } from './requirement';
 import { artifact, ask } from './run';
 import { skills } from './skills';
 import { task } from './task';
+import { urls } from './urls';
 
 /** Everything the tool can do, in the order its help lists it. */
 export const GROUPS: readonly Group[] = [
@@ -19,6 +21,8 @@ export const GROUPS: readonly Group[] = [
   status,
   search,
   project,
+  urls,
+  env,
   task,
   goal,
   decision,

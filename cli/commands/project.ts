@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { to } from '@/cli/client';
-import { command, type Group, misuse } from '@/cli/command';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, table } from '@/cli/print';
 
@@ -15,6 +15,27 @@ interface Project {
 export function needProject({ projectId }: Place): string {
   if (projectId) return projectId;
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
+}
+
+export interface App {
+  id: string;
+  name: string;
+  type: string;
+  status: string;
+  productionUrl?: string;
+  previewUrl?: string;
+}
+
+interface AppHere extends App {
+  folder?: string;
+  /** Where it runs on this computer right now. */
+  localUrl?: string;
+}
+
+/** Where an app runs on this computer, when it does. */
+export async function localUrlOf({ get }: Desk, webAppId: string): Promise<string | undefined> {
+  const { server } = await get<{ server: { url: string } | null }>('/dev-server', { webAppId });
+  return server?.url;
 }
 
 const showProject = ({ id, name, description }: Project) => facts({ name, id, about: description });
@@ -38,6 +59,21 @@ export const project: Group = {
           projects.map(({ id, name }) => [id, name]),
           'There is no project yet. Create one in Brimlet.',
         ),
+    }),
+    command<AppHere>({
+      usage: 'project app <id>',
+      about: 'One app: its state, its addresses, and its folder on this computer',
+      async run(input, desk) {
+        const webAppId = input.need('id');
+        const [app, folders, localUrl] = await Promise.all([
+          desk.get<App>(to('apps', webAppId)),
+          desk.get<{ local_path?: string; exists?: boolean }[]>('/app-folders', { webAppId }),
+          localUrlOf(desk, webAppId),
+        ]);
+        return { ...app, folder: folders.find(({ exists }) => exists)?.local_path, localUrl };
+      },
+      print: ({ id, name, type, status, productionUrl, previewUrl, localUrl, folder }) =>
+        facts({ name, id, type, status, live: productionUrl, preview: previewUrl, here: localUrl, folder }),
     }),
     command<Project>({
       usage: 'project use <id>',

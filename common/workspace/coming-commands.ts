@@ -13,16 +13,16 @@ export const COMING: ReadonlySet<string> = new Set([
   'deploy',
   'deployments',
   'design',
-  'env',
   'image',
   'restore',
   'storage',
   'sync',
   'tool',
-  'urls',
   'verify',
   'version-control',
   'versions',
+  // The screen on which an owner sets what an app is configured with.
+  'Keys & secrets',
   // The library that apps reach the project's data with.
   '@brimlet/app',
 ]);

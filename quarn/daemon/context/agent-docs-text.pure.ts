@@ -65,18 +65,18 @@ const INFRASTRUCTURE = [
 
 const CONFIGURATION = [
   onceBuilt(
-    'env',
+    'Keys & secrets',
     'Environment variables have two sources, and you edit neither by hand:',
     'Environment variables have two sources: the cloud, for what is deployed, and the `.env` files in this folder, for this computer.',
   ),
   onceBuilt(
-    'env',
+    'Keys & secrets',
     list(
       'the cloud (production and preview): set in Brimlet under Settings, "Keys & secrets", and deployed with the app;',
       'this computer: the `.env` files in this folder, set on the same screen under "On this computer". Saving there restarts the dev server.',
     ),
   ),
-  `\`.env.local\` is ignored by git. Never commit a secret and never show one in the conversation.${onceBuilt('env', ' The owner enters values on that screen, without you reading them.')}`,
+  `\`.env.local\` is ignored by git. Never commit a secret and never show one in the conversation.${onceBuilt('Keys & secrets', ' The owner enters values on that screen, without you reading them.')}`,
 ];
 
 const REPLACED = [
