@@ -24,10 +24,13 @@ test('a request goes from the project’s home to its team, and tasks move over 
   await page.getByText('I plan a checkout.').waitFor();
 
   await go('boards');
-  await page.getByRole('button', { name: 'New task' }).first().click();
+  await page.getByRole('button', { name: 'New task' }).click();
+  const add = 'brimlet task subtask add "Ask the shop" --role web';
+  agents.turn('claude', [run(add), say('Planned.')], { when: 'Plan the task' });
   await page.getByRole('textbox', { name: 'What should change?' }).fill('Show the opening hours');
   await page.keyboard.press('Enter');
-  await column(app, 'Awaiting approval').getByText('Show the opening hours').waitFor();
+  const filed = column(app, 'Awaiting approval').filter({ hasText: 'Show the opening hours' });
+  await filed.getByText('1 subtask proposed. Nothing running.').waitFor();
 
   const { computer } = account;
   const task = await computer('POST /quarn/project-tasks', { title: 'Paint it blue' });

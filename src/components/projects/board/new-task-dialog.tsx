@@ -29,7 +29,7 @@ const FIELD = 'w-full resize-none bg-transparent outline-none';
 const toggled = (list: readonly string[], entry: string) =>
   list.includes(entry) ? list.filter((other) => other !== entry) : [...list, entry];
 
-/** Files a task. Nothing starts by it: the manager reads it, proposes a plan, and waits for the owner. */
+/** Files a task: what should change, not how. */
 export function NewTaskDialog({
   projectId,
   initialTitle = '',
@@ -38,7 +38,7 @@ export function NewTaskDialog({
 }: {
   projectId: string;
   initialTitle?: string;
-  onCreated?: (task: ProjectTask) => void;
+  onCreated?: (task: ProjectTask) => unknown;
   onClose: () => void;
 }) {
   const form = useId();

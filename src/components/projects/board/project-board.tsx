@@ -30,6 +30,7 @@ import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from '
 import { NewTaskDialog } from './new-task-dialog';
 import { TaskCard } from './task-card';
 import { useBoard } from './use-board';
+import { usePlanRequest } from './use-plan-request';
 
 const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
   awaiting: [UserCheck, 'text-warning'],
@@ -45,6 +46,7 @@ const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
 /** The project's tasks in the columns that work passes through. */
 export function ProjectBoard({ projectId }: { projectId: string }) {
   const { columns, isEmpty, loading, error, reload, move } = useBoard(projectId);
+  const requestPlan = usePlanRequest(projectId);
   const [filing, setFiling] = useState(false);
   const [carried, setCarried] = useState<ProjectTask | null>(null);
   const sensors = useSensors(
@@ -61,9 +63,9 @@ export function ProjectBoard({ projectId }: { projectId: string }) {
   );
   return (
     <div className="flex h-full flex-col">
-      <header className="flex shrink-0 items-center justify-between px-6 pt-5 pb-4">
+      <header className="flex h-17 shrink-0 items-center justify-between px-6 pt-1">
         <h1 className="font-semibold text-2xl">Board</h1>
-        {newTask}
+        {isEmpty ? null : newTask}
       </header>
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
       {loading ? <LoadingColumns /> : null}
@@ -98,7 +100,9 @@ export function ProjectBoard({ projectId }: { projectId: string }) {
           </DragOverlay>
         </DndContext>
       )}
-      {filing ? <NewTaskDialog projectId={projectId} onClose={() => setFiling(false)} /> : null}
+      {filing ? (
+        <NewTaskDialog projectId={projectId} onCreated={requestPlan} onClose={() => setFiling(false)} />
+      ) : null}
     </div>
   );
 }

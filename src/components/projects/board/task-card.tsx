@@ -11,6 +11,7 @@ import {
   targetIcon,
   targetLabel,
 } from '@/common/tasks/task-vocabulary.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -115,7 +116,7 @@ function Proposal({ task: { id, subtaskTotal }, projectId }: { task: ProjectTask
   if (subtaskTotal === 0) return <Line className="text-warning">Waiting for the plan.</Line>;
   return (
     <>
-      <Line className="text-warning">{subtaskTotal} subtasks proposed. Nothing running.</Line>
+      <Line className="text-warning">{plural(subtaskTotal, 'subtask')} proposed. Nothing running.</Line>
       {error ? <ErrorNote compact className="mt-1" reason={error} /> : null}
       <div className="relative mt-2 flex gap-1.5">
         <Button size="xs" disabled={deciding !== null} onClick={() => void decide(id, 'approved')}>

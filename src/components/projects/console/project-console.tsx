@@ -32,7 +32,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
     setExpanded(true);
     return () => setExpanded(false);
   }, [setExpanded]);
-  const { apps, unattached, asks, note } = data ?? { apps: [], unattached: [], asks: [], note: null };
+  const { apps, unattached, asks } = data ?? { apps: [], unattached: [], asks: [] };
   const live = watchList({ apps, unattached });
   const now = useTick(live.length > 0);
   const [chosen, setChosen] = useState<string | null>(null);
@@ -66,7 +66,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
             </>
           ) : null}
           {!loading && !failure && apps.length + unattached.length === 0 ? (
-            <EmptyState icon={<Radar />} title={note ?? 'Nothing to show yet.'}>
+            <EmptyState icon={<Radar />} title="Nothing to show yet">
               As soon as an agent works on this project, you can follow it here.
             </EmptyState>
           ) : null}
@@ -87,7 +87,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
             </section>
           ) : null}
           {apps.length > 0 ? (
-            <section aria-label="Apps" className="grid grid-cols-1 gap-3 min-[100rem]:grid-cols-2">
+            <section aria-label="Apps" className="grid grid-cols-[repeat(auto-fit,minmax(27rem,1fr))] gap-3">
               {apps.map((app) => (
                 <AppConsoleCard
                   key={app.appId}

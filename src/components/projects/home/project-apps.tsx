@@ -6,8 +6,10 @@ import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
 import { Skeleton, StatusDot } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useRecentWork } from '@/src/components/shell/recent-work';
+import { hasPage } from '@/src/constants/pages';
 import { Section } from './section';
 
+const DASHBOARD = '/quarn/dashboard';
 const DOT = { success: 'success', warning: 'working', danger: 'failed', neutral: 'idle' } as const;
 
 /** The project's apps; a press asks the team about one. */
@@ -28,8 +30,9 @@ export function ProjectApps({ onPick }: { onPick: (app: AppRecord) => void }) {
       </Section>
     );
   }
+  const all = apps.length > 0 && hasPage(DASHBOARD);
   return (
-    <Section title="Apps">
+    <Section title="Apps" link={all ? { href: DASHBOARD, label: `All ${apps.length}` } : undefined}>
       <div className="-m-1 flex gap-2.5 overflow-x-auto p-1 [scrollbar-width:thin]">
         {apps.length === 0
           ? [1, 2].map((place) => <Skeleton key={place} className="h-14 w-62 shrink-0 rounded-lg" />)

@@ -122,7 +122,11 @@ function Banner({
         <p>
           {children} <span className="text-muted-foreground">{note}</span>
         </p>
-        {more ? <ul className="mt-1 text-muted-foreground text-xs">{more}</ul> : null}
+        {more ? (
+          <ul className="mt-1 grid max-h-28 gap-x-6 overflow-y-auto text-muted-foreground text-xs sm:grid-cols-2">
+            {more}
+          </ul>
+        ) : null}
       </div>
       {action}
     </div>

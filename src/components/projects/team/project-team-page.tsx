@@ -49,7 +49,12 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
           <Shield aria-hidden="true" />
           What it may do
         </Button>
-        <Button size="sm" disabled={!dirty || saving} onClick={() => void save()}>
+        <Button
+          size="sm"
+          variant={state.changed ? 'default' : 'outline'}
+          disabled={!dirty || saving}
+          onClick={() => void save()}
+        >
           {saving ? 'Saving…' : 'Save team'}
         </Button>
       </header>

@@ -34,6 +34,7 @@ export function useTeam(projectId: string) {
     setError(reply.ok ? null : reply.error?.message || 'The team couldn’t be saved. Try again.');
     if (!reply.ok) return;
     setSaved(body);
+    setEdited(null);
     stored.reload();
     announceAgentSetupChanged();
   };
@@ -42,6 +43,8 @@ export function useTeam(projectId: string) {
     packs: packs.data?.roles ?? null,
     loadError: config ? null : stored.error,
     reload: stored.reload,
+    /** By hand; a team that was never saved is `dirty` from the start. */
+    changed: edited !== null,
     dirty: team !== null && config !== null && isDirty(team, config.roles),
     setTeam: setEdited,
     change: (id: string, changes: Partial<TeamMember>) =>
