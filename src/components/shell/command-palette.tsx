@@ -195,7 +195,7 @@ function PaletteBody({
           <Kbd>↵</Kbd> to open
         </span>
         <span className="ml-auto flex items-center gap-1">
-          <Kbd>{shortcutLabel('J')}</Kbd> tasks
+          <Kbd>{shortcutLabel(tab === 'tasks' ? 'K' : 'J')}</Kbd> {tab === 'tasks' ? 'everything' : 'tasks'}
         </span>
       </footer>
     </>

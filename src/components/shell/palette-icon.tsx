@@ -1,6 +1,8 @@
 import {
   Bot,
+  CircleAlert,
   CircleCheck,
+  CircleMinus,
   Hash,
   type LucideIcon,
   MessagesSquare,
@@ -12,6 +14,8 @@ import { ShellIcon } from './shell-icon';
 
 const ICONS: Record<string, LucideIcon> = {
   task: CircleCheck,
+  failed: CircleAlert,
+  stopped: CircleMinus,
   conversation: MessagesSquare,
   channel: Hash,
   new: SquarePen,

@@ -57,6 +57,8 @@ export function readQuery(text: string): string {
   return text.trim().toLowerCase();
 }
 
+const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cancelled: 'stopped' };
+
 export function taskEntry(task: TaskHead, projectId: string): PaletteEntry {
   const title = taskTitle(task);
   const status = TASK_STATUS_LABEL[task.status] ?? task.status;
@@ -64,7 +66,7 @@ export function taskEntry(task: TaskHead, projectId: string): PaletteEntry {
   return {
     id: `task-${task.id}`,
     title,
-    icon: 'task',
+    icon: OUTCOME_ICON[task.status] ?? 'task',
     href: taskHref(task, projectId),
     status,
     work: {

@@ -33,14 +33,15 @@ import { useTick } from './use-tick';
 export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   const path = usePathname();
   const active = activeDestination(path);
-  const { items, loading } = useRecentWork();
+  const recent = useRecentWork();
+  const items = recent.items.filter(({ href }) => hasPage(href));
   const projectId = useProjectStore(({ id }) => id);
   const main = DESTINATIONS.filter(
     ({ id, href }) => id !== 'settings' && (id !== 'build' || isQuarnVisible()) && hasPage(href),
   );
   const bottom = BOTTOM_ITEMS.filter(({ id }) => id !== 'automations' || isWorkflowsEnabled());
   const settings = DESTINATIONS.find(({ id }) => id === 'settings')!;
-  const latestWork = items.find(({ kind, href }) => kind === 'work' && hasPage(href));
+  const latestWork = items.find(({ kind }) => kind === 'work');
 
   const row = (item: Destination, href = item.href) => (
     <NavItem
@@ -69,7 +70,7 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
           </div>
         ))}
       </nav>
-      <RecentList items={items} loading={loading} collapsed={collapsed} projectId={projectId} />
+      <RecentList items={items} loading={recent.loading} collapsed={collapsed} projectId={projectId} />
       <nav aria-label="More" className="flex flex-col gap-px px-3 pb-1">
         {bottom.map((item) => row(item))}
         {row(settings)}
