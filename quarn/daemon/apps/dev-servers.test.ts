@@ -1,4 +1,6 @@
+import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -8,12 +10,14 @@ import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
 import { listRecords, reapOrphans, remember } from './dev-server-registry';
+import { evictForNewServer, register } from './dev-server-table';
 import {
   devServerOutput,
   getDevServer,
   getLiveDevServer,
   listDevServers,
   startDevServer,
+  startIdleSweep,
   stopAllDevServers,
   stopDevServer,
   urlLive,
@@ -94,6 +98,45 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   await new Promise((done) => theirs.close(done));
   expect(getDevServer(webAppId)).not.toBe(null);
   expect([await getLiveDevServer(webAppId), getDevServer(webAppId)]).toEqual([null, null]);
+});
+
+test('a server in a terminal of its owner is found by its port and ended when the owner asks', async () => {
+  const webAppId = randomUUID();
+  const port = await resolveAppPort(webAppId);
+  // Next names its process like this, over which some tools stumble.
+  const code = `process.title = 'next-server (v1'; require('node:http').createServer().listen(${port}, () => console.log('up'))`;
+  const theirs = spawn(process.execPath, ['-e', code]);
+  const ended = once(theirs, 'exit');
+  await once(theirs.stdout, 'data');
+  expect(await startDevServer({ webAppId, kind: 'web', cwd: home })).toMatchObject({
+    server: { adopted: true },
+  });
+  await stopDevServer(webAppId);
+  expect(await ended).toEqual([null, 'SIGTERM']);
+});
+
+test('servers that nobody looked at for longest make room, and what others started stays', async () => {
+  const run = (webAppId: string, lastUsedAt: number, adopted = false) => {
+    const what = { webAppId, kind: 'web', cwd: home, script: 'dev', flavor: 'web' as const, output: '' };
+    const entry = { ...what, port: 1, url: '', startedAt: 0, lastUsedAt, tunnel: false, adopted };
+    register(entry);
+    entry.lastUsedAt = lastUsedAt;
+  };
+  for (const [id, usedAt] of Object.entries({ new: 4, old: 1, next: 3, older: 2 })) run(id, usedAt);
+  expect(evictForNewServer('old')).toEqual(['older']);
+  for (const id of ['next', 'new', 'old']) run(id, 1, true);
+  run('own', 9);
+  expect([evictForNewServer('fifth'), evictForNewServer('fifth')]).toEqual([['own'], []]);
+
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  run('idle', 0);
+  run('used', Date.now());
+  startIdleSweep();
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  const left = listDevServers().map(({ webAppId }) => webAppId);
+  expect(left.sort()).toEqual(['new', 'next', 'old', 'used']);
+  await Promise.all(left.map(stopDevServer));
 });
 
 test('every app prefers its own port and gets another when that is taken', async () => {

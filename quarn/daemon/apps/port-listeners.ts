@@ -8,14 +8,14 @@ const PROBE_TIMEOUT_MS = 5_000;
  * for "not found", not for "free".
  */
 export async function listenerPids(port: number): Promise<number[]> {
-  const pids = process.platform === 'win32' ? await fromNetstat(port) : await fromLsof(port);
+  const read = { win32: fromNetstat, linux: fromProc }[process.platform as string] ?? fromLsof;
+  const pids = await read(port);
   return [...new Set(pids)].filter((pid) => Number.isInteger(pid) && pid > 0 && pid !== process.pid);
 }
 
 async function fromLsof(port: number): Promise<number[]> {
   const args = ['-ti', `tcp:${port}`, '-sTCP:LISTEN'];
-  const { stdout, error } = await runProcess('lsof', args, { timeoutMs: PROBE_TIMEOUT_MS });
-  if (error && process.platform === 'linux') return fromProc(port);
+  const { stdout } = await runProcess('lsof', args, { timeoutMs: PROBE_TIMEOUT_MS });
   return stdout.split(/\s+/).map(Number);
 }
 
@@ -27,7 +27,7 @@ async function fromNetstat(port: number): Promise<number[]> {
     .map((line) => Number(line.trim().split(/\s+/).at(-1)));
 }
 
-/** Many a Linux has no `lsof`; the system's own tables say the same. */
+/** Linux says it in its own tables. There `lsof` is often missing, and passes over programs named like Next's server. */
 function fromProc(port: number): number[] {
   const LISTENING = '0A';
   const local = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;

@@ -109,7 +109,7 @@ function installAnswer({ ok, ran, tool = undefined, log = '', missingRuntime }: 
   return { ok, ran, tool: tool ?? null, ...(message && { message }) };
 }
 
-export const tailLines = (text: string, count: number): string =>
+const tailLines = (text: string, count: number): string =>
   text
     .split(/\r?\n/)
     .map((line) => line.trimEnd())
