@@ -37,3 +37,27 @@ export function mimeTypeOf(name: string): string {
   const ending = extensionOf(name);
   return Object.hasOwn(MIME_TYPES, ending) ? MIME_TYPES[ending]! : 'application/octet-stream';
 }
+
+/** Everything that a page loads, with its letters as they are meant. */
+const WEB_TYPES: Readonly<Record<string, string>> = {
+  html: 'text/html; charset=utf-8',
+  htm: 'text/html; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
+  mjs: 'text/javascript; charset=utf-8',
+  json: 'application/json; charset=utf-8',
+  txt: 'text/plain; charset=utf-8',
+  md: 'text/plain; charset=utf-8',
+  ico: 'image/x-icon',
+  woff: 'font/woff',
+  woff2: 'font/woff2',
+  ttf: 'font/ttf',
+  otf: 'font/otf',
+  eot: 'application/vnd.ms-fontobject',
+};
+
+/** The type with which a file is served to a browser; it saves what it can't show. */
+export function contentTypeFor(path: string): string {
+  const ending = extensionOf(path);
+  return Object.hasOwn(WEB_TYPES, ending) ? WEB_TYPES[ending]! : mimeTypeOf(path);
+}

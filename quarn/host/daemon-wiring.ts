@@ -13,6 +13,7 @@ import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { setRunningServers } from '@/quarn/daemon/console/console-payload';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
+import { stopAllPreviewRoots } from '@/quarn/daemon/design/preview-server';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
@@ -27,6 +28,7 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
   routeHandlers: ROUTE_HANDLERS,
   getActiveRun,
   flushPendingSettlements,
+  stopAllPreviewRoots,
 };
 
 /** What the daemon may use of the desktop around it. */

@@ -22,6 +22,7 @@ import { handleManifests } from './manifests';
 import { handleMemory } from './memory';
 import { handleMemoryEntities } from './memory-entities';
 import { handleMeta } from './meta';
+import { handlePreview } from './preview';
 import { handleProjectActivity } from './project-activity';
 import { handleProjectChannels } from './project-channels';
 import { handleProjectGoals } from './project-goals';
@@ -55,6 +56,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleDevServer,
   handleJobs,
   handleLocalAgents,
+  handlePreview,
   handleProjectActivity,
   handleProjectChannels,
   handleProjectGoals,

@@ -7,6 +7,7 @@ import type { ConversationStep } from '@/common/steps/conversation-records';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { Button, ErrorNote, Textarea } from '@/src/components/kit';
 import { changeRequestMessage, evidenceSummary, readEvidence } from './panel/delivery-evidence.pure';
+import { SeeItActions } from './see-it-actions';
 import { useTaskActions } from './use-task-actions';
 import { useCheckSteps } from './use-task-records';
 
@@ -18,11 +19,13 @@ export const sentBackText = (count: number) =>
 
 /** Finished work waits for the owner: they take it, or say what is to change. */
 export function ReviewBox({
+  projectId,
   task,
   steps,
   onPost,
   onChanged,
 }: {
+  projectId: string;
   task: TaskDetail;
   steps: readonly ConversationStep[];
   /** Writes into the task's conversation; `starts`: the manager has to act on it. */
@@ -81,6 +84,7 @@ export function ReviewBox({
           Accept
         </Button>
       </div>
+      <SeeItActions projectId={projectId} targets={task.targets} />
       {text !== null ? (
         <>
           <Textarea

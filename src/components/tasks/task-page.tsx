@@ -3,6 +3,7 @@
 import { ChevronRight, PanelRight } from 'lucide-react';
 import Link from 'next/link';
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { localArtifactPath } from '@/common/files/path-text.pure';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { ErrorNote, IconButton, InlineStatus, useResizablePane } from '@/src/components/kit';
@@ -12,10 +13,11 @@ import { CanvasSelectionProvider } from './composer/canvas-selection';
 import { ContinueWork, NeedsYou, WaitingMessages } from './composer/composer-notices';
 import { type ComposerHandle, TaskComposer } from './composer/task-composer';
 import { useWaitingMessages } from './message-queue';
-import { TaskArtifactPanel } from './panel/task-artifact-panel';
+import { type PageRequest, TaskArtifactPanel } from './panel/task-artifact-panel';
 import { TaskDecisionCard } from './plan-decision-card';
 import { planningRequest } from './planning-request.pure';
 import { ReviewBox } from './review-box';
+import { SeeItActions } from './see-it-actions';
 import { type BriefItem, SubtaskBrief } from './subtask-brief';
 import { TaskAgentStatus } from './task-agent-status';
 import { TaskOpening } from './task-opening';
@@ -85,6 +87,15 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const openTab = (kind: string) => {
     setPanelOpen(true);
     setFocus(kind);
+  };
+
+  const [pageRequest, setPageRequest] = useState<PageRequest | null>(null);
+  const onPageOpened = useCallback(() => setPageRequest(null), []);
+  const openPage = (address: string, title: string) => {
+    const path = localArtifactPath(address, folder.path);
+    if (!path) return;
+    setPanelOpen(true);
+    setPageRequest({ key: crypto.randomUUID(), path, title });
   };
 
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
@@ -158,9 +169,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onRemoveSubtask={({ id }) => actions.deleteTask(id).then(talk.refresh)}
           onShowSubtasks={() => openTab('steps')}
           onOpenTab={openTab}
+          onOpenPage={openPage}
           onLoadStepDetail={talk.loadStep}
           renderSubtaskBrief={(subtask) => (
             <SubtaskBrief items={byId(subtask)?.attachments ?? []} onOpen={openAttachment} />
+          )}
+          renderSeeIt={(subtask) => (
+            <SeeItActions projectId={projectId} targets={byId(subtask)?.targets ?? []} />
           )}
           decision={decision}
           empty={task ? <TaskOpening {...{ task, decision }} onOpen={openAttachment} /> : undefined}
@@ -168,7 +183,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
         <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
           {task?.status === 'ready' && !talk.running ? (
             <ReviewBox
-              task={task}
+              {...{ projectId, task }}
               steps={talk.steps}
               onChanged={talk.refresh}
               onPost={(text, starts) =>
@@ -214,7 +229,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
       {panelOpen && task ? (
         <Side width={pane.width} onPointerDown={pane.onPointerDown}>
           <TaskArtifactPanel
-            {...{ task, activeIds, live, focus, onFocused }}
+            {...{ task, activeIds, live, focus, onFocused, pageRequest, onPageOpened }}
             steps={talk.steps}
             cwd={folder.path}
             planning={talk.running}
@@ -223,6 +238,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             onChanged={talk.refresh}
             onRetryStep={({ id }) => restart(id)}
             onOpenTab={openTab}
+            onOpenPage={openPage}
           />
         </Side>
       ) : null}

@@ -1,0 +1,115 @@
+import { existsSync, statSync } from 'node:fs';
+import { readFile, realpath, stat } from 'node:fs/promises';
+import { createServer, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
+import { dirname, join, relative, resolve } from 'node:path';
+import { contentTypeFor } from '@/common/files/mime-types.pure';
+import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { resolveInside } from '@/system/safe-path';
+import { pathOfRequest, refusedByPreview } from './preview-files.pure';
+
+/**
+ * Pages that agents wrote, each project folder on an origin of its own: so its links work as they are, those that begin
+ * at the root too, and no page reaches the daemon or another project.
+ */
+
+const MAX_ROOTS = 8;
+const ROOT_MARKERS = [APP_MARKER, 'package.json', 'pyproject.toml', '.git'];
+const MOST_STEPS_UP = 8;
+
+interface PreviewRoot {
+  server: Server;
+  origin: Promise<string>;
+}
+
+/** By folder, the one that was asked for last at the end. */
+const roots = new Map<string, PreviewRoot>();
+
+/** The folder that is "/" for a page: its project's, else its own; never the home folder. */
+export function previewRootFor(file: string, home = homedir()): string {
+  const own = dirname(resolve(file));
+  let folder = own;
+  for (let step = 0; step < MOST_STEPS_UP && folder !== home && folder !== dirname(folder); step++) {
+    if (ROOT_MARKERS.some((marker) => existsSync(join(folder, marker)))) return folder;
+    folder = dirname(folder);
+  }
+  return own;
+}
+
+export function previewOriginFor(dir: string): Promise<string> {
+  const folder = resolve(dir);
+  const known = roots.get(folder);
+  if (known) {
+    roots.delete(folder);
+    roots.set(folder, known);
+    return known.origin;
+  }
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+    return Promise.reject(new Error(`No folder to preview at ${folder}`));
+  }
+  while (roots.size >= MAX_ROOTS) stopPreviewRoot(roots.keys().next().value!);
+
+  const server = createServer(({ method, url }, response) => {
+    const isHead = method === 'HEAD';
+    if (!isHead && method !== 'GET') return refuse(response, 405, 'Only GET here.');
+    serve(folder, url ?? '/', isHead, response).catch(() => refuse(response, 500, 'Preview failed.'));
+  });
+  const origin = new Promise<string>((opened, failed) => {
+    server.once('error', (error) => {
+      roots.delete(folder);
+      failed(error);
+    });
+    server.listen(0, '127.0.0.1', () => {
+      opened(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    });
+  });
+  roots.set(folder, { server, origin });
+  return origin;
+}
+
+export function stopPreviewRoot(folder: string): void {
+  const root = roots.get(folder);
+  roots.delete(folder);
+  root?.server.close();
+  root?.server.closeAllConnections();
+}
+
+export function stopAllPreviewRoots(): void {
+  for (const folder of [...roots.keys()]) stopPreviewRoot(folder);
+}
+
+async function serve(root: string, url: string, isHead: boolean, response: ServerResponse): Promise<void> {
+  const path = pathOfRequest(url);
+  const wanted = path === null ? undefined : await resolveInside(root, path);
+  if (!wanted) return refuse(response, 403, 'Outside this preview.');
+  // A link may give a hidden file a harmless name.
+  const real = await realpath(wanted).catch(() => wanted);
+  const [asked, meant] = [relative(root, wanted), relative(await realpath(root), real)];
+  if (refusedByPreview(asked) || refusedByPreview(meant)) {
+    return refuse(response, 403, 'A preview does not serve this kind of file.');
+  }
+  const found = await stat(real).catch(() => null);
+  if (!found) return refuse(response, 404, 'No such file.');
+  if (found.isDirectory()) {
+    const index = join(asked, 'index.html');
+    if (!existsSync(join(root, index))) return refuse(response, 404, 'No index here.');
+    return serve(root, encodeURI(index), isHead, response);
+  }
+  const content = await readFile(real).catch(() => null);
+  if (!content) return refuse(response, 404, 'Could not read that.');
+  response.writeHead(200, {
+    'content-type': contentTypeFor(wanted),
+    'content-length': content.byteLength,
+    'cache-control': 'no-store',
+    'x-content-type-options': 'nosniff',
+  });
+  response.end(isHead ? undefined : content);
+}
+
+function refuse(response: ServerResponse, status: number, text: string): void {
+  if (!response.headersSent) {
+    response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' });
+  }
+  response.end(text);
+}

@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { isAbsolute, relative, resolve } from 'node:path';
+import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
+import { previewOriginFor, previewRootFor } from '@/quarn/daemon/design/preview-server';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { isInside } from '@/system/safe-path';
+
+/** The address under which a page of this computer can be shown. */
+export const handlePreview: RouteHandler = async (_, response, { method, segments, query }) => {
+  if (method !== 'GET' || segments[0] !== 'preview') return false;
+  const path = query.get('path')?.trim() ?? '';
+  if (!isAbsolute(path)) {
+    sendError(response, 'bad_request', 'Pass an absolute path to preview.');
+  } else if (!existsSync(path)) {
+    sendError(response, 'bad_request', 'That file is not there any more.', 404);
+  } else if (isPrivate(path)) {
+    // Its folder would be served with it, and nothing in there looks hidden from inside.
+    sendError(response, 'bad_request', 'A preview does not serve this kind of file.', 403);
+  } else {
+    try {
+      const root = previewRootFor(path);
+      const origin = await previewOriginFor(root);
+      const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
+      sendData(response, { url: `${origin}/${way}`, root });
+    } catch (error) {
+      sendError(response, 'internal', (error as Error).message || 'Could not open a preview.', 500);
+    }
+  }
+  return true;
+};
+
+function isPrivate(path: string): boolean {
+  const home = homedir();
+  return refusedByPreview(
+    isInside(home, path) ? relative(home, path) : path.replace(/^([a-z]:)?[\\/]+/i, ''),
+  );
+}
