@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
 import type { AskReply } from '@/common/steps/conversation-records';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { respondToRequest } from './ai-requests/request-routing';
 import { AgentAsksForm } from './questionnaire/agent-asks-form';
@@ -20,15 +21,17 @@ export interface AsksOptions {
   /** An agent is at work, so that a question can come at any moment. */
   live: boolean;
   projectId: string;
-  /** The app that a secret belongs to. */
+  /** The app that a secret belongs to; without it, the project's main one. */
   appId?: string | null;
   /** Answers in words go into the talk. */
   onSend: (text: string, replies: AskReply[]) => unknown;
 }
 
 /** The questions that agents wait with, and the way of each answer. */
-export function useAsks({ place, live, projectId, appId, onSend }: AsksOptions) {
+export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOptions) {
   const call = useQuarnAction();
+  const { apps } = useProjectApps(projectId);
+  const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
   const { data, reload } = useQuarnFetch<{ asks: unknown }>(place ? '/asks' : null, {
     query: { ...place },
     refreshMs: live ? LIVE_MS : undefined,
@@ -51,7 +54,7 @@ export function useAsks({ place, live, projectId, appId, onSend }: AsksOptions) 
       if (isLocalAskId(ask.id)) return respond(ask.id, value);
       if (!appId)
         throw new Error(
-          'This value belongs to an app, and the task names none. Add it in the app’s settings.',
+          'This value belongs to an app, and nothing here says which. Add it in the app’s settings.',
         );
       const vars = [{ key: ask.key, value }];
       const reply = await call({

@@ -8,6 +8,7 @@ import { SummaryText } from '@/src/components/tasks/thread/summary-text';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { openArtifact } from './artifact-open';
 import type { Deliverable } from './deliverables.pure';
+import { readPreviewText } from './preview-builders';
 
 const SUMMARIES = ['summary', 'completion_summary'];
 
@@ -139,5 +140,10 @@ const GONE = 'Couldn’t open that — it may have been moved.';
 async function read(path: string, asText: boolean): Promise<string> {
   const desktop = desktopApi();
   if (!desktop) throw new Error('Open Brimlet Desktop to see files of this computer.');
-  return (await (asText ? desktop.collabReadFile(path) : desktop.collabReadFileAsDataUrl(path))) ?? '';
+  // What an agent made may lie outside the folders that a page may read texts from; each such file is let through here.
+  const address = await desktop.collabReadFileAsDataUrl(path);
+  if (!asText || !address) return address ?? '';
+  const text = await readPreviewText({ url: address });
+  // With a NUL in it, such as in a workbook, it is no text.
+  return text.includes('\0') ? '' : text;
 }

@@ -16,7 +16,7 @@ import { AgentOutputCard } from './output-cards';
 import { LiveAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
-import { cardsOf, carriesPlan, ranBy, visibleContent } from './turns.pure';
+import { addresseeOf, cardsOf, carriesPlan, ranBy, visibleContent } from './turns.pure';
 import type { Runner } from './types';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
@@ -111,7 +111,10 @@ function toNote({ id, content, created_at }: ConversationMessage): WorkNote[] {
 /** While nothing has been said yet, the row belongs to whoever is at work. */
 function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatMessage {
   const spoken = turn.outcome ?? turn.narration.at(-1);
-  const ran = spoken ? ranBy(spoken, runsOn) : (runsOn ?? {});
+  const to = addresseeOf(turn.prompt);
+  // Only a hosted agent answers without a tool of this computer.
+  const identity = spoken?.agent_type || spoken?.sender === 'brimlet' ? undefined : to.identity;
+  const ran = spoken ? ranBy(spoken, runsOn) : to.role ? {} : (runsOn ?? {});
   return {
     id: turn.outcome?.id ?? `${turn.id}:work`,
     content: visibleContent(turn.outcome?.content),
@@ -119,10 +122,9 @@ function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatM
       (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? spoken ?? turn.prompt)?.created_at ?? '',
     note: turn.outcome?.sender === 'brimlet' && !turn.outcome.agent_role,
     authorKind: 'agent',
-    agentRole: spoken?.agent_role,
-    agentType: ran.agentType,
-    agentModel: ran.model,
-    agentEffort: ran.effort,
+    agentRole: spoken ? spoken.agent_role : to.role,
+    agentIdentity: identity,
+    ...(!identity && { agentType: ran.agentType, agentModel: ran.model, agentEffort: ran.effort }),
     mentions: turn.outcome?.mentions,
   };
 }

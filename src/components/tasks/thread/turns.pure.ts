@@ -6,6 +6,7 @@ import {
   stripAgentCards,
 } from '@/common/cards/agent-blocks.pure';
 import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
+import { ROLES } from '@/common/tasks/roles.pure';
 import type { AskInMessage } from '@/src/components/tasks/steps/ask-history.pure';
 import { timeOf } from '@/src/components/tasks/steps/work-log.pure';
 import type { Runner } from './types';
@@ -38,9 +39,10 @@ export function splitBySubtask(messages: readonly ConversationMessage[]): {
   return { conversation, bySubtask };
 }
 
-/** Everything but news about the work itself can be an answer. */
-const speaks = (message: ConversationMessage) =>
-  message.role !== 'system' && message.message_type !== 'status';
+const speaks = (message: ConversationMessage) => message.role !== 'system';
+
+/** What Brimlet tells of the plan, such as that all of it is done. */
+const isNews = (message: ConversationMessage) => message.message_type === 'status';
 
 export function groupIntoTurns(
   messages: readonly ConversationMessage[],
@@ -49,7 +51,8 @@ export function groupIntoTurns(
   const turns: Turn[] = [];
   for (const message of messages) {
     let turn = turns.at(-1);
-    if (!turn || isFromUser(message)) {
+    // News that comes after an answer is no better answer: it stands by itself, where it happened.
+    if (!turn || isFromUser(message) || (turn.outcome && isNews(message))) {
       turn = { id: message.id, prompt: isFromUser(message) ? message : null, narration: [], outcome: null };
       turns.push(turn);
       if (turn.prompt) continue;
@@ -115,6 +118,21 @@ export function decisionAnchor(turns: readonly Turn[], active: boolean): string 
     [...narration, outcome].some((message) => carriesPlan(message?.content)),
   );
   return (proposed ?? turns.findLast(({ outcome }) => outcome))?.id ?? null;
+}
+
+/** Whom a person wrote to, when it was not the manager. */
+export interface Addressee {
+  role?: string;
+  /** A hosted agent, which has a name and a face of its own. */
+  identity?: { name: string; role?: string; handle?: string; imageUrl?: string; model?: string };
+}
+
+export function addresseeOf(prompt: Pick<ConversationMessage, 'mentions'> | null): Addressee {
+  const to = prompt?.mentions?.find(({ type }) => type === 'agent' || type === 'cloud_agent');
+  if (!to) return {};
+  const { label, value, role, handle, imageUrl, model } = to;
+  if (to.type === 'cloud_agent') return { identity: { name: label, role, handle, imageUrl, model } };
+  return { role: ROLES.find(({ id, label: name }) => id === value || name === label)?.id };
 }
 
 const NOT_AGENTS = new Set(['user', 'brimlet', 'system', '']);
