@@ -29,7 +29,7 @@ export async function measureStart(): Promise<Figure[]> {
     for (let round = 0; round < ROUNDS; round++) {
       bare.push(await bareWindow());
       signIn.push(await launch(fresh.home, (page) => page.getByRole('heading').first()));
-      signedIn.push(await launch(known.home, (page) => page.getByRole('navigation').first()));
+      signedIn.push(await launch(known.home, (page) => page.locator('nav').first()));
     }
     return [
       {
