@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,10 +6,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
+import { killTree } from '@/system/child-registry';
 import { type App, startApp } from '@/test/app-driver';
 import type { Figure } from './daemon';
 
-const ROUNDS = 7;
+const ROUNDS = 5;
 
 /** How fast the app is there, beside a bare browser window, and what it costs while nobody uses it. */
 export async function measureStart(): Promise<Figure[]> {
@@ -92,6 +93,7 @@ async function bareWindow(): Promise<number> {
     [...args, `--user-data-dir=${folder}/profile`, pathToFileURL(page).href],
     {
       stdio: 'ignore',
+      detached: true,
     },
   );
   const port = await debuggerPort(join(folder, 'profile/DevToolsActivePort'));
@@ -100,7 +102,7 @@ async function bareWindow(): Promise<number> {
   if (!window) throw new Error('The bare browser opened no window.');
   const time = (await paintedAt(window)) - startedAt;
   await browser.close();
-  await ended(child);
+  await killTree(child);
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   return time;
 }
@@ -116,12 +118,6 @@ async function debuggerPort(file: string): Promise<string> {
     await sleep(10);
   }
 }
-
-const ended = (child: ChildProcess) =>
-  new Promise((done) => {
-    child.once('exit', done);
-    child.kill();
-  });
 
 /** Memory and processor time of the desktop process once nobody has touched it for a while. */
 async function idleCost(app: App): Promise<Figure[]> {
