@@ -4,6 +4,7 @@ import type {
   CapabilityRequest,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
+import { isRecord } from '@/common/daemon/json.pure';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import type { BridgeSecurity } from './bridge-security';
 import type { CapabilityPort } from './capability-port';
@@ -190,6 +191,3 @@ function extractCommandText(method: string, params: CapabilityParams): string | 
   if ((method === 'runPython' || method === 'runNode') && typeof params.code === 'string') return params.code;
   return undefined;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,3 +1,5 @@
+import { firstText, isRecord, parseRecord } from '@/common/daemon/json.pure';
+
 /**
  * The blocks agents write into their text: JSON in fences that become cards and questions.
  * This module is the only reader of that format; it finds the blocks, checks and evens out what
@@ -137,7 +139,7 @@ export function parseAgentCards(text: string | null | undefined): AgentCard[] {
     ? blocks(text, fence(FENCE_TAGS.card))
     : blocks(text, BARE_LINE).filter((block) => isCardLine(block.body));
   return found.flatMap((block) => {
-    const fields = parseObject(block.body);
+    const fields = parseRecord(block.body);
     const card = fields && readCard(fields);
     return card ? [{ id: `card_${blockHash(block.whole)}`, ...card }] : [];
   });
@@ -156,7 +158,7 @@ export function stripAgentCards(text: string | null | undefined): string {
 export function parseAgentAsks(text: string | null | undefined): AgentAsk[] {
   if (!text || !hasFences(text)) return [];
   return blocks(text, fence(FENCE_TAGS.ask)).flatMap((block) => {
-    const fields = parseObject(block.body);
+    const fields = parseRecord(block.body);
     const ask = fields && readAsk(fields);
     return ask ? [{ id: `ask_${blockHash(block.whole)}`, ...ask }] : [];
   });
@@ -241,49 +243,57 @@ const CARD_KIND_OF = new Map<string, CardKind>([
 
 function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
   const kind = CARD_KIND_OF.get(word(json.kind));
-  const title = textOf(json.title, json.name);
+  const title = firstText(json.title, json.name);
   if (!kind || !title) return undefined;
 
-  const path = textOf(json.path, json.file);
-  const url = textOf(json.url, json.href);
-  const verdict = VERDICTS.find((known) => known === textOf(json.verdict)?.toLowerCase());
-  const actionLabel = isObject(json.action) ? textOf(json.action.label) : undefined;
+  const path = firstText(json.path, json.file);
+  const url = firstText(json.url, json.href);
+  const verdict = VERDICTS.find((known) => known === firstText(json.verdict)?.toLowerCase());
+  const actionLabel = isRecord(json.action) ? firstText(json.action.label) : undefined;
   const card = compact<Omit<AgentCard, 'id'>>({
     kind,
     title,
-    summary: textOf(json.summary, json.description, json.why),
-    format: cardFormat(textOf(json.format), path, url),
+    summary: firstText(json.summary, json.description, json.why),
+    format: cardFormat(firstText(json.format), path, url),
     path,
     url,
     facts: listOf(json.facts, (fact) => {
-      const label = textOf(fact.label, fact.name, fact.key);
-      const value = textOf(fact.value);
+      const label = firstText(fact.label, fact.name, fact.key);
+      const value = firstText(fact.value);
       return label && value ? { label, value } : undefined;
     }),
     points: texts(json.points ?? json.bullets),
     changes: texts(json.changes),
     verdict,
-    message: textOf(json.message, json.detail),
+    message: firstText(json.message, json.detail),
     action:
-      actionLabel && isObject(json.action)
-        ? compact({ label: actionLabel, url: textOf(json.action.url), command: textOf(json.action.command) })
+      actionLabel && isRecord(json.action)
+        ? compact({
+            label: actionLabel,
+            url: firstText(json.action.url),
+            command: firstText(json.action.command),
+          })
         : undefined,
     choices: listOf(json.choices ?? json.options, (choice) => {
-      const value = textOf(choice.value, choice.id);
+      const value = firstText(choice.value, choice.id);
       return value
-        ? compact({ value, label: textOf(choice.label, choice.title) ?? value, note: textOf(choice.note) })
+        ? compact({
+            value,
+            label: firstText(choice.label, choice.title) ?? value,
+            note: firstText(choice.note),
+          })
         : undefined;
     }),
     multiple: json.multiple === true,
     items: listOf(json.items, (item) => {
-      const label = textOf(item.label, item.title);
+      const label = firstText(item.label, item.title);
       return label ? { label, done: item.done === true } : undefined;
     }),
     doneWhen: texts(json.doneWhen ?? json.done_when),
     outOfScope: texts(json.outOfScope ?? json.out_of_scope),
     images: unique(texts(json.images ?? json.screenshots))?.slice(0, MAX_CARD_IMAGES),
-    surface: textOf(json.surface, json.tab),
-    appId: textOf(json.appId, json.app_id),
+    surface: firstText(json.surface, json.tab),
+    appId: firstText(json.appId, json.app_id),
   });
   const needs: Partial<Record<CardKind, unknown>> = {
     file: card.path,
@@ -331,22 +341,22 @@ const ASK_KIND_OF = new Map<string, AskKind>([
 function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
   const kind = ASK_KIND_OF.get(word(json.kind));
   if (!kind) return undefined;
-  const url = textOf(json.url);
+  const url = firstText(json.url);
   const app = readAppType(json);
   const ask = compact<Omit<AgentAsk, 'id'>>({
     kind,
-    title: textOf(json.title),
-    why: textOf(json.why, json.reason, json.message),
-    key: textOf(json.key),
-    docsUrl: textOf(json.docsUrl, json.docs_url) ?? url,
-    command: textOf(json.command),
-    cwd: textOf(json.cwd),
-    path: textOf(json.path, json.file),
+    title: firstText(json.title),
+    why: firstText(json.why, json.reason, json.message),
+    key: firstText(json.key),
+    docsUrl: firstText(json.docsUrl, json.docs_url) ?? url,
+    command: firstText(json.command),
+    cwd: firstText(json.cwd),
+    path: firstText(json.path, json.file),
     url,
-    actionLabel: textOf(json.actionLabel, json.action_label),
+    actionLabel: firstText(json.actionLabel, json.action_label),
     appType: app?.type,
     appFramework: app?.framework,
-    appName: textOf(json.appName, json.app_name, json.name),
+    appName: firstText(json.appName, json.app_name, json.name),
     targets: readTargets(json.targets),
     choices: readAskChoices(json.choices),
     multiple: json.multiple === true,
@@ -371,14 +381,14 @@ const API_STACKS = new Map([
 ]);
 
 function readAppType(json: Json): { type: string; framework?: string } | undefined {
-  const written = textOf(json.appType, json.app_type, json.type)
+  const written = firstText(json.appType, json.app_type, json.type)
     ?.toLowerCase()
     .replace(/[_\s]+/g, '-');
   if (!written) return undefined;
   const named = written.replace(/-app$/, '') || written;
   return {
     type: API_STACKS.has(named) ? 'api' : named,
-    framework: textOf(json.framework)?.toLowerCase() ?? API_STACKS.get(named),
+    framework: firstText(json.framework)?.toLowerCase() ?? API_STACKS.get(named),
   };
 }
 
@@ -393,47 +403,29 @@ function readTargets(value: unknown): AskTarget[] | undefined {
 function readAskChoices(value: unknown): { value: string; label: string }[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const choices = value.flatMap((entry) => {
-    const chosen = isObject(entry) ? textOf(entry.value, entry.label) : textOf(entry);
-    return chosen ? [{ value: chosen, label: (isObject(entry) && textOf(entry.label)) || chosen }] : [];
+    const chosen = isRecord(entry) ? firstText(entry.value, entry.label) : firstText(entry);
+    return chosen ? [{ value: chosen, label: (isRecord(entry) && firstText(entry.label)) || chosen }] : [];
   });
   return choices.length ? choices : undefined;
 }
 
 // Small tools
 
-const isObject = (value: unknown): value is Json =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-function parseObject(text: string): Json | undefined {
-  try {
-    const value: unknown = JSON.parse(text.trim());
-    return isObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 function isCardLine(line: string): boolean {
-  return line.includes('"kind"') && CARD_KINDS.some((kind) => kind === parseObject(line)?.kind);
+  return line.includes('"kind"') && CARD_KINDS.some((kind) => kind === parseRecord(line)?.kind);
 }
 
-/** The first of the values that says something. */
-function textOf(...values: unknown[]): string | undefined {
-  for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();
-  return undefined;
-}
-
-const word = (value: unknown) => textOf(value)?.toLowerCase().replaceAll('-', '_') ?? '';
+const word = (value: unknown) => firstText(value)?.toLowerCase().replaceAll('-', '_') ?? '';
 
 function texts(value: unknown): string[] | undefined {
   if (!Array.isArray(value)) return undefined;
-  const kept = value.flatMap((entry) => textOf(entry) ?? []);
+  const kept = value.flatMap((entry) => firstText(entry) ?? []);
   return kept.length ? kept : undefined;
 }
 
 function listOf<T>(value: unknown, read: (entry: Json) => T | undefined): T[] | undefined {
   if (!Array.isArray(value)) return undefined;
-  const kept = value.filter(isObject).flatMap((entry) => read(entry) ?? []);
+  const kept = value.filter(isRecord).flatMap((entry) => read(entry) ?? []);
   return kept.length ? (kept as T[]) : undefined;
 }
 

@@ -1,3 +1,4 @@
+import { firstText } from '@/common/daemon/json.pure';
 import type { AgentAsk, AskKind } from './agent-blocks.pure';
 
 /**
@@ -67,13 +68,13 @@ const KIND_OF_TYPE = new Map<string, AskKind>([
 export function toAgentAsk(request: Partial<AiRequest> | null | undefined): AgentAsk | undefined {
   if (!request?.id) return undefined;
   const choices = readChoices(request.options);
-  const appType = textOf(request.metadata?.appType);
-  const appName = textOf(request.metadata?.appName);
+  const appType = firstText(request.metadata?.appType);
+  const appName = firstText(request.metadata?.appName);
   let kind = KIND_OF_TYPE.get(request.type ?? 'input') ?? 'question';
   if (kind === 'create_app' && !appType) kind = 'question';
   if (kind === 'question' && choices) kind = 'choice';
-  const title = textOf(request.title);
-  const why = textOf(request.message);
+  const title = firstText(request.title);
+  const why = firstText(request.message);
   return {
     id: request.id,
     kind,
@@ -101,6 +102,3 @@ function readChoices(options: unknown): { value: string; label: string }[] | und
   });
   return choices.length > 0 ? choices : undefined;
 }
-
-const textOf = (value: unknown) =>
-  typeof value === 'string' && value.trim() !== '' ? value.trim() : undefined;

@@ -1,3 +1,4 @@
+import { firstText, parseRecord } from '@/common/daemon/json.pure';
 import { askBodies, cardBodies } from './agent-blocks.pure';
 
 /** What the owner is told when an agent needs them. */
@@ -30,22 +31,22 @@ export function requestNoticeFor(message: { role: string; content?: string | nul
 
   const [ask] = askBodies(message.content);
   if (ask !== undefined) {
-    const request = parseObject(ask) ?? {};
-    const kind = textOf(request.kind, request.type)?.toLowerCase() ?? '';
+    const request = parseRecord(ask) ?? {};
+    const kind = firstText(request.kind, request.type)?.toLowerCase() ?? '';
     return {
       title: (Object.hasOwn(NOTICE_TITLES, kind) && NOTICE_TITLES[kind]) || 'The team has a request',
-      body: compact(textOf(request.title, request.question, request.message, request.why)),
+      body: compact(firstText(request.title, request.question, request.message, request.why)),
     };
   }
 
   for (const body of cardBodies(message.content)) {
-    const card = parseObject(body);
-    if (!card || textOf(card.kind)?.toLowerCase() !== 'options') continue;
+    const card = parseRecord(body);
+    if (!card || firstText(card.kind)?.toLowerCase() !== 'options') continue;
     const choices = Array.isArray(card.choices) ? card.choices : card.options;
     if (Array.isArray(choices) && choices.length > 0) {
       return {
         title: 'The team needs your choice',
-        body: compact(textOf(card.title, card.name, card.summary)),
+        body: compact(firstText(card.title, card.name, card.summary)),
       };
     }
   }
@@ -55,22 +56,6 @@ export function requestNoticeFor(message: { role: string; content?: string | nul
 /** How the message is stored, so that a board knows of the question without reading every message. */
 export const messageTypeFor = (message: { role: string; content?: string | null }) =>
   requestNoticeFor(message) ? ('request' as const) : ('text' as const);
-
-function parseObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text.trim());
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function textOf(...values: unknown[]): string | undefined {
-  for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();
-  return undefined;
-}
 
 function compact(text: string | undefined): string | null {
   const line = text?.replace(/\s+/g, ' ').trim();

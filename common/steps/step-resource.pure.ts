@@ -1,4 +1,5 @@
 import type { RoleReference } from '@/common/agents/agent-config';
+import { isRecord } from '@/common/daemon/json.pure';
 
 /**
  * What a step used of the things the owner set up for the agent. The chip beside a step claims where
@@ -147,6 +148,3 @@ const resource = (kind: StepResource['kind'], label: string, detail?: string): S
   label,
   ...(detail && { detail }),
 });
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  value !== null && typeof value === 'object' && !Array.isArray(value);

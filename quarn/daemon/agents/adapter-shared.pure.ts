@@ -1,13 +1,11 @@
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import type { AgentCommand } from './adapter-types';
 
 /** Tools change their output between versions, so every field is read through a check. */
 export type JsonRecord = Record<string, unknown>;
 
-export const isRecord = (value: unknown): value is JsonRecord =>
-  value !== null && typeof value === 'object' && !Array.isArray(value);
-
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+export { isRecord, recordOf };
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The text, or nothing for anything else. */

@@ -8,6 +8,7 @@ import type {
 } from '@/common/agents/agent-config';
 import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
+import { recordOf } from '@/common/daemon/json.pure';
 
 /**
  * The team configuration: read defensively from what the backend stores, and asked who does the work.
@@ -15,10 +16,8 @@ import { isForeignModel } from '@/common/agents/model-ids.pure';
  * switching back finds everything as it was.
  */
 
-type Json = Record<string, unknown>;
-
 export function normalizeConfig(raw: unknown): AgentConfig {
-  const stored = objectOf(raw);
+  const stored = recordOf(raw);
   const mainAgent = stored.mainAgent ?? stored.main_agent;
   const backupAgent = stored.backupAgent ?? stored.backup_agent;
   return drop({
@@ -37,7 +36,7 @@ const isForeign = (model: string | undefined, agent: unknown) =>
   isForeignModel(model ?? '', typeof agent === 'string' ? agent : '');
 
 function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefined {
-  const stored = objectOf(raw);
+  const stored = recordOf(raw);
   const model = said(stored.model);
   const foreign = isForeign(model, agent);
   const settings = drop<MainAgentSettings>({
@@ -53,7 +52,7 @@ function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefin
 }
 
 function readRole(raw: unknown): RoleConfig {
-  const stored = objectOf(raw);
+  const stored = recordOf(raw);
   const agent = stored.agent ?? 'claude_code';
   const backupAgent = stored.backupAgent ?? stored.backup_agent;
   const model = said(stored.model);
@@ -81,11 +80,11 @@ function readRole(raw: unknown): RoleConfig {
 function readMcp(raw: unknown): McpConnection[] | undefined {
   if (!Array.isArray(raw)) return undefined;
   return raw.flatMap((entry) => {
-    const stored = objectOf(entry);
+    const stored = recordOf(entry);
     const id = said(stored.id)?.trim();
     const name = said(stored.name)?.trim();
     if (!id || !name) return [];
-    const env = objectOf(stored.env);
+    const env = recordOf(stored.env);
     return drop<McpConnection>({
       id,
       name,
@@ -104,7 +103,7 @@ const REFERENCE_KINDS = ['folder', 'file', 'url', 'doc'] as const;
 function readReferences(raw: unknown): RoleReference[] | undefined {
   if (!Array.isArray(raw)) return undefined;
   const references = raw.flatMap((entry) => {
-    const stored = objectOf(entry);
+    const stored = recordOf(entry);
     const value = said(stored.value)?.trim();
     if (!value) return [];
     return drop<RoleReference>({
@@ -118,11 +117,11 @@ function readReferences(raw: unknown): RoleReference[] | undefined {
 }
 
 function readAdvanced(raw: unknown): AdvancedSettings | undefined {
-  const stored = objectOf(raw);
+  const stored = recordOf(raw);
   const extraArgs = Array.isArray(stored.extraArgs)
     ? stored.extraArgs.map((argument) => String(argument).trim()).filter(Boolean)
     : [];
-  const env = Object.entries(objectOf(stored.env)).flatMap(([key, value]) =>
+  const env = Object.entries(recordOf(stored.env)).flatMap(([key, value]) =>
     key.trim() && typeof value === 'string' ? [[key.trim(), value] as const] : [],
   );
   if (extraArgs.length === 0 && env.length === 0) return undefined;
@@ -142,9 +141,6 @@ const AVATAR = /^(data:image\/(png|jpeg|webp|gif|svg\+xml);base64,|https:\/\/)/;
 
 const readAvatar = (raw: unknown) =>
   typeof raw === 'string' && raw.length <= MAX_AVATAR && AVATAR.test(raw) ? raw : undefined;
-
-const objectOf = (value: unknown): Json =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : {};
 
 const said = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? value : undefined);
 

@@ -1,5 +1,5 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
@@ -53,4 +53,4 @@ async function read(upstream: UpstreamLike, projectId: string | undefined, what:
   }
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const textOf = (value: unknown) => firstText(value) ?? '';

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { onceBuilt } from '@/common/workspace/coming-commands';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
@@ -106,4 +106,4 @@ function appLine(app: Row): string {
   return `  - ${textOf(app.name) || '(unnamed app)'}${type && ` (${type})`} — ${where}`;
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const textOf = (value: unknown) => firstText(value) ?? '';

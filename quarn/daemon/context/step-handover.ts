@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
@@ -126,4 +126,4 @@ async function readRows(upstream: UpstreamLike, request: UpstreamRequest): Promi
 }
 
 const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b));
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const textOf = (value: unknown) => firstText(value) ?? '';

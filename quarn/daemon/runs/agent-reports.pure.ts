@@ -1,5 +1,5 @@
 import { ASK_TYPES, type AskType } from '@/common/cards/ai-request';
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
 import type { RunArtifact, RunArtifactKind, RunStep, RunStepStatus } from '@/common/steps/run-records';
 
@@ -145,4 +145,4 @@ export function readQuestion(body: Fields): Report<Question> {
   };
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const textOf = (value: unknown) => firstText(value) ?? '';
