@@ -4,6 +4,7 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, table } from '@/cli/print';
+import type { AppFolder } from '@/common/apps/app-folder';
 
 interface Project {
   id: string;
@@ -27,7 +28,7 @@ export interface App {
 }
 
 interface AppHere extends App {
-  folder?: string;
+  folder?: string | null;
   /** Where it runs on this computer right now. */
   localUrl?: string;
 }
@@ -67,7 +68,7 @@ export const project: Group = {
         const webAppId = input.need('id');
         const [app, folders, localUrl] = await Promise.all([
           desk.get<App>(to('apps', webAppId)),
-          desk.get<{ local_path?: string; exists?: boolean }[]>('/app-folders', { webAppId }),
+          desk.get<AppFolder[]>('/app-folders', { webAppId }),
           localUrlOf(desk, webAppId),
         ]);
         return { ...app, folder: folders.find(({ exists }) => exists)?.local_path, localUrl };

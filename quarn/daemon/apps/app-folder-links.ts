@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { AppFolder } from '@/common/apps/app-folder';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
@@ -11,12 +12,6 @@ import { appFolderOwner, findProjectFolder } from './app-workspace';
  * Which folder of this computer belongs to which app, as the cloud remembers it, with what only this computer knows. A
  * folder whose link was lost (the cloud was out of reach, the owner moved it) is linked again on the way.
  */
-
-export interface LocalAppFolder extends AppFolderRow {
-  exists: boolean;
-  /** It holds code, not only what getting it ready left there. */
-  has_source: boolean;
-}
 
 export interface FolderFilter {
   project?: string;
@@ -33,7 +28,7 @@ export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilte
   return { ...answer, data: withLocalState([...kept, ...found]) };
 }
 
-export function withLocalState(rows: readonly AppFolderRow[]): LocalAppFolder[] {
+export function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
   return rows.map((row) => {
     const exists = Boolean(row.local_path) && existsSync(row.local_path as string);
     return { ...row, exists, has_source: exists && hasAppSource(row.local_path as string) };

@@ -1,5 +1,7 @@
+import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
+import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { serialQueue } from '@/system/serial-queue';
 import { resolveAppPort } from './app-port';
 import { ensureDependencies, type Runtime, scriptBinary } from './dev-installs';
@@ -21,7 +23,7 @@ import {
 import { readAppEnv } from './env-file';
 import { liveNextDevServer, runningElsewhereFrom } from './next-dev-lock';
 import { listenerPids } from './port-listeners';
-import { scriptsIn, systemRuntimeEnv } from './project-runtime';
+import { commandExists, scriptsIn, systemRuntimeEnv } from './project-runtime';
 
 export interface StartOptions {
   webAppId: string;
@@ -80,8 +82,11 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
       error: "There is nothing to run in this app's folder yet. Ask your agent to build the app first.",
     };
   }
+  // An app opened from the desktop only finds the package manager on the PATH of the user's shell.
+  await ensureLoginShellPath();
   const command = scriptsIn(cwd)[plan.script];
-  const { missingRuntime } = await ensureDependencies(cwd, { requireBin: command && scriptBinary(command) });
+  const installed = await ensureDependencies(cwd, { requireBin: command && scriptBinary(command) });
+  const missingRuntime = installed.missingRuntime ?? missingFor(plan);
   if (missingRuntime) {
     const name = missingRuntime === 'node' ? 'Node.js' : 'Python';
     return {
@@ -110,6 +115,12 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   if (elsewhere && (await portOpen(elsewhere.port))) return adopt(elsewhere);
   const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
   return { ok: false, error: `This app did not start.${said && ` It said:\n${said}`}` };
+}
+
+/** The folder may have come here with all it needs but what runs it. */
+function missingFor({ command }: DevServerPlan): Runtime | undefined {
+  if (isAbsolute(command) || commandExists(command)) return undefined;
+  return command === 'python3' ? 'python' : 'node';
 }
 
 const localUrl = (port: number) => `http://localhost:${port}`;

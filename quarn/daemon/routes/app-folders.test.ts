@@ -79,3 +79,14 @@ test("a folder with somebody's files is only used once the owner says so", async
   expect(readdirSync(localPath)).toContain('letter.txt');
   expect((await install(localPath)).body.data).toEqual({ ok: true, ran: false, tool: null });
 });
+
+test("an agent's workspace is to be filled until something lies in it", async () => {
+  const ask = `/v1/app-folders/agent?projectId=${projectId}&agentId=a1&agentName=Ann`;
+  const { path, ...state } = (await daemon.get(ask)).body.data;
+  expect([path, state]).toEqual([
+    expect.stringMatching(/agent-cloud\/ann-a1$/),
+    { created: true, empty: true },
+  ]);
+  writeFileSync(join(path, 'Dockerfile'), '');
+  expect((await daemon.get(ask)).body.data).toEqual({ path, created: false, empty: false });
+});

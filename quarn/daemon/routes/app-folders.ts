@@ -11,6 +11,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { passApp } from './apps';
 import { ownProject, passScope } from './record-scope';
 
 type Answer = (request: IncomingMessage, response: ServerResponse, context: RouteContext) => Promise<unknown>;
@@ -119,8 +120,11 @@ const tailLines = (text: string, count: number): string =>
 
 async function list(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
   const { upstream, query } = context;
-  const asked = { project: ownProject(context), ...pickQuery(query, 'project', 'webAppId') };
-  relayUpstream(response, await listAppFolders(upstream, asked));
+  const { project = ownProject(context), webAppId } = pickQuery(query, 'project', 'webAppId');
+  // An app may be one of another project that the caller can reach.
+  const isAppAlone = webAppId !== undefined && !query.has('project');
+  if (isAppAlone && !(await passApp(response, context, webAppId))) return;
+  relayUpstream(response, await listAppFolders(upstream, { webAppId, ...(!isAppAlone && { project }) }));
 }
 
 /** Only forgets where the code lies; nothing on this computer is touched. */
