@@ -1,0 +1,45 @@
+// @vitest-environment jsdom
+import { act, renderHook } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { useLocalAgentSend } from './use-local-agent-send';
+
+const posted = vi.hoisted(() => [] as unknown[]);
+vi.mock('@/src/actions/project-channels', () => ({
+  listProjectChannels: async () => ({ data: [], error: null }),
+  createProjectChannelResult: async (_: string, name: string) => ({ data: { id: `c-${name}`, name } }),
+  postChannelMessage: async (...message: unknown[]) => {
+    posted.push(message);
+    return { data: { id: 'm' } };
+  },
+}));
+afterEach(() => {
+  delete window.quarnApi;
+});
+
+test('a request goes into the project’s channel, about its main app, to the chosen agent', async () => {
+  let apps = [{ id: 'a' }, { id: 'b', name: 'Shop', isPrimary: true }];
+  const turns: unknown[] = [];
+  window.quarnApi = {
+    fetch: async ({ path, body }: { path: string; body?: unknown }) => {
+      if (path === '/apps') return { ok: true, data: apps };
+      turns.push([path, body]);
+      return { ok: true, data: { started: true } };
+    },
+  } as never;
+  const options = { projectId: 'p', cwd: '/work', agentType: 'codex', model: 'gpt-5', effort: 'high' };
+  const { result } = renderHook(() => useLocalAgentSend(options));
+  const send = () => act(() => result.current.send(' Sell cakes '));
+
+  expect(await send()).toMatchObject({
+    started: true,
+    href: expect.stringContaining('/channel/c-general?app=b'),
+  });
+  const mentions = [{ type: 'app', label: 'Shop', value: 'b' }];
+  expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, []]]);
+  const body = { messageId: 'm', agentType: 'codex', model: 'gpt-5', effort: 'high', mentions };
+  expect(turns).toEqual([['/project-channels/c-general/turn', body]]);
+
+  apps = [];
+  expect(await send()).toBeNull();
+  expect(result.current.error).toContain('does not have an app yet');
+});
