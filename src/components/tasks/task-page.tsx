@@ -25,6 +25,7 @@ import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { conversationTurnPath } from './task-send';
 import { STATE_DOT } from './task-state-dot';
 import { taskHasLiveWork } from './thread/manager-rules.pure';
+import { useProjectTabs } from './thread/project-tabs';
 import { TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
@@ -89,6 +90,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     setFocus(kind);
   };
 
+  const openProjectTab = useProjectTabs(projectId);
   const [pageRequest, setPageRequest] = useState<PageRequest | null>(null);
   const onPageOpened = useCallback(() => setPageRequest(null), []);
   const openPage = (address: string, title: string) => {
@@ -170,6 +172,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onShowSubtasks={() => openTab('steps')}
           onOpenTab={openTab}
           onOpenPage={openPage}
+          onOpenProjectTab={openProjectTab}
+          onOpenEntity={openTab}
           onLoadStepDetail={talk.loadStep}
           renderSubtaskBrief={(subtask) => (
             <SubtaskBrief items={byId(subtask)?.attachments ?? []} onOpen={openAttachment} />
@@ -229,7 +233,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
       {panelOpen && task ? (
         <Side width={pane.width} onPointerDown={pane.onPointerDown}>
           <TaskArtifactPanel
-            {...{ task, activeIds, live, focus, onFocused, pageRequest, onPageOpened }}
+            {...{ projectId, task, activeIds, live, focus, onFocused, pageRequest, onPageOpened }}
             steps={talk.steps}
             cwd={folder.path}
             planning={talk.running}

@@ -14,6 +14,7 @@ import { useWaitingMessages } from '@/src/components/tasks/message-queue';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
 import { TaskPage } from '@/src/components/tasks/task-page';
 import { channelTurnPath } from '@/src/components/tasks/task-send';
+import { useProjectTabs } from '@/src/components/tasks/thread/project-tabs';
 import type { TaskThreadHandle } from '@/src/components/tasks/thread/types';
 import { useAsks } from '@/src/components/tasks/use-asks';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
@@ -51,6 +52,7 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
   const { running } = channel;
+  const openProjectTab = useProjectTabs(projectId);
 
   const asks = useAsks({
     place: { channelId },
@@ -99,8 +101,9 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
         onStop={running ? channel.stop : undefined}
         onLoadStepDetail={loadStep}
         onPin={pin}
-        renderTask={(taskId) => (
-          <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing: running }} />
+        onOpenProjectTab={openProjectTab}
+        renderTask={(taskId, filing) => (
+          <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />
         )}
         empty={
           <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>

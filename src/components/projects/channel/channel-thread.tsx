@@ -73,13 +73,15 @@ export interface ChannelThreadProps
     | 'onAnswerAsk'
     | 'onStop'
     | 'onLoadStepDetail'
+    | 'onOpenProjectTab'
     | 'renderAsks'
     | 'cwd'
     | 'empty'
   > {
   ref?: Ref<TaskThreadHandle>;
   onPin: (messageId: string, pinned: boolean) => void;
-  renderTask: (taskId: string) => ReactNode;
+  /** `filing`: the answer that its plan comes from is still being written. */
+  renderTask: (taskId: string, filing: boolean) => ReactNode;
 }
 
 /** What is said in a channel, with the tasks that came of it. */
@@ -128,7 +130,8 @@ export function ChannelThread({
 
   const draw = (row: Row) => {
     if (row.kind === 'tasks') {
-      return <div className="space-y-2 pb-3 pl-10">{row.taskIds.map((id) => renderTask(id))}</div>;
+      const filing = running && row === rows.at(-1);
+      return <div className="space-y-2 pb-3 pl-10">{row.taskIds.map((id) => renderTask(id, filing))}</div>;
     }
     const last = messagesIn(row).at(-1);
     const pinned = last !== undefined && pins.has(last.id);

@@ -25,8 +25,8 @@ export function ArtifactDialog({
   const viewer = card ? artifactViewer(card.kind, card.href) : 'file';
   const content = useContent(card, viewer, cwd);
   if (!card) return null;
-  const isSummary = SUMMARIES.includes(card.kind.trim().toLowerCase());
-  const { href, local } = card;
+  const { href, local, summary } = card;
+  const isSummary = SUMMARIES.includes(card.kind.trim().toLowerCase()) || (!href && Boolean(summary));
 
   return (
     <Modal
@@ -48,7 +48,7 @@ export function ArtifactDialog({
       }
     >
       {isSummary ? (
-        <SummaryText text={card.note?.trim() || card.summary || ''} />
+        <SummaryText text={card.note?.trim() || summary || ''} />
       ) : content.state === 'loading' ? (
         <Spinner label="Opening it…" className="flex min-h-40 justify-center" />
       ) : content.state === 'failed' ? (

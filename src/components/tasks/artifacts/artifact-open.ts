@@ -1,7 +1,14 @@
 import { toast } from 'sonner';
-import { type ArtifactViewer, type OpeningPlace, viewerRenders } from '@/common/files/open-rules.pure';
+import {
+  type ArtifactViewer,
+  artifactOpensIn,
+  artifactViewer,
+  type OpeningPlace,
+  viewerRenders,
+} from '@/common/files/open-rules.pure';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { isPanelTab } from '@/src/components/tasks/panel/panel-tabs.pure';
 import type { Openers } from '@/src/components/tasks/thread/types';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import type { Deliverable } from './deliverables.pure';
@@ -32,6 +39,16 @@ async function tellFailure(
 
 export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
 
+/** What shows a thing inside Brimlet, and where. A tab that the panel beside the conversation doesn't have is no place. */
+export function placeOf({ kind, href }: Pick<Deliverable, 'kind' | 'href'>): {
+  viewer: ArtifactViewer;
+  place: OpeningPlace;
+} {
+  const viewer = artifactViewer(kind, href);
+  const place = artifactOpensIn(kind, viewer);
+  return { viewer, place: place.where === 'tab' && !isPanelTab(place.tab) ? { where: 'dialog' } : place };
+}
+
 /** Shows a thing inside Brimlet, at the first place that this screen has for it. */
 export function openArtifactRow(
   deliverable: Deliverable,
@@ -45,6 +62,5 @@ export function openArtifactRow(
   else if (onOpenPage && viewer === 'page' && local && href) onOpenPage(href, title);
   else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
     onOpenArtifactSet(id, title, [{ id, title, path: href }]);
-  } else if (viewer === 'page' && onOpenTab) onOpenTab('files');
-  else onDialog(deliverable);
+  } else onDialog(deliverable);
 }

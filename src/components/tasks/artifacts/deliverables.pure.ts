@@ -16,7 +16,7 @@ export interface Deliverable {
   local: boolean;
   action: 'open' | 'download' | null;
   created_at: string;
-  /** What a summary says, for the dialog that shows it. */
+  /** What it says itself, for the dialog that shows it. */
   summary?: string;
 }
 
@@ -73,6 +73,8 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
   const remote = filePath === null ? address : null;
   const local = path ?? filePath;
   const summary = textOf(data, 'summary');
+  const { whatChanged, howItWorks } = documentSides(data);
+  const words = summary ?? [whatChanged, howItWorks].filter(Boolean).join('\n\n');
   return {
     id,
     kind,
@@ -86,7 +88,7 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
     local: !remote && local !== null,
     action: remote ? 'open' : local ? 'download' : null,
     created_at: row.created_at ?? '',
-    ...(summary && { summary }),
+    ...(words && { summary: words }),
   };
 }
 

@@ -2,11 +2,10 @@
 
 import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { artifactOpensIn, artifactViewer } from '@/common/files/open-rules.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
-import type { ArtifactOpeners } from './artifact-open';
+import { type ArtifactOpeners, placeOf } from './artifact-open';
 import {
   type Deliverable,
   dedupeArtifacts,
@@ -105,7 +104,7 @@ function ArtifactChip({
   wide: boolean;
   onClick: () => void;
 }) {
-  const leaves = artifactOpensIn(card.kind, artifactViewer(card.kind, card.href)).where === 'tab';
+  const leaves = placeOf(card).place.where === 'tab';
   return (
     <button
       type="button"

@@ -1,16 +1,17 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
-import {
-  artifactBrimletOpenLabel,
-  artifactOpensIn,
-  artifactViewer,
-  hasBrimletArtifactDestination,
-} from '@/common/files/open-rules.pure';
+import { artifactBrimletOpenLabel, hasBrimletArtifactDestination } from '@/common/files/open-rules.pure';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { ArtifactDialog } from './artifact-dialog';
-import { type ArtifactOpeners, openArtifact, openArtifactRow, revealArtifact } from './artifact-open';
+import {
+  type ArtifactOpeners,
+  openArtifact,
+  openArtifactRow,
+  placeOf,
+  revealArtifact,
+} from './artifact-open';
 import { ArtifactOpenDialog } from './artifact-open-dialog';
 import { type Deliverable, toDeliverable } from './deliverables.pure';
 
@@ -32,16 +33,26 @@ export function useArtifactChoice({
   const [chosen, setChosen] = useState<ConversationArtifact | null>(null);
   const [shown, setShown] = useState<Deliverable | null>(null);
 
+  const card = chosen && toDeliverable(chosen);
+  // What is only words lies nowhere else: there is nothing to choose.
+  const words = card?.href === null && placeOf(card).place.where === 'dialog' ? card : null;
   const dialogs = (
     <>
-      {chosen ? (
+      {chosen && !words ? (
         <ArtifactOpenDialog
           open
           onOpenChange={() => setChosen(null)}
           {...openingOf(chosen, { ...openers, cwd, preview, onDialog: setShown })}
         />
       ) : null}
-      <ArtifactDialog card={shown} cwd={cwd} onClose={() => setShown(null)} />
+      <ArtifactDialog
+        card={words ?? shown}
+        cwd={cwd}
+        onClose={() => {
+          setChosen(null);
+          setShown(null);
+        }}
+      />
     </>
   );
   return { choose: setChosen, dialogs };
@@ -63,11 +74,10 @@ export function openingOf(
 ) {
   const card = toDeliverable(artifact);
   const { href, local } = card;
-  const viewer = artifactViewer(card.kind, href);
-  const place = artifactOpensIn(card.kind, viewer);
+  const { viewer, place } = placeOf(card);
   const shows = hasBrimletArtifactDestination(place, viewer, {
     tab: Boolean(openers.onOpenTab),
-    page: Boolean(openers.onOpenPage),
+    page: Boolean(openers.onOpenPage) && local,
     artifactSet: Boolean(openers.onOpenArtifactSet),
     source: href !== null,
   });
@@ -83,8 +93,9 @@ export function openingOf(
     ...(shows && { onPreview: show }),
     // Without a place beside the conversation it shows in a dialog.
     ...(place.where === 'dialog' &&
-      !openers.onOpenPage &&
-      !openers.onOpenArtifactSet && { previewDescription: 'Shows it right here' }),
+      !(viewer === 'page' ? openers.onOpenPage : openers.onOpenArtifactSet) && {
+        previewDescription: 'Shows it right here',
+      }),
     ...(href && { onOpenFile: () => void openArtifact(card, cwd) }),
     ...(href && local && { onReveal: () => void revealArtifact(card, cwd) }),
   };

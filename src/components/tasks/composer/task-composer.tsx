@@ -83,7 +83,7 @@ function ComposerForm({
   controls,
 }: TaskComposerProps) {
   const [error, setError] = useState<string | null>(null);
-  const { selection, clear } = useCanvasSelection();
+  const { selection, select, clear } = useCanvasSelection();
 
   const send = async ({ text, files }: { text: string; files: FileOnDisk[] }) => {
     const attached = files.map(({ filename, path, note }) => ({ name: filename, path, note }));
@@ -94,6 +94,7 @@ function ComposerForm({
       clear();
       await onSend(message);
     } catch (failure) {
+      if (selection) select(selection);
       setError((failure as Error).message || 'That couldn’t be sent. Try again.');
       throw failure;
     }

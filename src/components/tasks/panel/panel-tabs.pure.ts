@@ -16,12 +16,17 @@ const STEPS: PanelTab = { id: 'steps', kind: 'steps', title: 'Subtasks' };
 const DELIVERED: PanelTab = { id: 'delivered', kind: 'delivered', title: 'Delivered' };
 
 /** What can be opened besides; in this order in the menu. */
-export const OFFERED_TABS: readonly PanelTab[] = [{ id: 'checks', kind: 'checks', title: 'Check' }];
+export const OFFERED_TABS: readonly PanelTab[] = [
+  { id: 'team', kind: 'team', title: 'Team' },
+  { id: 'checks', kind: 'checks', title: 'Check' },
+  { id: 'memory', kind: 'memory', title: 'Decisions' },
+];
 
 export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps' };
 
 export const CAPTIONS: Readonly<Record<string, string>> = {
   steps: 'Every subtask of this task, and who is on it.',
+  memory: 'What the team decided, and why — so nobody re-litigates it by accident.',
 };
 
 /** Adds the tab at the end unless it is open, and shows it. */
@@ -34,6 +39,10 @@ export function closeTab({ tabs, active }: PanelTabs, id: string): PanelTabs {
   const left = tabs.filter((tab) => tab.id !== id);
   return { tabs: left, active: active === id ? (left.at(-1)?.id ?? STEPS.id) : active };
 }
+
+/** Whether there is such a kind of tab. */
+export const isPanelTab = (kind: string) =>
+  [...FIRST_TABS.tabs, ...OFFERED_TABS].some((tab) => tab.kind === kind);
 
 /** Brings a kind of tab forward; unchanged when there is no such tab. */
 export function focusKind(state: PanelTabs, kind: string): PanelTabs {

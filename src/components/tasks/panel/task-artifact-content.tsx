@@ -1,7 +1,9 @@
 'use client';
 
+import dynamic from 'next/dynamic';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import type { TaskDetail } from '@/common/tasks/project-task';
+import { Spinner } from '@/src/components/kit';
 import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
 import { LocalPagePreview } from '@/src/components/tasks/local-page-preview';
 import { ChecksPanel } from './checks-panel';
@@ -12,6 +14,7 @@ import { SubtaskList, type SubtaskListProps } from './subtask-list';
 export interface ArtifactContentProps
   extends Omit<SubtaskListProps, 'subtasks' | 'approvalState'>,
     ArtifactOpeners {
+  projectId: string;
   task: TaskDetail;
   steps: readonly ConversationStep[];
   cwd?: string | null;
@@ -19,9 +22,21 @@ export interface ArtifactContentProps
   live?: boolean;
 }
 
+const opening = () => <Spinner label="Opening…" className="p-4" />;
+// Not every task is looked at from here: these are fetched once their tab is opened.
+const ProjectTeamPage = dynamic(
+  () => import('@/src/components/projects/team/project-team-page').then((module) => module.ProjectTeamPage),
+  { loading: opening },
+);
+const DecisionsPanel = dynamic(
+  () => import('@/src/components/projects/records/decisions-panel').then((module) => module.DecisionsPanel),
+  { loading: opening },
+);
+
 /** What a tab beside the conversation shows. */
 export function TaskArtifactContent({
   tab,
+  projectId,
   task,
   steps,
   cwd,
@@ -44,6 +59,18 @@ export function TaskArtifactContent({
           subtasks={task.subtasks}
           steps={steps}
         />
+      );
+    case 'team':
+      return (
+        <div className="p-4">
+          <ProjectTeamPage embedded projectId={projectId} />
+        </div>
+      );
+    case 'memory':
+      return (
+        <div className="p-4">
+          <DecisionsPanel projectId={projectId} />
+        </div>
       );
     case 'page':
       return tab.pagePath ? (

@@ -9,6 +9,7 @@ import { getFileIcon } from '@/src/components/common/file-icons';
 import { ConnectionMark } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { cn } from '@/src/components/kit';
+import { isPanelTab } from '@/src/components/tasks/panel/panel-tabs.pure';
 import { useKeptState } from './kept-state';
 import { REFERENCE_ICON, WORK_ICON } from './kind-meta';
 import { StepBody } from './step-body';
@@ -29,7 +30,8 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
   const [open, setOpen] = useKeptState(`step:${step.id}`, false);
   const failed = step.status === 'failed';
   const resource = stepResource(step);
-  const entity = onOpenEntity ? entityOf(step) : null;
+  const record = onOpenEntity ? entityOf(step) : null;
+  const entity = record && isPanelTab(record.type) ? record : null;
   const opens = hasDetail(step, Boolean(onLoadStepDetail));
 
   return (

@@ -56,7 +56,7 @@ export const SubtaskRow = memo(function SubtaskRow({
   );
   const said = subtaskSay(subtask);
   const result = summary && said.tone === 'done' ? { ...said, text: 'Finished.' } : said;
-  const { onStopSubtask, onRemoveSubtask } = thread;
+  const { onStopSubtask, onRemoveSubtask, onAnswerAsk } = thread;
 
   return (
     <section aria-label={subtask.title} className="flex gap-3 py-3">
@@ -99,6 +99,10 @@ export const SubtaskRow = memo(function SubtaskRow({
             <SubtaskSummaryCard
               text={summary.text}
               onNextStep={thread.onSend}
+              onGiveSecret={
+                onAnswerAsk &&
+                ((ask, secret) => onAnswerAsk({ ask, sourceMessageId: summary.sourceNoteId ?? '', secret }))
+              }
               cwd={thread.cwd}
               onOpenTab={thread.onOpenTab}
               onOpenPage={thread.onOpenPage}

@@ -2,6 +2,7 @@
 
 import { useMemo } from 'react';
 import {
+  type AgentAsk,
   parseAgentAsks,
   parseAgentCards,
   stripAgentAsks,
@@ -17,9 +18,12 @@ import { TaskAskCard } from './task-ask-card';
 export function SubtaskSummaryCard({
   text,
   onNextStep,
+  onGiveSecret,
   ...cards
 }: Omit<AgentOutputCardProps, 'card' | 'compact' | 'className'> & {
   text: string;
+  /** Takes a secret to where it is kept. */
+  onGiveSecret?: (ask: AgentAsk, secret: string) => unknown;
   onNextStep?: (text: string) => unknown;
 }) {
   const { choose, dialog } = useNextStep(onNextStep);
@@ -39,6 +43,7 @@ export function SubtaskSummaryCard({
           disabled={!onNextStep}
           standalone={false}
           onAnswer={(answer) => onNextStep?.(answer)}
+          onGiveSecret={onGiveSecret && ((secret) => onGiveSecret(ask, secret))}
         />
       ))}
       {parts.cards.map((card) => (

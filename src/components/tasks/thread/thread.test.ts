@@ -6,6 +6,7 @@ import { planIsOverUnannounced, retryOnAgent, stalledFor, subtaskRunningNow } fr
 import { isLongSummary, subtaskCompletionSummary, summaryProse } from './summary-prose.pure';
 import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
 import {
+  addresseeOf,
   artifactsByTurn,
   cardsOf,
   decisionAnchor,
@@ -63,6 +64,24 @@ it('reads a conversation as turns', () => {
   });
 });
 
+it('shows news of the plan: as the answer while there is none, else by itself', () => {
+  const news = (id: string) => say(id, 'assistant', { sender: 'brimlet', message_type: 'status' });
+  const turns = groupIntoTurns([
+    news('n1'),
+    say('u1', 'user'),
+    news('n2'),
+    say('a1', 'assistant'),
+    news('n3'),
+    news('n4'),
+  ]);
+  expect(turns.map(ids)).toEqual([
+    ['n1', null, [], 'n1'],
+    ['a1', 'u1', ['n2'], 'a1'],
+    ['n3', null, [], 'n3'],
+    ['n4', null, [], 'n4'],
+  ]);
+});
+
 it('shows the words of an agent, and its blocks as cards', () => {
   const card = '```brimlet-card\n{"kind":"summary","title":"Cups"}\n```';
   const plan = '```subtasks\n[{"title":"x"}]\n```';
@@ -94,6 +113,14 @@ it('tells who wrote a message', () => {
     { agentType: 'claude_code', model: 'opus', effort: null },
     { agentType: 'codex', model: null, effort: null },
   ]);
+});
+
+it('tells whom a person wrote to', () => {
+  const to = (type: string, value: string, label: string) =>
+    addresseeOf({ mentions: [{ type, value, label }] });
+  expect(to('agent', 'role-7', 'Software Tester')).toEqual({ role: 'qa' });
+  expect(to('cloud_agent', 'x', 'Mia')).toMatchObject({ identity: { name: 'Mia' } });
+  expect(to('file', 'qa', 'qa')).toEqual({});
 });
 
 it('puts the steps of a plan where they began', () => {

@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { Button } from '@/src/components/kit';
+import { hasProjectTab } from '@/src/components/tasks/thread/project-tabs';
 import type { Openers } from '@/src/components/tasks/thread/types';
 import { CardFrame } from './card-frame';
 import type { CardProps } from './result-cards';
@@ -42,7 +43,10 @@ export function SurfaceCard({
   const open =
     surface === 'app'
       ? card.appId && onOpenApp && (() => onOpenApp(card.appId!, card.title, undefined, focus))
-      : label && onOpenProjectTab && (() => onOpenProjectTab(surface, label, focus));
+      : label &&
+        hasProjectTab(surface) &&
+        onOpenProjectTab &&
+        (() => onOpenProjectTab(surface, label, focus));
   return (
     <CardFrame
       icon={<Icon />}
