@@ -68,9 +68,11 @@ export function artifactViewer(
 ): ArtifactViewer {
   const [path = ''] = (address ?? '').split(/[?#]/, 1);
   const extension = path.includes('.') ? path.slice(path.lastIndexOf('.') + 1).toLowerCase() : '';
+  // Agents call a page or a PDF a document too: then the file itself says how it is looked at.
+  const byKind = VIEWER_OF_KIND.get(keyOf(kind));
+  const byFile = VIEWER_OF_EXTENSION.get(extension);
   return (
-    VIEWER_OF_KIND.get(keyOf(kind)) ??
-    VIEWER_OF_EXTENSION.get(extension) ??
+    (keyOf(kind) === 'document' ? (byFile ?? byKind) : (byKind ?? byFile)) ??
     (/^https?:\/\//i.test(address ?? '') ? 'link' : 'file')
   );
 }

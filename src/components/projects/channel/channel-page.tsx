@@ -9,6 +9,7 @@ import { channelHref } from '@/src/components/common/page-links.pure';
 import { EmptyState, ErrorNote } from '@/src/components/kit';
 import { useProjectChannels } from '@/src/components/shell/use-project-channels';
 import { NeedsYou, WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
+import { answerTo } from '@/src/components/tasks/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/tasks/composer/task-composer';
 import { useWaitingMessages } from '@/src/components/tasks/message-queue';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
@@ -58,7 +59,10 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
     place: { channelId },
     live: running,
     projectId,
-    onSend: (text, replies) => channel.send({ text, mentions: [] }, replies),
+    onSend: (text, replies) => {
+      const asked = channel.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
+      return channel.send({ text, ...answerTo(asked?.agent_role, teammates) }, replies);
+    },
   });
   const pin = async (messageId: string, pinned: boolean) => {
     const { data, error } = await setChannelMessagePinned(projectId, channelId, messageId, pinned);

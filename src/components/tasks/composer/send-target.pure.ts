@@ -113,6 +113,17 @@ function employeeTarget(agent: CloudAgent): SendTarget {
   };
 }
 
+/** Sends an answer to the teammate who asked; the manager hears everything else anyway. */
+export function answerTo(
+  role: string | null | undefined,
+  teammates: Teammates,
+): Pick<ComposedMessage, 'mentions' | 'target'> {
+  if (!role || role === 'pm') return { mentions: [] };
+  const mention: Mention = { type: 'agent', label: roleLabel(role), value: role };
+  const { target } = resolveTarget([mention], teammates);
+  return target ? { mentions: [mention], target } : { mentions: [] };
+}
+
 export interface AttachedFile {
   name: string;
   path: string;

@@ -62,13 +62,13 @@ export function TaskArtifactContent({
       );
     case 'team':
       return (
-        <div className="p-4">
+        <div className="min-h-full bg-surface p-4">
           <ProjectTeamPage embedded projectId={projectId} />
         </div>
       );
     case 'memory':
       return (
-        <div className="p-4">
+        <div className="min-h-full bg-surface p-4">
           <DecisionsPanel projectId={projectId} />
         </div>
       );

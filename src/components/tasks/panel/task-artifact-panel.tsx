@@ -78,6 +78,11 @@ export function TaskArtifactPanel({
     onPageOpened?.();
   }, [pageRequest?.key]);
 
+  // A narrow panel hides some tabs; the one on show is never among them.
+  useEffect(() => {
+    document.getElementById(`${id}-${state.active}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [id, state.active]);
+
   /** Does something to a step, then reads again what that may have changed. */
   const acting =
     <A extends unknown[]>(act: (subtask: ProjectTask, ...args: A) => unknown) =>

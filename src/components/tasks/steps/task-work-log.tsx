@@ -39,7 +39,9 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const open = chosen ?? running;
   const summary = useMemo(() => summarise(steps), [steps]);
   const entries = useMemo(() => segmentWorkLog(steps, notes), [steps, notes]);
-  if (entries.length === 0) return null;
+  // Brimlet adds up what changed after every answer. Where that is all there is, nothing was done for it.
+  const idle = steps.every((step) => step.ref_type === 'change_summary' && step.status === 'completed');
+  if (entries.length === 0 || (idle && notes.length === 0)) return null;
 
   const told = steps.length > 0 ? summary : 'How it got there';
   const heading = label ? `${label} · ${told.charAt(0).toLowerCase()}${told.slice(1)}` : told;

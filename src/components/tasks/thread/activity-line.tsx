@@ -16,6 +16,7 @@ import { useMemo } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, cn } from '@/src/components/kit';
 import { useTick } from '@/src/components/shell/use-tick';
 import { type ActivityKind, activityFrom, stallText } from './activity.pure';
@@ -48,7 +49,9 @@ export function ActivityLine({
   const activity = useMemo(() => activityFrom(steps), [steps]);
   const silence = stalledFor(steps, now);
   const began = readTime(startedAt ?? steps[0]?.created_at);
-  const worked = began <= now ? elapsedLabel(now - began) : '';
+  const since = (time: number) => (time <= now ? elapsedLabel(now - time) : '');
+  const worked = since(began);
+  const onStep = since(readTime(activity.openedAt));
   const Icon = ICONS[activity.kind];
   return (
     <div className="mt-1.5 flex min-h-7 min-w-0 items-center gap-2 text-sm">
@@ -63,7 +66,23 @@ export function ActivityLine({
       <span role="status" className={cn('truncate', silence ? 'text-warning' : 'text-muted-foreground')}>
         {silence ? stallText(silence) : `${activity.text}${activity.settled ? '' : '…'}`}
       </span>
-      {worked ? <span className="shrink-0 text-faint text-xs tabular-nums">{worked}</span> : null}
+      {worked ? (
+        <span
+          title={onStep ? `On this step for ${onStep}` : undefined}
+          className="shrink-0 text-faint text-xs tabular-nums"
+        >
+          {worked}
+        </span>
+      ) : null}
+      {activity.done > 0 ? (
+        <span
+          title={`${plural(activity.done, 'step')} done in this turn`}
+          className="flex shrink-0 items-center gap-0.5 text-faint text-xs tabular-nums"
+        >
+          <Check aria-hidden="true" className="size-3 text-success" />
+          {activity.done}
+        </span>
+      ) : null}
       {onStop ? (
         <Button variant="ghost" size="xs" onClick={onStop} className="ml-1">
           <Square aria-hidden="true" className="fill-current" />
