@@ -13,6 +13,8 @@ import {
   asksOf,
   decisionAnchor,
   groupIntoTurns,
+  isNews,
+  latestTurn,
   messagesOf,
   splitBySubtask,
   type Turn,
@@ -81,7 +83,13 @@ interface Talk {
 function readTalk(messages: readonly ConversationMessage[]): Talk {
   const { conversation, bySubtask } = splitBySubtask(messages);
   const turns = groupIntoTurns(conversation);
-  return { messages, bySubtask, turns, replyOf: replyFinder(conversation), asks: asksByTurn(turns) };
+  return {
+    messages,
+    bySubtask,
+    turns,
+    replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
+    asks: asksByTurn(turns),
+  };
 }
 
 /**
@@ -111,7 +119,7 @@ function asksByTurn(turns: readonly Turn[]): Map<string, AskHistoryEntry[]> {
     asks: asksOf(turn),
     replies: messagesOf(turn).flatMap((message) => message.ask_replies ?? []),
   }));
-  const entries = askHistory(asking, turns.at(-1)?.id ?? null);
+  const entries = askHistory(asking, latestTurn(turns)?.id ?? null);
   return groupBy(entries, (entry) => entry.turnId);
 }
 
@@ -120,12 +128,12 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
   const subtaskSteps = stepsBySubtask(all);
   const own = subtaskSteps.size > 0 ? all.filter((step) => !step.subtask_id) : all;
   const replySteps = groupBy(own, replyOf);
+  const last = latestTurn(turns);
   const made = artifactsByTurn(
-    turns,
+    turns.filter((turn) => !turn.isNews || turn === last),
     artifacts.filter((artifact) => !artifact.subtask_id),
   );
   const anchor = decisionAnchor(turns, records.deciding);
-  const last = turns.at(-1);
 
   for (const entry of buildTimeline(turns, subtasks, records)) {
     if (entry.kind === 'subtask') {

@@ -11,6 +11,7 @@ import {
   cardsOf,
   decisionAnchor,
   groupIntoTurns,
+  latestTurn,
   ranBy,
   splitBySubtask,
   type Turn,
@@ -64,7 +65,7 @@ it('reads a conversation as turns', () => {
   });
 });
 
-it('shows news of the plan: as the answer while there is none, else by itself', () => {
+it('shows news of the plan by itself, and goes on with the turn around it', () => {
   const news = (id: string) => say(id, 'assistant', { sender: 'brimlet', message_type: 'status' });
   const turns = groupIntoTurns([
     news('n1'),
@@ -72,14 +73,15 @@ it('shows news of the plan: as the answer while there is none, else by itself', 
     news('n2'),
     say('a1', 'assistant'),
     news('n3'),
-    news('n4'),
+    say('a2', 'assistant'),
   ]);
   expect(turns.map(ids)).toEqual([
     ['n1', null, [], 'n1'],
-    ['a1', 'u1', ['n2'], 'a1'],
+    ['a2', 'u1', ['a1'], 'a2'],
+    ['n2', null, [], 'n2'],
     ['n3', null, [], 'n3'],
-    ['n4', null, [], 'n4'],
   ]);
+  expect(latestTurn(turns)?.id).toBe('a2');
 });
 
 it('shows the words of an agent, and its blocks as cards', () => {

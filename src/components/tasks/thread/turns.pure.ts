@@ -19,6 +19,8 @@ export interface Turn {
   /** What the agent said on the way. */
   narration: ConversationMessage[];
   outcome: ConversationMessage | null;
+  /** Brimlet tells of the plan, such as that all of it is done. Nobody asked, and nobody goes on from here. */
+  isNews?: true;
 }
 
 export const isFromUser = (message: Pick<ConversationMessage, 'role'>) => message.role === 'user';
@@ -41,18 +43,20 @@ export function splitBySubtask(messages: readonly ConversationMessage[]): {
 
 const speaks = (message: ConversationMessage) => message.role !== 'system';
 
-/** What Brimlet tells of the plan, such as that all of it is done. */
-const isNews = (message: ConversationMessage) => message.message_type === 'status';
+export const isNews = (message: ConversationMessage) => message.message_type === 'status';
 
 export function groupIntoTurns(
   messages: readonly ConversationMessage[],
   isOutcome: (message: ConversationMessage) => boolean = speaks,
 ): Turn[] {
   const turns: Turn[] = [];
+  let turn: Turn | undefined;
   for (const message of messages) {
-    let turn = turns.at(-1);
-    // News that comes after an answer is no better answer: it stands by itself, where it happened.
-    if (!turn || isFromUser(message) || (turn.outcome && isNews(message))) {
+    if (isNews(message)) {
+      turns.push({ id: message.id, prompt: null, narration: [], outcome: message, isNews: true });
+      continue;
+    }
+    if (!turn || isFromUser(message)) {
       turn = { id: message.id, prompt: isFromUser(message) ? message : null, narration: [], outcome: null };
       turns.push(turn);
       if (turn.prompt) continue;
@@ -67,6 +71,10 @@ export function groupIntoTurns(
   }
   return turns;
 }
+
+/** The turn that goes on now, or was the last to do so. */
+export const latestTurn = (turns: readonly Turn[]): Turn | undefined =>
+  turns.findLast((turn) => !turn.isNews) ?? turns.at(-1);
 
 export const messagesOf = ({ prompt, narration, outcome }: Turn): ConversationMessage[] =>
   [prompt, ...narration, outcome].filter((message) => message !== null);
