@@ -140,6 +140,7 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
   await state.getByText('Working on “Build the page”').waitFor();
   await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
   await page.getByRole('log').getByText('A cake was bought.').waitFor();
+  await page.getByRole('log').getByText('Every step is done.').waitFor();
   await page.getByRole('button', { name: 'Accept' }).click();
   await state.getByText('Completed').waitFor();
   await app.quit();

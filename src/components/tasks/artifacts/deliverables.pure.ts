@@ -74,7 +74,8 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
   const local = path ?? filePath;
   const summary = textOf(data, 'summary');
   const { whatChanged, howItWorks } = documentSides(data);
-  const words = summary ?? [whatChanged, howItWorks].filter(Boolean).join('\n\n');
+  const told = [whatChanged, howItWorks].filter((text) => text && text !== row.title?.trim());
+  const words = summary ?? told.join('\n\n');
   return {
     id,
     kind,
