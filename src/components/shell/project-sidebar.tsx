@@ -1,12 +1,11 @@
 'use client';
 
 import { ArrowLeft, Plus } from 'lucide-react';
-import Link from 'next/link';
 import { usePathname, useRouter } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
+import { NewApp } from '@/src/components/apps/new-app';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
 import { ErrorNote, Skeleton } from '@/src/components/kit';
-import { hasPage } from '@/src/constants/pages';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
@@ -144,28 +143,17 @@ function Apps({ projectId }: { projectId: string }) {
   const { apps, quarnAvailable } = useRecentWork();
   const { data: feed } = useConsoleFeed(projectId);
   const now = useTick(Boolean(feed?.apps.some(({ agent }) => agent)));
-  if (!quarnAvailable || !hasPage('/quarn')) return null;
+  const [adding, setAdding] = useState(false);
+  if (!quarnAvailable) return null;
   return (
     <section aria-label="Apps" className="flex flex-col gap-px">
-      <NavHeading
-        action={
-          <Link
-            href="/quarn"
-            aria-label="New app"
-            title="New app"
-            className="bm-focus grid size-5.5 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground"
-          >
-            <Plus aria-hidden="true" className="size-3.5" />
-          </Link>
-        }
-      >
-        Apps
-      </NavHeading>
+      <NavHeading action={<AddButton label="New app" onClick={() => setAdding(true)} />}>Apps</NavHeading>
       {apps.map((app) => {
         const item = buildItem(app, projectId);
         return <RecentRow key={item.id} item={item} activity={itemActivity(item, feed, now)} />;
       })}
       {apps.length === 0 ? <p className="px-2 text-faint text-xs">No apps yet.</p> : null}
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
     </section>
   );
 }

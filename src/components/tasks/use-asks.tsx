@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
 import type { AskReply } from '@/common/steps/conversation-records';
+import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { respondToRequest } from './ai-requests/request-routing';
@@ -30,6 +31,7 @@ export interface AsksOptions {
 /** The questions that agents wait with, and the way of each answer. */
 export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOptions) {
   const call = useQuarnAction();
+  const onCreateApp = useCreateAskedApp(projectId);
   const { apps } = useProjectApps(projectId);
   const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
   const { data, reload } = useQuarnFetch<{ asks: unknown }>(place ? '/asks' : null, {
@@ -96,5 +98,5 @@ export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOp
           })}
     />
   );
-  return { pendingAsks, onAnswerAsk, renderAsks };
+  return { pendingAsks, onAnswerAsk, renderAsks, onCreateApp };
 }

@@ -71,6 +71,7 @@ export interface ChannelThreadProps
     | 'pendingAsks'
     | 'onSend'
     | 'onAnswerAsk'
+    | 'onCreateApp'
     | 'onStop'
     | 'onLoadStepDetail'
     | 'onOpenProjectTab'

@@ -1,9 +1,11 @@
 'use client';
 
-import { LayoutGrid } from 'lucide-react';
+import { LayoutGrid, Plus } from 'lucide-react';
+import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
-import { Skeleton, StatusDot } from '@/src/components/kit';
+import { NewApp } from '@/src/components/apps/new-app';
+import { Button, Skeleton, StatusDot } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useRecentWork } from '@/src/components/shell/recent-work';
 import { hasPage } from '@/src/constants/pages';
@@ -13,20 +15,29 @@ const DASHBOARD = '/quarn/dashboard';
 const DOT = { success: 'success', warning: 'working', danger: 'failed', neutral: 'idle' } as const;
 
 /** The project's apps; a press asks the team about one. */
-export function ProjectApps({ onPick }: { onPick: (app: AppRecord) => void }) {
-  const { apps, loading } = useRecentWork();
+export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: (app: AppRecord) => void }) {
+  const { apps, loading, quarnAvailable } = useRecentWork();
+  const [adding, setAdding] = useState(false);
+  const dialog = adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null;
   if (apps.length === 0 && !loading) {
     return (
       <Section title="Apps">
         <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3.5">
           <LayoutGrid aria-hidden="true" className="size-5 shrink-0 text-faint" strokeWidth={1.6} />
-          <div>
+          <div className="min-w-0 flex-1">
             <p className="font-medium">No apps in this project yet</p>
             <p className="text-muted-foreground">
               Add your first app in #general, or tell the AI agent what you need in the prompt box.
             </p>
           </div>
+          {quarnAvailable ? (
+            <Button size="sm" variant="outline" onClick={() => setAdding(true)}>
+              <Plus aria-hidden="true" />
+              New app
+            </Button>
+          ) : null}
         </div>
+        {dialog}
       </Section>
     );
   }
@@ -37,7 +48,18 @@ export function ProjectApps({ onPick }: { onPick: (app: AppRecord) => void }) {
         {apps.length === 0
           ? [1, 2].map((place) => <Skeleton key={place} className="h-14 w-62 shrink-0 rounded-lg" />)
           : apps.map((app) => <AppCard key={app.id} app={app} onClick={() => onPick(app)} />)}
+        {apps.length > 0 && quarnAvailable ? (
+          <button
+            type="button"
+            onClick={() => setAdding(true)}
+            className="bm-focus flex h-14 shrink-0 items-center gap-2 rounded-lg border border-dashed px-4 text-muted-foreground transition-colors hover:border-input hover:text-foreground"
+          >
+            <Plus aria-hidden="true" className="size-4" />
+            New app
+          </button>
+        ) : null}
       </div>
+      {dialog}
     </Section>
   );
 }

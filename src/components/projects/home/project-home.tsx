@@ -31,7 +31,7 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   return (
     <div className="mx-auto w-full max-w-[56rem] space-y-7 px-8 pt-8 pb-12">
       <h1 className="truncate font-semibold text-2xl">{name || 'Project'}</h1>
-      <ProjectApps onPick={mention} />
+      <ProjectApps projectId={projectId} onPick={mention} />
       <ProjectComposer ref={composer} projectId={projectId} />
       <Goals projectId={projectId} />
       <WorkTabs projectId={projectId} />

@@ -1,0 +1,149 @@
+'use client';
+
+import { useState } from 'react';
+import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { ErrorNote, Input, Modal, PrimaryAction, QuietAction } from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { type ManifestEntry, type NewAppChoice, newAppChoices } from './app-catalog.pure';
+import { useAppTypeCatalog } from './use-app-type-catalog';
+import { CREATE_APP_PROGRESS, type CreateAppState } from './use-create-app';
+
+/** Which stack the app starts from. A web app needs none. */
+export interface AppManifestChoice {
+  manifestId?: string;
+  variantId?: string;
+  framework?: string;
+  stackId?: string;
+}
+
+export interface NewAppDialogProps {
+  onClose: () => void;
+  /** The choice is made. The dialog stays until the caller takes it away, and shows how far the app is. */
+  onCreate: (type: string, manifest: AppManifestChoice | undefined, name: string) => void;
+  confirmLabel?: string;
+  progress?: CreateAppState | null;
+}
+
+/** Asks what kind of app is wanted, then what it is called. Making it is up to the caller. */
+export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progress }: NewAppDialogProps) {
+  const { types } = useAppTypeCatalog();
+  const { data } = useQuarnFetch<{ manifests?: ManifestEntry[] }>('/manifests');
+  const [chosen, setChosen] = useState<NewAppChoice | null>(null);
+  const [name, setName] = useState('');
+
+  if (!chosen) {
+    return (
+      <Modal
+        title="What do you want to add?"
+        description="Pick what fits — the examples show what each one is for."
+        onClose={onClose}
+      >
+        <ul className="space-y-2">
+          {newAppChoices(types, data?.manifests ?? []).map((choice) => (
+            <li key={choice.stackId}>
+              <KindButton
+                choice={choice}
+                onClick={() => {
+                  setChosen(choice);
+                  setName(choice.label);
+                }}
+              />
+            </li>
+          ))}
+        </ul>
+      </Modal>
+    );
+  }
+
+  const { type, label, manifestId, framework, stackId } = chosen;
+  const failed = progress?.phase === 'error' ? progress : null;
+  // Then only its folder is missing, and another name would come too late.
+  const exists = Boolean(failed?.appId);
+  const busy = Boolean(progress && !failed);
+  const confirm = () => {
+    if (!name.trim() || busy) return;
+    onCreate(type, type === 'web' ? undefined : { manifestId, framework, stackId }, name.trim());
+  };
+  return (
+    <Modal
+      title={`Name your ${label.toLowerCase()}`}
+      description="This is what you'll see in the sidebar, in its folder name, and above every conversation about it."
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <QuietAction
+            size="md"
+            className="mr-auto"
+            disabled={busy || exists}
+            onClick={() => setChosen(null)}
+          >
+            Back
+          </QuietAction>
+          <PrimaryAction size="md" loading={busy} disabled={!name.trim()} onClick={confirm}>
+            {failed ? 'Try again' : confirmLabel}
+          </PrimaryAction>
+        </>
+      }
+    >
+      <form
+        className="space-y-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          confirm();
+        }}
+      >
+        <Input
+          autoFocus
+          aria-label="Name"
+          placeholder={label}
+          maxLength={60}
+          value={name}
+          disabled={exists}
+          readOnly={busy}
+          onFocus={(event) => event.target.select()}
+          onChange={(event) => setName(event.target.value)}
+        />
+        {failed ? <ErrorNote reason={failed.message} /> : null}
+        {progress && busy ? (
+          <p role="status" className="text-muted-foreground">
+            {CREATE_APP_PROGRESS[progress.phase]}
+          </p>
+        ) : null}
+      </form>
+    </Modal>
+  );
+}
+
+function KindButton({ choice, onClick }: { choice: NewAppChoice; onClick: () => void }) {
+  const { type, framework, label, experimental, description, examples } = choice;
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="bm-focus flex w-full items-start gap-3 rounded-lg border px-3.5 py-3 text-left transition-colors hover:border-input hover:bg-accent"
+    >
+      <span
+        className="grid size-9 shrink-0 place-items-center rounded-md"
+        style={{ background: appTypeMeta(type, framework).accent.tint }}
+      >
+        <AppTypeIcon type={type} framework={framework} size={18} />
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="flex items-center gap-2 font-medium">
+          {label}
+          {experimental ? (
+            <span className="rounded-sm bg-muted px-1.5 py-px font-medium text-2xs text-muted-foreground uppercase tracking-wide">
+              Experimental
+            </span>
+          ) : null}
+        </span>
+        {description ? <span className="block text-muted-foreground">{description}</span> : null}
+        {examples.length > 0 ? (
+          <span className="mt-0.5 block text-faint text-xs">{examples.join(' · ')}</span>
+        ) : null}
+      </span>
+    </button>
+  );
+}

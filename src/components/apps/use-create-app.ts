@@ -1,0 +1,101 @@
+'use client';
+
+import { useCallback, useState } from 'react';
+import type { SendCall } from '@/src/components/tasks/task-send';
+import type { NewApp } from '@/src/components/tasks/thread/types';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+export interface CreateAppInput {
+  projectId: string;
+  type: string;
+  name: string;
+  framework?: string;
+  manifestId?: string;
+  manifestVariant?: string;
+  description?: string;
+}
+
+export type CreateAppState =
+  | { phase: 'infra' }
+  | { phase: 'code'; appId: string }
+  | { phase: 'done'; appId: string; localPath: string }
+  /** With an id the app exists, and only its folder is missing. */
+  | { phase: 'error'; message: string; appId?: string };
+
+export const CREATE_APP_PROGRESS = {
+  infra: 'Setting it up — this takes about half a minute.',
+  code: 'Making its folder on this computer…',
+  done: 'Ready.',
+  error: '',
+} satisfies Record<CreateAppState['phase'], string>;
+
+/** Makes the app's folder on this computer, or finds the one it has. */
+export async function prepareAppFolder(
+  call: SendCall,
+  app: { projectId: string; webAppId: string; appName: string },
+): Promise<{ localPath: string } | { error: string }> {
+  const reply = await call<{ localPath?: string }>({
+    path: '/app-folders/prepare',
+    method: 'POST',
+    body: app,
+  });
+  const localPath = reply.data?.localPath;
+  return localPath
+    ? { localPath }
+    : { error: reply.error?.message || "The app was added, but its folder on this computer wasn't set up." };
+}
+
+/**
+ * Adds an app to the project and makes its folder, where an agent then writes its code. Answers how it ended; an app whose
+ * folder failed is there all the same, and `made` names it for another try.
+ */
+export async function createApp(
+  call: SendCall,
+  input: CreateAppInput,
+  onProgress: (state: CreateAppState) => void = () => {},
+  made?: string,
+): Promise<CreateAppState> {
+  const end = (state: CreateAppState) => {
+    onProgress(state);
+    return state;
+  };
+  let appId = made;
+  if (!appId) {
+    onProgress({ phase: 'infra' });
+    const reply = await call<{ id?: string }>({ path: '/apps', method: 'POST', body: input });
+    appId = reply.data?.id;
+    if (!appId) {
+      const message =
+        reply.error?.message || "Couldn't add the app. Nothing was created, so it's safe to try again.";
+      return end({ phase: 'error', message });
+    }
+  }
+  onProgress({ phase: 'code', appId });
+  const { projectId, name: appName } = input;
+  const folder = await prepareAppFolder(call, { projectId, webAppId: appId, appName });
+  if ('error' in folder) return end({ phase: 'error', appId, message: folder.error });
+  return end({ phase: 'done', appId, ...folder });
+}
+
+export function useCreateApp() {
+  const call = useQuarnAction();
+  const [state, setState] = useState<CreateAppState | null>(null);
+  const create = useCallback(
+    (input: CreateAppInput, made?: string) => createApp(call, input, setState, made),
+    [call],
+  );
+  return { state, create };
+}
+
+/** Makes the apps that agents ask for in a conversation. Fails with the reason when none came of it. */
+export function useCreateAskedApp(projectId: string) {
+  const call = useQuarnAction();
+  const { reload } = useProjectApps(projectId);
+  return async ({ name, type, framework }: NewApp): Promise<void> => {
+    const end = await createApp(call, { projectId, name, type, framework });
+    // Its folder is made at the latest when an agent starts to work in it.
+    if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);
+    reload();
+  };
+}
