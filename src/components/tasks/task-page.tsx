@@ -11,6 +11,7 @@ import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AutonomyPicker } from './composer/autonomy-picker';
 import { CanvasSelectionProvider } from './composer/canvas-selection';
 import { ContinueWork, NeedsYou, WaitingMessages } from './composer/composer-notices';
+import { answerTo } from './composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from './composer/task-composer';
 import { useWaitingMessages } from './message-queue';
 import { type PageRequest, TaskArtifactPanel } from './panel/task-artifact-panel';
@@ -25,10 +26,10 @@ import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { conversationTurnPath } from './task-send';
 import { STATE_DOT } from './task-state-dot';
 import { taskHasLiveWork } from './thread/manager-rules.pure';
-import { useProjectTabs } from './thread/project-tabs';
 import { TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
+import { useProjectTabs } from './thread/use-project-tabs';
 import { useAsks } from './use-asks';
 import { usePlanAutonomy, useSelfStart } from './use-plan-autonomy';
 import { usePmRunOn } from './use-pm-run-on';
@@ -114,7 +115,10 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     live,
     projectId,
     appId: task && primaryApp(task.targets)?.appId,
-    onSend: say,
+    onSend: (text, replies) => {
+      const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
+      return talk.send({ text, ...answerTo(asked?.agent_role, teammates) });
+    },
   });
 
   const decide = async (decision: 'approved' | 'declined') => {

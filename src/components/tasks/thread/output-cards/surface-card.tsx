@@ -12,7 +12,7 @@ import {
 } from 'lucide-react';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { Button } from '@/src/components/kit';
-import { hasProjectTab } from '@/src/components/tasks/thread/project-tabs';
+import { PROJECT_TABS } from '@/src/components/tasks/thread/project-tabs.pure';
 import type { Openers } from '@/src/components/tasks/thread/types';
 import { CardFrame } from './card-frame';
 import type { CardProps } from './result-cards';
@@ -44,7 +44,7 @@ export function SurfaceCard({
     surface === 'app'
       ? card.appId && onOpenApp && (() => onOpenApp(card.appId!, card.title, undefined, focus))
       : label &&
-        hasProjectTab(surface) &&
+        PROJECT_TABS.has(surface) &&
         onOpenProjectTab &&
         (() => onOpenProjectTab(surface, label, focus));
   return (

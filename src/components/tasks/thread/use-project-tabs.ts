@@ -3,17 +3,15 @@
 import { useRouter } from 'next/navigation';
 import { useCallback } from 'react';
 import { projectHref } from '@/src/components/common/page-links.pure';
+import { PROJECT_TABS } from './project-tabs.pure';
 
-/** The parts of a project that agents point to, as far as they are pages. */
-const PAGES: Readonly<Record<string, string>> = { console: 'console', team: 'team', work: 'boards' };
-
-export const hasProjectTab = (kind: string) => Object.hasOwn(PAGES, kind);
-
+/** Leads to a part of the project that an agent points to. */
 export function useProjectTabs(projectId: string): (kind: string) => void {
   const router = useRouter();
   return useCallback(
     (kind) => {
-      if (hasProjectTab(kind)) router.push(projectHref(projectId, PAGES[kind]));
+      const page = PROJECT_TABS.get(kind);
+      if (page) router.push(projectHref(projectId, page));
     },
     [router, projectId],
   );
