@@ -110,7 +110,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     [talk.activeSubtaskIds],
   );
   const say = (text: string) => talk.send({ text, mentions: [] });
-  const { pendingAsks, onAnswerAsk, renderAsks } = useAsks({
+  const { pendingAsks, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
     place: task?.conversationId ? { conversationId: task.conversationId } : null,
     live,
     projectId,
@@ -165,7 +165,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           subtasks={subtasks}
           loading={talk.loading || (!task && !error)}
           earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
-          {...{ viewer, cwd: folder.path, runsOn: runOn, pendingAsks, renderAsks, onAnswerAsk }}
+          {...{ viewer, cwd: folder.path, runsOn: runOn, pendingAsks, renderAsks, onAnswerAsk, onCreateApp }}
           task={task ?? undefined}
           running={talk.running}
           activeSubtaskIds={talk.activeSubtaskIds}
