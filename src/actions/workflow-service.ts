@@ -1,10 +1,13 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/workflow-service';
 
-export type { NodeType } from './server/workflow-service';
+export type { NodeType, Workflow, WorkflowExecution, WorkflowNodeRun } from './server/workflow-service';
 
 export const {
   getWorkflowsByProjectId,
+  getWorkflow,
+  getWorkflowExecution,
+  getWorkflowNodeRuns,
   getWorkflowNodes,
   getWorkflowNode,
   createWorkflowNode,

@@ -45,6 +45,43 @@ export function getWorkflowsByProjectId({
   return read('workflows', [], `${ROOT}/project/${segment(projectId)}`, query);
 }
 
+export interface Workflow {
+  id: string;
+  name: string;
+  description: string | null;
+}
+
+export function getWorkflow(workflowId: string): Promise<Workflow | null> {
+  return read('the workflow', null, one(workflowId));
+}
+
+export interface WorkflowExecution {
+  id: string;
+  workflow_id: string;
+  workflow_name: string;
+  status: string;
+  input: unknown;
+}
+
+export function getWorkflowExecution(executionId: string): Promise<WorkflowExecution | null> {
+  return read('the run', null, `${ROOT}/executions/${segment(executionId)}`);
+}
+
+export interface WorkflowNodeRun {
+  id: string;
+  node_id: string;
+  node_name: string;
+  node_type: string;
+  input: unknown;
+}
+
+/** The nodes of a run that worked so far, in their order. */
+export function getWorkflowNodeRuns(executionId: string): Promise<WorkflowNodeRun[]> {
+  return read('the nodes of the run', [], `${ROOT}/executions/${segment(executionId)}`, {
+    includeNodes: true,
+  });
+}
+
 export function getWorkflowNodes(workflowId: string): Promise<WithId[]> {
   return read('nodes', [], `${one(workflowId)}/nodes`);
 }

@@ -15,6 +15,11 @@ export function taskHref(task: { id: string }, projectId: string): string {
   return `${projectHref(projectId, 'tasks')}${query({ task: task.id })}`;
 }
 
+/** A task of a cloud agent on its own page. */
+export function cloudTaskHref(taskId: string): string {
+  return `/dashboard${query({ taskId })}`;
+}
+
 export function channelHref(projectId: string, channelId: string): string {
   return projectHref(projectId, `channel/${seg(channelId)}`);
 }

@@ -11,6 +11,7 @@ import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { useDesktopShellStore } from '@/src/stores/shell';
 import { useSubAgentStore } from '@/src/stores/sub-agents';
 import { BrimletShell } from './brimlet-shell';
+import { RequestNotices } from './request-notices';
 import { WorkflowTriggers } from './workflow-triggers';
 
 /** The signed-in frame around a page. Whoever isn't signed in goes to the first page. */
@@ -85,6 +86,7 @@ export function AuthenticatedLayout({
         {children}
       </BrimletShell>
       <WorkflowTriggers />
+      <RequestNotices />
     </ApprovalCenterProvider>
   );
 }

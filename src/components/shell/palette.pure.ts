@@ -3,7 +3,13 @@ import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
-import { channelHref, projectHref, quarnAppHref, taskHref } from '@/src/components/common/page-links.pure';
+import {
+  channelHref,
+  cloudTaskHref,
+  projectHref,
+  quarnAppHref,
+  taskHref,
+} from '@/src/components/common/page-links.pure';
 import { PROJECT_SURFACES } from './navigation.pure';
 import { settingsSections } from './settings-navigation.pure';
 
@@ -59,7 +65,7 @@ export function readQuery(text: string): string {
 
 const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cancelled: 'stopped' };
 
-export function taskEntry(task: TaskHead, projectId: string): PaletteEntry {
+export function taskEntry(task: TaskHead): PaletteEntry {
   const title = taskTitle(task);
   const status = TASK_STATUS_LABEL[task.status] ?? task.status;
   const waiting = task.status === 'waiting_human';
@@ -67,7 +73,7 @@ export function taskEntry(task: TaskHead, projectId: string): PaletteEntry {
     id: `task-${task.id}`,
     title,
     icon: OUTCOME_ICON[task.status] ?? 'task',
-    href: taskHref(task, projectId),
+    href: cloudTaskHref(task.id),
     status,
     work: {
       live: waiting || task.status === 'pending' || task.status === 'in_progress',
@@ -106,7 +112,7 @@ export function workEntries(
   projectId: string,
 ): PaletteEntry[] {
   return [
-    ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task, projectId)),
+    ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task)),
     ...conversations.filter(({ archived }) => !archived).map((row) => conversationEntry(row, projectId)),
   ].sort((a, b) => b.work!.at - a.work!.at);
 }

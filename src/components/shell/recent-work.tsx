@@ -7,7 +7,7 @@ import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { cloudTaskHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import type { Status } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
@@ -68,7 +68,7 @@ export function workItem(task: AiAgentTask, now?: number): RecentItem {
     title: taskTitle(task),
     detail: timeAgo(task.created_at, now),
     status: TASK_STATUS[task.status] ?? 'idle',
-    href: `/dashboard?taskId=${encodeURIComponent(task.id)}`,
+    href: cloudTaskHref(task.id),
     sortKey: readTime(task.created_at) || 0,
   };
 }

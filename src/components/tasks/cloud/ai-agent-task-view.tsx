@@ -1,16 +1,25 @@
 'use client';
 
+import { Paperclip } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { getProviderImageFromGatewayModelId, prettyModelName } from '@/common/agents/model-names.pure';
 import type { AiRequest } from '@/common/cards/ai-request';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
-import { Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
+import {
+  Conversation,
+  ConversationContent,
+  ProjectChatNewActivityButton,
+} from '@/src/components/tasks/thread/conversation';
 import { CloudArtifactTile } from './cloud-artifact-tile';
 import { CloudTaskSteps } from './cloud-task-steps';
+import type { PreviewedFile } from './file-preview-drawer';
 import { FollowUpComposer, type FollowUpComposerProps } from './follow-up-composer';
+import { WorkflowNodeCard } from './workflow-node-card';
 
 interface TaskRecords {
   task: AiAgentTask;
@@ -22,13 +31,15 @@ export interface AIAgentTaskViewProps
   extends TaskRecords,
     Pick<FollowUpComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
   isLoadingSteps?: boolean;
+  /** Why there are no steps to show. */
+  stepsError?: string;
   followUpTasks?: readonly TaskRecords[];
   isLoadingFollowUps?: boolean;
   aiRequests?: readonly AiRequest[];
   onRespondToRequest?: AiRequestCardProps['onRespond'];
   onCancelRequest?: AiRequestCardProps['onCancel'];
   hideInput?: boolean;
-  onOpenArtifact?: (artifact: TaskArtifact) => void;
+  onOpenArtifact?: (artifact: PreviewedFile) => void;
   activeArtifactId?: string | null;
 }
 
@@ -57,6 +68,7 @@ export function AIAgentTaskView({
   steps,
   artifacts,
   isLoadingSteps = false,
+  stepsError,
   followUpTasks = NOTHING,
   isLoadingFollowUps = false,
   aiRequests = NOTHING,
@@ -82,24 +94,31 @@ export function AIAgentTaskView({
   );
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
-      <header className="flex flex-wrap items-center gap-x-3 gap-y-1 border-b px-6 py-3">
-        <h1 className="min-w-0 truncate font-semibold text-base">{task.name || 'Untitled task'}</h1>
-        <StatusPill {...state} />
-        <span className="flex-1" />
-        <RunsOn task={task} />
-        <time dateTime={task.created_at} className="text-faint text-xs">
-          {day.format(new Date(task.created_at))}
-        </time>
+      {/* The frame has its own controls on the left and in the middle of this line; in a narrow window above it. */}
+      <header className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-x-4 border-b px-4 pt-11 pb-2 xl:h-11 xl:grid-cols-[minmax(0,1fr)_24rem_minmax(0,1fr)] xl:py-0 xl:pr-4 xl:pl-12">
+        <h1 title={taskTitle(task)} className="truncate font-semibold text-base">
+          {taskTitle(task)}
+        </h1>
+        <span className="hidden xl:block" />
+        <div className="flex min-w-0 items-center justify-end gap-3 whitespace-nowrap">
+          <RunsOn task={task} />
+          <time dateTime={task.created_at} className="text-faint text-xs">
+            {day.format(new Date(task.created_at))}
+          </time>
+          <StatusPill {...state} />
+        </div>
       </header>
-      <div role="log" aria-label="What happened" className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto max-w-[46rem] space-y-6 px-6 py-6">
+      <Conversation label="What happened">
+        <ConversationContent className="space-y-8 pt-6">
           {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
+          {stepsError ? <ErrorNote reason={stepsError} /> : null}
           {followUpTasks.map(records)}
           {isLoadingFollowUps && !isLive(task) ? <Spinner label="Loading updates..." /> : null}
-        </div>
-      </div>
+        </ConversationContent>
+        <ProjectChatNewActivityButton />
+      </Conversation>
       {hideInput ? null : (
-        <div className="mx-auto w-full max-w-[46rem] px-6 pb-4">
+        <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
           <FollowUpComposer taskId={task.id} projectId={task.project_id} running={live} {...composer} />
         </div>
       )}
@@ -140,9 +159,16 @@ function Records({
     'onRespondToRequest' | 'onCancelRequest' | 'onOpenArtifact' | 'activeArtifactId'
   > & { requests: readonly AiRequest[] }) {
   return (
-    <section aria-label={task.name ?? undefined} className="space-y-3">
-      <p className="whitespace-pre-wrap rounded-lg bg-muted px-4 py-3 text-base">{task.task}</p>
+    <section aria-label={taskTitle(task)} className="space-y-4">
+      {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
+      <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
+        <p className="whitespace-pre-wrap break-words text-base">{task.task}</p>
+        <GivenFiles files={task.files} onOpen={onOpenArtifact} />
+      </div>
       <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} />
+      {task.status === 'failed' ? (
+        <ErrorNote reason={task.error_message || 'The task failed, and nothing says why.'} />
+      ) : null}
       {artifacts.length > 0 ? (
         <div className="grid gap-2 sm:grid-cols-2">
           {artifacts.map((artifact) => (
@@ -166,5 +192,37 @@ function Records({
           ))
         : null}
     </section>
+  );
+}
+
+/** What came with the request. */
+function GivenFiles({
+  files,
+  onOpen,
+}: {
+  files: AiAgentTask['files'] | null;
+  onOpen?: (file: PreviewedFile) => void;
+}) {
+  if (!files?.length) return null;
+  return (
+    <ul className="flex flex-wrap gap-1.5">
+      {files.map(({ url, name, description }) => {
+        const title = name || description || fileNameOf(url) || 'File';
+        return (
+          <li key={url} className="min-w-0 max-w-full">
+            <button
+              type="button"
+              disabled={!onOpen}
+              title={description || title}
+              onClick={() => onOpen?.({ id: url, name: title, url })}
+              className="bm-focus flex max-w-full items-center gap-1.5 rounded-md border bg-surface px-2 py-1 text-xs enabled:hover:border-input"
+            >
+              <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
+              <span className="truncate">{title}</span>
+            </button>
+          </li>
+        );
+      })}
+    </ul>
   );
 }

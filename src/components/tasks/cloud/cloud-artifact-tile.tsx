@@ -1,6 +1,6 @@
 'use client';
 
-import { ArrowUpRight } from 'lucide-react';
+import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
 import { titleCase } from '@/common/text/title-case.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
@@ -22,7 +22,8 @@ export function sizeLabel(bytes: number | null | undefined): string {
   return `${size.toFixed(digits)} ${UNITS[unit]}`;
 }
 
-function captionOf({ kind, type, name, file_size, size }: TaskArtifact): string {
+function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): string {
+  if (kind === 'url') return URL.parse(url)?.hostname || 'Link';
   const label = titleCase((kind || type || 'file').replaceAll('_', ' '));
   const extension = /\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toUpperCase();
   return [label, extension === label.toUpperCase() ? '' : extension, sizeLabel(file_size ?? size)]
@@ -65,7 +66,11 @@ export function CloudArtifactTile({
         />
       ) : null}
       <span className="flex items-center gap-2.5 px-3 py-2">
-        {isPicture ? null : getFileIcon(name)}
+        {isPicture ? null : kind === 'url' ? (
+          <Globe aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
+        ) : (
+          getFileIcon(name)
+        )}
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{name}</span>
           <span className="block text-faint text-xs">{captionOf(artifact)}</span>

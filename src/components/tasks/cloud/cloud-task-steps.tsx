@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
+import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, StatusDot } from '@/src/components/kit';
 import { AiAgentTaskChatStep } from './cloud-step-row';
 
@@ -17,6 +18,18 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
   const groups = new Map<string | null, TaskStep[]>();
   for (const step of steps) groups.set(step.agent_id, [...(groups.get(step.agent_id) ?? []), step]);
   return [...groups].map(([agent, own]) => ({ agent, steps: own }));
+}
+
+/** Cloud tasks have no messages: what an agent says is a step too. */
+const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
+  type === 'ai-message' && Boolean(description?.trim());
+
+/** The steps, and apart from them the words that an agent closed with. */
+export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {
+  const last = steps.at(-1);
+  return last && isSaid(last)
+    ? { done: steps.slice(0, -1), closing: last }
+    : { done: [...steps], closing: null };
 }
 
 /** What the agents of a cloud task did, each with its own steps. */
@@ -48,12 +61,14 @@ function AgentSteps({
   settled: boolean;
 }) {
   const [open, setOpen] = useState(true);
-  const done = steps.filter(({ status }) => status === 'completed').length;
-  const works = !settled && steps.some(({ status }) => status === 'in_progress');
-  const folds = steps.length >= FOLDS_FROM;
+  const { done: rows, closing } = closingWords(steps);
+  const work = rows.filter((step) => !isSaid(step));
+  const done = work.filter(({ status }) => status === 'completed').length;
+  const works = !settled && work.some(({ status }) => status === 'in_progress');
+  const folds = work.length >= FOLDS_FROM;
   return (
-    <section aria-label={name} className="rounded-lg border bg-surface p-2">
-      <header className="flex items-center gap-2 px-2 py-1.5">
+    <section aria-label={name} className="space-y-2">
+      <header className="flex h-7 items-center gap-2">
         {icon ? (
           // biome-ignore lint/performance/noImgElement: a small file of this page server
           <img src={icon} alt="" className="size-6 rounded-full object-cover" />
@@ -63,9 +78,14 @@ function AgentSteps({
           </span>
         )}
         <h3 className="font-medium">{name}</h3>
-        <span className="text-faint text-xs tabular-nums">
-          {done}/{steps.length}
-        </span>
+        {work.length > 0 ? (
+          <span
+            className="text-faint text-xs tabular-nums"
+            title={`${done} of ${plural(work.length, 'step')} done`}
+          >
+            {done}/{work.length}
+          </span>
+        ) : null}
         {works ? <StatusDot status="working" size={6} /> : null}
         {folds ? (
           <Button
@@ -75,17 +95,24 @@ function AgentSteps({
             aria-expanded={open}
             onClick={() => setOpen(!open)}
           >
-            {open ? 'Hide' : 'Show'} {plural(steps.length, 'step')}
+            {open ? 'Hide' : 'Show'} {plural(work.length, 'step')}
           </Button>
         ) : null}
       </header>
-      {open || !folds ? (
-        <ol>
-          {steps.map((step) => (
-            <AiAgentTaskChatStep key={step.id} step={step} />
-          ))}
+      {rows.length > 0 && (open || !folds) ? (
+        <ol className="rounded-lg border bg-surface p-1.5">
+          {rows.map((step) =>
+            isSaid(step) ? (
+              <li key={step.id} className="px-2 py-1.5">
+                <MarkdownView compact isAssistantContent content={step.description!} />
+              </li>
+            ) : (
+              <AiAgentTaskChatStep key={step.id} step={step} />
+            ),
+          )}
         </ol>
       ) : null}
+      {closing ? <MarkdownView isAssistantContent content={closing.description!} /> : null}
     </section>
   );
 }

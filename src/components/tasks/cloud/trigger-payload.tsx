@@ -15,11 +15,7 @@ const SHOWN_DEPTH = 1;
 /** What came in with the event that started a workflow. */
 export function TriggerPayload({ body }: { body: unknown }) {
   return (
-    <Fold
-      title="Trigger Payload"
-      detail={plural(countOf(body), 'field')}
-      className="rounded-lg border px-3 py-2"
-    >
+    <Fold title="Trigger Payload" detail={plural(countOf(body), 'field')} className="border-t pt-2">
       <Tabs defaultValue="preview">
         <TabsList>
           <TabsTrigger value="preview">Preview</TabsTrigger>

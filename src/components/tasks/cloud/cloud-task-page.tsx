@@ -1,0 +1,134 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useEffect, useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import type { TaskStep } from '@/src/actions/task-records';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import {
+  cancelRequest,
+  type RequestOutcome,
+  respondToRequest,
+} from '@/src/components/tasks/ai-requests/request-routing';
+import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+import { useShellLook } from '@/src/stores/shell';
+import { AIAgentTaskView } from './ai-agent-task-view';
+import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-drawer';
+import { isWorking, useCloudTask } from './use-cloud-task';
+
+/** A task of a cloud agent, from wherever it was opened. */
+export function CloudTaskPage({ taskId }: { taskId: string }) {
+  const router = useRouter();
+  const projectId = useProjectStore(({ id }) => id);
+  useShellLook({ hideHeader: true, hideBloom: true });
+  useEffect(() => {
+    if (!projectId) router.replace('/home');
+  }, [projectId, router]);
+  if (!projectId) return <Waiting />;
+  return <CloudTask key={taskId} taskId={taskId} />;
+}
+
+const Waiting = () => (
+  <div className="grid h-full place-items-center">
+    <Spinner label="Loading..." />
+  </div>
+);
+
+function CloudTask({ taskId }: { taskId: string }) {
+  const router = useRouter();
+  const call = useQuarnAction();
+  const thread = useCloudTask(taskId);
+  const { task, error, reload, followUps, steps } = thread;
+  const [file, setFile] = useState<PreviewedFile | null>(null);
+  useNewsOnly(taskId, steps, followUps);
+
+  if (!task) {
+    if (!error) return <Waiting />;
+    const gone = error.status === 404 || error.status === 403;
+    return (
+      <div className="grid h-full place-items-center p-8">
+        <div className="w-full max-w-md space-y-3">
+          <h1 className="font-semibold text-lg">
+            {gone ? 'There is no such task' : 'Couldn’t load the task'}
+          </h1>
+          {gone ? (
+            <p className="text-muted-foreground">It may have been deleted, or belong to another account.</p>
+          ) : (
+            <ErrorNote reason={error.message} onRetry={reload} />
+          )}
+          <Button size="sm" variant="outline" onClick={() => router.push('/home')}>
+            Go home
+          </Button>
+        </div>
+      </div>
+    );
+  }
+
+  const settle = async (sending: Promise<RequestOutcome>) => {
+    const outcome = await sending;
+    if (!outcome.ok) toast.error(outcome.message);
+    reload();
+  };
+  const cancel = async () => {
+    const working = [task, ...followUps.map((entry) => entry.task)].filter(isWorking);
+    const stopped = await Promise.all(
+      working.map(async ({ id, provider }) => {
+        if (provider === 'local') {
+          const path = `/tasks/${encodeURIComponent(id)}/run/stop`;
+          const reply = await call<{ stopped?: boolean }>({ path, method: 'POST' });
+          // The run itself then reports how it ended.
+          if (reply.data?.stopped) return true;
+        }
+        return cancelAiAgentTask(id);
+      }),
+    );
+    if (stopped.includes(false)) toast.error('The task couldn’t be stopped. Try again.');
+    reload();
+  };
+  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
+
+  return (
+    <>
+      <AIAgentTaskView
+        task={task}
+        steps={steps}
+        stepsError={thread.stepsError?.message}
+        isLoadingSteps={thread.isLoadingSteps}
+        artifacts={thread.artifacts}
+        followUpTasks={followUps}
+        isLoadingFollowUps={thread.isLoadingFollowUps}
+        aiRequests={thread.requests}
+        employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
+        onRespondToRequest={(id, { response }) => settle(respondToRequest(call, id, response))}
+        onCancelRequest={(id) => settle(cancelRequest(call, id))}
+        onCancelTask={cancel}
+        onSubtaskCreated={reload}
+        onOpenArtifact={open}
+        activeArtifactId={file?.id}
+      />
+      <FilePreviewDrawer file={file} onClose={() => setFile(null)} />
+    </>
+  );
+}
+
+const NOTHING: readonly TaskStep[] = [];
+
+/** Calls the owner for what is asked from now on; what an old task once asked was answered long ago. */
+function useNewsOnly(
+  taskId: string,
+  steps: readonly TaskStep[],
+  followUps: readonly { task: AiAgentTask; steps: readonly TaskStep[] }[],
+): void {
+  const [openedAt] = useState(() => Date.now());
+  const all = useMemo(() => {
+    const isNews = ({ status, created_at }: TaskStep) =>
+      status === 'in_progress' || Date.parse(created_at) >= openedAt;
+    return [...steps, ...followUps.flatMap((entry) => entry.steps)].filter(isNews);
+  }, [steps, followUps, openedAt]);
+  useTaskNotifications(taskId, all.length > 0 ? all : NOTHING);
+}

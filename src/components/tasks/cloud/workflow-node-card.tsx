@@ -1,0 +1,73 @@
+'use client';
+
+import { Workflow } from 'lucide-react';
+import { isRecord } from '@/common/daemon/json.pure';
+import { titleCase } from '@/common/text/title-case.pure';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import {
+  getNodeType,
+  getWorkflow,
+  getWorkflowExecution,
+  getWorkflowNodeRuns,
+  getWorkflowNodes,
+} from '@/src/actions/workflow-service';
+import { TriggerPayload } from './trigger-payload';
+
+/** The kind of node that hands work to an agent. */
+const AGENT_NODE = 'ai_agent';
+
+async function readRun(executionId: string) {
+  const [execution, runs] = await Promise.all([
+    getWorkflowExecution(executionId),
+    getWorkflowNodeRuns(executionId),
+  ]);
+  if (!execution) return null;
+  const agents = runs.filter(({ node_type }) => node_type === AGENT_NODE);
+  // With several of them nothing tells which one this task is from.
+  const run = agents.length === 1 ? agents[0]! : null;
+  const [workflow, nodes, type] = await Promise.all([
+    getWorkflow(execution.workflow_id),
+    run ? getWorkflowNodes(execution.workflow_id) : [],
+    run ? getNodeType(run.node_type) : null,
+  ]);
+  const input = [run?.input, execution.input].find((each) => isRecord(each) && 'body' in each);
+  return {
+    name: workflow?.name ?? execution.workflow_name,
+    description: workflow?.description ?? null,
+    body: isRecord(input) ? input.body : undefined,
+    node: run && {
+      name: run.node_name,
+      type: type?.display_name ?? titleCase(run.node_type.replaceAll('_', ' ')),
+      at: nodes.findIndex(({ id }) => id === run.node_id) + 1,
+      total: nodes.length,
+    },
+  };
+}
+
+/** The workflow that gave a task to its agent, and what it was started with. */
+export function WorkflowNodeCard({ executionId }: { executionId: string }) {
+  const { data } = useCloudRead(`workflow-run ${executionId}`, () => readRun(executionId));
+  if (!data) return null;
+  const { name, description, node, body } = data;
+  const place = node && [
+    node.name === node.type ? null : node.type,
+    node.at > 0 ? `Node ${node.at} of ${node.total}` : null,
+  ];
+  return (
+    <section aria-label="Started by a workflow" className="space-y-2 rounded-lg border p-3">
+      <div className="flex items-start gap-2.5">
+        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-muted">
+          <Workflow aria-hidden="true" className="size-4 text-muted-foreground" />
+        </span>
+        <div className="min-w-0 flex-1">
+          <p className="truncate font-medium">{name}</p>
+          {description ? <p className="text-muted-foreground text-xs">{description}</p> : null}
+          {node ? (
+            <p className="text-faint text-xs">{[node.name, ...(place ?? [])].filter(Boolean).join(' · ')}</p>
+          ) : null}
+        </div>
+      </div>
+      {body === undefined ? null : <TriggerPayload body={body} />}
+    </section>
+  );
+}
