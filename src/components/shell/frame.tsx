@@ -15,9 +15,14 @@ const FRAMELESS = ['', 'approval-hud', 'command-deck', 'floating-chat', 'kit', '
 /** Fetches the frame while the user is still on the way to it. */
 export const prepareFrame = () => void loadFrame();
 
+const areaOf = (path: string) => path.split('/')[1] ?? '';
+
+// A window that opens on a page of the frame needn't wait until React asks for it.
+if (typeof window !== 'undefined' && !FRAMELESS.includes(areaOf(location.pathname))) prepareFrame();
+
 /** Puts the signed-in frame around every page but those. */
 export function Frame({ children }: { children: ReactNode }) {
-  const area = usePathname().split('/')[1] ?? '';
+  const area = areaOf(usePathname());
   const { hideHeader, hideBloom } = useShellLookStore();
   if (FRAMELESS.includes(area)) return children;
   return (
