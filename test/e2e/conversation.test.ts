@@ -44,7 +44,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     block('ask', { kind: 'choice', title: 'When is the café open?', choices: ['On weekdays', 'Every day'] }),
     block('ask', { kind: 'question', title: 'What is the soup today?' }),
   ].join('\n\n');
-  agents.turn('claude', [write('menu.md', '# Menu'), wait(1500), say(reply)], { when: 'Write our menu' });
+  agents.turn('claude', [write('menu.md', '# Menu'), wait(6000), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
   agents.turn('claude', [say('I start with the door.'), wait(60_000)], { when: 'Paint it blue' });
   agents.turn('claude', [say('The windows are clean.')], { when: 'clean the windows' });

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { ComposedMessage, SendTarget } from './composer/send-target.pure';
 
@@ -41,9 +42,15 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
     if (!run) return;
     const timer = setInterval(async () => {
       const path = `/agent-cloud/runs/${encodeURIComponent(run.id)}`;
-      const { data } = await call<{ status?: string }>({ path, query: { project_id: projectId } });
+      const query = { project_id: projectId };
+      const { data } = await call<{ status?: string; error?: string | null }>({ path, query });
       changed.current();
-      if (data?.status && !LIVE.includes(data.status)) setRun(null);
+      if (!data?.status || LIVE.includes(data.status)) return;
+      setRun(null);
+      // A run that failed left no answer to read.
+      if (data.status === 'failed') {
+        toast.error(`${run.target.label} couldn’t answer.`, { description: data.error || 'Try again.' });
+      }
     }, POLL_MS);
     return () => clearInterval(timer);
   }, [call, projectId, run]);

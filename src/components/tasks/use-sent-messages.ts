@@ -10,6 +10,10 @@ interface Sent {
   after: string | undefined;
 }
 
+const SENDING = 'sending-';
+/** Whether the conversation doesn't have the message yet. */
+export const isSending = ({ id }: { id: string }) => id.startsWith(SENDING);
+
 /** Shows what the user sends at once, until the conversation itself has it. */
 export function useSentMessages(messages: readonly ConversationMessage[]) {
   const [sent, setSent] = useState<readonly Sent[]>([]);
@@ -26,7 +30,7 @@ export function useSentMessages(messages: readonly ConversationMessage[]) {
   const show = useCallback(
     (content: string, mentions: readonly MessageMention[] = []) => {
       const message: ConversationMessage = {
-        id: `sending-${crypto.randomUUID()}`,
+        id: `${SENDING}${crypto.randomUUID()}`,
         ...{ role: 'user', sender: 'user', content, mentions },
         created_at: new Date().toISOString(),
       };

@@ -19,6 +19,7 @@ import { TurnPrompt } from '@/src/components/tasks/thread/prompt-row';
 import { ThreadScopeProvider } from '@/src/components/tasks/thread/thread-context';
 import { createThreadLayout, type ThreadRow } from '@/src/components/tasks/thread/thread-rows.pure';
 import type { TaskThreadHandle, TaskThreadProps } from '@/src/components/tasks/thread/types';
+import { isSending } from '@/src/components/tasks/use-sent-messages';
 import type { ChannelEntry } from './channel-log';
 
 interface TasksRow {
@@ -139,7 +140,7 @@ export function ChannelThread({
     return (
       <div className="group/row relative">
         {row.kind === 'prompt' ? <TurnPrompt message={row.message} /> : <TurnAnswer row={row} />}
-        {last && !last.id.startsWith('sending-') ? (
+        {last && !isSending(last) ? (
           <PinControl pinned={pinned} onPin={() => onPin(last.id, !pinned)} />
         ) : null}
       </div>
@@ -156,6 +157,7 @@ export function ChannelThread({
                 ref={list}
                 rows={rows}
                 keyOf={(row) => row.key}
+                sent={messages.findLast(isSending)?.id}
                 top={earlier ? <ConversationScrollback {...earlier} /> : null}
               >
                 {draw}

@@ -78,6 +78,10 @@ export function TaskArtifactPanel({
     onPageOpened?.();
   }, [pageRequest?.key]);
 
+  // Steps are stopped from the conversation too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another plan is what to look again for
+  useEffect(reload, [content.task.subtasks, reload]);
+
   // A narrow panel hides some tabs; the one on show is never among them.
   useEffect(() => {
     document.getElementById(`${id}-${state.active}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });

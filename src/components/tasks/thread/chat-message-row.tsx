@@ -179,6 +179,7 @@ function AgentRow({
             {[identity.role, identity.handle && `@${identity.handle}`].filter(Boolean).join(' · ')}
           </span>
         ) : null}
+        {identity && (agentModel || identity.model) ? <span aria-hidden="true">·</span> : null}
         <RunnerLine agentType={agentType} model={agentModel || identity?.model} effort={agentEffort} />
       </div>
       <References references={references} />

@@ -76,6 +76,8 @@ export function Conversation({
 
   const scrollToBottom = useCallback(() => {
     follow(true);
+    // Whatever was pressed before, the end is wanted now.
+    pressedAt.current = Number.NEGATIVE_INFINITY;
     scroller.current?.scrollTo({ top: scroller.current.scrollHeight, behavior: 'smooth' });
   }, [follow]);
 
@@ -167,14 +169,20 @@ export function ConversationRows<T>({
   keyOf,
   children,
   top,
+  sent,
 }: {
   ref?: Ref<ConversationRowsHandle>;
   rows: readonly T[];
   keyOf: (row: T) => Key;
   children: (row: T) => ReactElement;
   top?: ReactNode;
+  /** What the reader has just sent; they want to see it, and what comes of it. */
+  sent?: string;
 }) {
   const { scroller, scrollToBottom } = useLog();
+  useEffect(() => {
+    if (sent) scrollToBottom();
+  }, [sent, scrollToBottom]);
   const list = useRef<VirtualizerHandle>(null);
   const ends = useRef<{ first?: Key; last?: Key; count: number }>({ count: 0 });
 

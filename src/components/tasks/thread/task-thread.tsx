@@ -5,6 +5,7 @@ import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
+import { isSending } from '@/src/components/tasks/use-sent-messages';
 import { TurnAnswer } from './answer-row';
 import { ProjectChatSkeleton } from './chat-message-row';
 import {
@@ -104,6 +105,7 @@ export function TaskThread({
                 ref={list}
                 rows={rows}
                 keyOf={(row) => row.key}
+                sent={messages.findLast(isSending)?.id}
                 top={earlier ? <ConversationScrollback {...earlier} /> : null}
               >
                 {draw}
