@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 
 interface Launch {
@@ -34,7 +35,10 @@ export class InstanceLock {
         this.#held = true;
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-        if (alive(Number(readFileSync(this.#file, 'utf8')))) return false;
+        // After a restart of the computer, its owner's number belongs to somebody else.
+        const startedAt = Date.now() - uptime() * 1_000;
+        const isOurs = statSync(this.#file).mtimeMs > startedAt;
+        if (isOurs && alive(Number(readFileSync(this.#file, 'utf8')))) return false;
         rmSync(this.#file, { force: true }); // Its owner crashed.
       }
     }
