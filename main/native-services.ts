@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -87,15 +86,16 @@ async function openTerminalCommand(folder: string, command: string): Promise<voi
     return;
   }
   if (process.platform !== 'win32') throw new Error('unsupported_platform');
-  const console = spawn('cmd.exe', ['/k', command], {
+  // A process of ours would have no keyboard to be answered with. PowerShell opens a console of its own; the
+  // command reaches that one's shell as it stands.
+  const { ok, stderr } = await runProcess('powershell.exe', ['-NoProfile', '-Command', CONSOLE_SCRIPT], {
     cwd: folder,
-    detached: true,
-    stdio: 'ignore',
-    windowsVerbatimArguments: true,
+    env: { ...process.env, BRIMLET_TERMINAL_COMMAND: command },
   });
-  await new Promise((started, failed) => console.once('spawn', started).once('error', failed));
-  console.unref();
+  if (!ok) throw new Error(stderr.trim() || 'A console could not be opened.');
 }
+
+const CONSOLE_SCRIPT = "Start-Process cmd.exe -ArgumentList ('/k ' + $env:BRIMLET_TERMINAL_COMMAND)";
 
 async function nativeIcon(value: unknown): Promise<string | null> {
   if (typeof value !== 'string' || value.trim() === '') return null;
