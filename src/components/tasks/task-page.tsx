@@ -28,6 +28,7 @@ import { STATE_DOT } from './task-state-dot';
 import { taskHasLiveWork } from './thread/manager-rules.pure';
 import { TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
+import { addresseeOf, isFromUser } from './thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
 import { useProjectTabs } from './thread/use-project-tabs';
 import { useAsks } from './use-asks';
@@ -103,7 +104,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
   const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
-  const filing = talk.running;
+  // Teammates who are asked something write no plan.
+  const { role, identity } = addresseeOf(talk.messages.findLast(isFromUser) ?? null);
+  const filing = talk.running && !role && !identity;
   const live = !isHalted(subtasks, talk) && taskHasLiveWork(task?.status, subtasks, talk.running);
   const activeIds = useMemo(
     () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),

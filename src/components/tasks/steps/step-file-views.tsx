@@ -107,6 +107,7 @@ export function StepDiffView({ lines }: { lines: readonly string[] }) {
       {shown.length < lines.length ? (
         <button
           type="button"
+          aria-expanded={false}
           onClick={() => setWhole(true)}
           className="bm-focus w-full border-t px-3 py-1.5 text-left text-link text-xs hover:bg-accent"
         >

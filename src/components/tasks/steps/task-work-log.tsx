@@ -111,6 +111,7 @@ function Steps({ steps, ...passedOn }: PassedOn & { steps: readonly Conversation
       {from > 0 ? (
         <button
           type="button"
+          aria-expanded={false}
           onClick={() => setMore(more + 5 * SHOWN)}
           className="bm-focus rounded-sm py-1 text-link text-xs hover:underline"
         >

@@ -123,8 +123,8 @@ export function Conversation({
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
           onScroll={onScroll}
-          onClickCapture={() => {
-            pressedAt.current = performance.now();
+          onClickCapture={({ target }) => {
+            if ((target as Element).closest('[aria-expanded]')) pressedAt.current = performance.now();
           }}
           className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden outline-none [overflow-anchor:none]"
         >
