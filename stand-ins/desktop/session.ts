@@ -1,11 +1,21 @@
+import { lookup } from 'node:dns';
 import { EventEmitter } from 'node:events';
 import type { Session as RuntimeSession } from 'electron';
+import { Agent } from 'undici';
 import { Cookies } from './cookies';
 import { browser } from './runtime';
 import { type ResponseDetails, WebRequest } from './web-request';
 
 type Handler = (request: Request) => Response | Promise<Response>;
 type FetchOptions = RequestInit & { bypassCustomProtocolHandlers?: boolean };
+
+/** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
+const connections = new Agent({
+  connect: {
+    lookup: (host, options, done) =>
+      lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done as never),
+  },
+});
 
 /** Who answers the requests of a scheme in place of the network. */
 class Protocols {
@@ -74,7 +84,9 @@ export class Session
     const { bypassCustomProtocolHandlers, ...init } = options;
     const request = new Request(input, init);
     const handler = bypassCustomProtocolHandlers ? undefined : this.protocol.handlerOf(request.url);
-    const response = await (handler ? handler(request) : fetch(request));
+    const response = await (handler
+      ? handler(request)
+      : fetch(request, { dispatcher: connections } as RequestInit));
     if (!this.webRequest.has('onHeadersReceived')) return response;
 
     const responseHeaders: Record<string, string[]> = {};

@@ -2,7 +2,6 @@
 
 import { useRouter } from 'next/navigation';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
-import { hasPage } from '@/src/constants/pages';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { NewAppDialog } from './new-app-dialog';
 import { useCreateApp } from './use-create-app';
@@ -25,8 +24,7 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
         if ('appId' in end) reload();
         if (end.phase !== 'done') return;
         onClose();
-        const page = quarnAppHref(end.appId, { projectId });
-        if (hasPage(page)) router.push(page);
+        router.push(quarnAppHref(end.appId, { projectId }));
       }}
     />
   );

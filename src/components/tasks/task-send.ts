@@ -7,9 +7,11 @@ import { postChannelMessage } from '@/src/actions/project-channels';
 
 export interface TurnOptions {
   projectId: string;
-  /** The task's folder on this computer. */
+  /** Where the agent works on this computer. */
   cwd: string;
-  projectTaskId: string;
+  /** What the conversation is about. */
+  projectTaskId?: string;
+  webAppId?: string;
   agentType: string;
   agentRole?: string;
   model?: string;
@@ -77,10 +79,10 @@ export async function startConversationTurn(
 ): Promise<TurnResult> {
   if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
   if (!options.cwd) return { ok: false, reason: 'no_workspace' };
-  const { projectId, cwd, projectTaskId, agentType, agentRole, model, effort, autonomy } = options;
+  const { projectId, cwd, projectTaskId, webAppId, agentType, agentRole, model, effort, autonomy } = options;
   const body = {
     prompt,
-    ...{ projectId, cwd, projectTaskId, agentType },
+    ...{ projectId, cwd, projectTaskId, webAppId, agentType },
     ...(agentRole && { agentRole }),
     // An empty text is a choice too: the tool's own default.
     ...(model !== undefined && { model }),

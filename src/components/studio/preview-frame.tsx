@@ -1,0 +1,39 @@
+'use client';
+
+import { useEffect, useState } from 'react';
+import { cn, Spinner } from '@/src/components/kit';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+
+const SANDBOX =
+  'allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-presentation allow-same-origin allow-scripts allow-storage-access-by-user-activation';
+
+/** A web page inside the app, once the desktop has agreed to let it be framed. */
+export function PreviewFrame({ url, title, className }: { url: string; title: string; className?: string }) {
+  const [answer, setAnswer] = useState<{ url: string; allowed: boolean } | null>(null);
+  useEffect(() => {
+    let left = false;
+    const register = quarnApi()?.registerPreviewUrl(url) ?? Promise.resolve(false);
+    register.catch(() => false).then((allowed) => left || setAnswer({ url, allowed }));
+    return () => {
+      left = true;
+    };
+  }, [url]);
+
+  if (answer?.url !== url) {
+    return (
+      <div className={cn('grid place-items-center', className)}>
+        <Spinner label="Loading preview…" />
+      </div>
+    );
+  }
+  if (!answer.allowed) {
+    return (
+      <div className={cn('grid place-items-center p-6', className)}>
+        <p className="rounded-lg border border-dashed px-4 py-3 text-muted-foreground">
+          This one lives on the web. Open it in your browser to see it.
+        </p>
+      </div>
+    );
+  }
+  return <iframe src={url} title={title} sandbox={SANDBOX} className={cn('w-full bg-white', className)} />;
+}

@@ -1,0 +1,75 @@
+'use client';
+
+import { type ReactNode, useRef } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { EmptyState, ErrorNote } from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { NeedsYou } from '@/src/components/tasks/composer/composer-notices';
+import { TaskThread } from '@/src/components/tasks/thread/task-thread';
+import type { TaskThreadHandle } from '@/src/components/tasks/thread/types';
+import { useProjectTabs } from '@/src/components/tasks/thread/use-project-tabs';
+import type { useAsks } from '@/src/components/tasks/use-asks';
+import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useViewer } from '@/src/components/tasks/use-viewer';
+import type { useAppConversation } from './use-app-conversation';
+
+/** What was said about the app and done to it, with the field to go on. */
+export function StudioAssistant({
+  projectId,
+  app,
+  cwd,
+  talk,
+  asks,
+  runOn,
+  composer,
+}: {
+  projectId: string;
+  app: AppRecord;
+  cwd: string | null;
+  talk: ReturnType<typeof useAppConversation>;
+  asks: ReturnType<typeof useAsks>;
+  runOn: ReturnType<typeof usePmRunOn>;
+  composer: ReactNode;
+}) {
+  const viewer = useViewer();
+  const thread = useRef<TaskThreadHandle>(null);
+  const openProjectTab = useProjectTabs(projectId);
+  const newest = asks.pendingAsks.at(-1);
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      {talk.error && talk.messages.length === 0 ? (
+        <ErrorNote className="m-4" reason={talk.error} onRetry={talk.retry} />
+      ) : null}
+      <TaskThread
+        ref={thread}
+        messages={talk.messages}
+        steps={talk.steps}
+        artifacts={talk.artifacts}
+        loading={talk.loading}
+        earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
+        {...{ viewer, cwd, runsOn: runOn, running: talk.running }}
+        {...asks}
+        onSend={(text) => talk.send({ text, mentions: [] })}
+        onStop={talk.stop}
+        onOpenProjectTab={openProjectTab}
+        onLoadStepDetail={talk.loadStep}
+        empty={
+          <EmptyState
+            icon={<AppTypeIcon type={app.type} framework={app.framework} />}
+            title={`What should ${app.name} do?`}
+          >
+            Say it in your own words. Your agent works on the app here, and you see what comes of it beside.
+          </EmptyState>
+        }
+      />
+      <div className="shrink-0 space-y-2 px-3 pb-3">
+        <NeedsYou
+          count={asks.pendingAsks.length}
+          summary={newest?.title ?? newest?.why ?? ''}
+          onOpen={() => thread.current?.scrollToBottom()}
+        />
+        {composer}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+'use client';
+
+import { ChevronDown, ChevronRight, MessageCircle } from 'lucide-react';
+import Link from 'next/link';
+import type { AppRecord } from '@/common/apps/app-record';
+import { statusBadge } from '@/common/apps/app-types.pure';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import {
+  Button,
+  InlineStatus,
+  Menu,
+  MenuCheckboxItem,
+  MenuContent,
+  MenuItem,
+  MenuTrigger,
+  QuietAction,
+  type Status,
+} from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { useProjectStore } from '@/src/stores/project';
+
+const DOT: Readonly<Record<string, Status>> = {
+  error: 'failed',
+  building: 'working',
+  live: 'success',
+  running: 'success',
+};
+
+/** Which app one looks at, and whether the agent's side is open. */
+export function StudioHeader({
+  projectId,
+  apps,
+  selected,
+  onSelect,
+  assistantOpen,
+  onToggleAssistant,
+}: {
+  projectId: string;
+  apps: readonly AppRecord[];
+  selected: AppRecord | null;
+  onSelect: (app: AppRecord) => void;
+  assistantOpen: boolean;
+  onToggleAssistant: () => void;
+}) {
+  const project = useProjectStore(({ name }) => name);
+  return (
+    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
+      <Link
+        href={projectHref(projectId)}
+        className="bm-focus max-w-48 shrink-0 truncate rounded-sm text-muted-foreground hover:text-foreground"
+      >
+        {project || 'Project'}
+      </Link>
+      <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+      <Menu>
+        <MenuTrigger asChild>
+          <Button variant="ghost" size="sm" className="-ml-1 min-w-0 shrink px-2 text-foreground">
+            {selected ? <AppTypeIcon type={selected.type} framework={selected.framework} /> : null}
+            <span className="truncate font-semibold">{selected?.name ?? 'Select an app'}</span>
+            <ChevronDown aria-hidden="true" className="text-faint" />
+          </Button>
+        </MenuTrigger>
+        <MenuContent>
+          {apps.length === 0 ? <MenuItem disabled>No apps yet</MenuItem> : null}
+          {apps.map((app) => (
+            <MenuCheckboxItem
+              key={app.id}
+              checked={app.id === selected?.id}
+              onCheckedChange={() => onSelect(app)}
+            >
+              <AppTypeIcon type={app.type} framework={app.framework} />
+              {app.name}
+            </MenuCheckboxItem>
+          ))}
+        </MenuContent>
+      </Menu>
+      {selected ? (
+        <InlineStatus
+          status={DOT[selected.status] ?? 'idle'}
+          label={statusBadge(selected.status).label}
+          className="text-xs"
+        />
+      ) : null}
+      <span className="flex-1" />
+      <QuietAction
+        size="md"
+        aria-pressed={assistantOpen}
+        onClick={onToggleAssistant}
+        icon={<MessageCircle aria-hidden="true" className="size-4" />}
+        className="-mr-2 h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
+      >
+        Brimlet
+      </QuietAction>
+    </header>
+  );
+}

@@ -1,0 +1,100 @@
+'use client';
+
+import { useCallback } from 'react';
+import type { AppFolder } from '@/common/apps/app-folder';
+import type { AppRecord } from '@/common/apps/app-record';
+import { prepareAppFolder } from '@/src/components/apps/use-create-app';
+import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
+import { queueMessage } from '@/src/components/tasks/message-queue';
+import {
+  conversationTurnPath,
+  refusalText,
+  startConversationTurn,
+  type TurnOptions,
+} from '@/src/components/tasks/task-send';
+import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useSentMessages } from '@/src/components/tasks/use-sent-messages';
+import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
+import { useConversation } from '@/src/quarn-client/use-conversation';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { AppAutonomy } from './app-autonomy-picker';
+
+interface Place {
+  projectId: string;
+  app: AppRecord;
+  folder: AppFolder | null;
+  runOn: ReturnType<typeof usePmRunOn>;
+  autonomy: AppAutonomy;
+  /** The app's code may have changed. */
+  onChange: () => void;
+}
+
+/** The talk with the agent that works on one app, in the app's own folder. */
+export function useAppConversation({ projectId, app, folder, runOn, autonomy, onChange }: Place) {
+  const call = useQuarnAction();
+  const webAppId = app.id;
+  const list = useQuarnFetch<{ id: string; web_app_id?: string | null }[]>('/conversations', {
+    query: { project: projectId, webAppId },
+  });
+  const conversationId = list.data?.find(({ web_app_id }) => web_app_id === webAppId)?.id ?? null;
+  const conversation = useConversation(conversationId);
+  const { messages, show } = useSentMessages(conversation.messages);
+  const refresh = useCallback(() => {
+    void conversation.reload();
+    onChange();
+  }, [conversation.reload, onChange]);
+  const turn = useTurnWatch(conversationId && conversationTurnPath(conversationId), refresh);
+
+  /** Apps come with a conversation; one whose was deleted gets another. */
+  const openConversation = async (): Promise<string> => {
+    if (conversationId) return conversationId;
+    if (!list.data) throw new Error('This app’s conversation hasn’t loaded yet. Try again in a moment.');
+    const body = { projectId, webAppId, title: app.name, scopeType: 'app' };
+    const reply = await call<{ id?: string }>({ path: '/conversations', method: 'POST', body });
+    if (!reply.data?.id) throw new Error(reply.error?.message || 'The conversation couldn’t be opened.');
+    list.reload();
+    return reply.data.id;
+  };
+  const findFolder = async (): Promise<string> => {
+    if (folder?.exists && folder.local_path) return folder.local_path;
+    const made = await prepareAppFolder(call, { projectId, webAppId, appName: app.name });
+    if ('error' in made) throw new Error(made.error);
+    return made.localPath;
+  };
+
+  const send = async ({ text, mentions, target }: ComposedMessage) => {
+    const role = target?.kind === 'project_role' ? target : null;
+    const takeBack = turn.running ? () => {} : show(text, mentions);
+    try {
+      const [id, cwd] = await Promise.all([openConversation(), findFolder()]);
+      const options: TurnOptions = {
+        ...{ projectId, webAppId, cwd, mentions, autonomy },
+        agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
+        model: (role ? role.model : runOn.model) ?? undefined,
+        effort: (role ? role.effort : runOn.effort) ?? undefined,
+        agentRole: role?.role,
+      };
+      const message = { to: 'conversation', conversationId: id, prompt: text, options } as const;
+      if (turn.running) return queueMessage(message);
+      const result = await turn.begin(() => startConversationTurn(call, message));
+      if (result.ok) return;
+      if (result.reason !== 'agent_busy') throw new Error(result.message ?? refusalText(result.reason));
+      takeBack();
+      queueMessage(message);
+    } catch (error) {
+      takeBack();
+      throw error;
+    }
+  };
+
+  return {
+    ...conversation,
+    ...{ id: conversationId, messages, send, running: turn.running, stop: turn.stop },
+    loading: list.loading || conversation.loading,
+    error: list.error?.message ?? conversation.error,
+    retry: () => {
+      list.reload();
+      void conversation.reload();
+    },
+  };
+}
