@@ -79,7 +79,10 @@ export function BrimletShell({
           )}
         >
           <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
-          <BridgeBanner />
+          {/* Without a header of its own the page begins under the frame's controls; a message never does. */}
+          <div className={cn(hideHeader && 'has-[>*]:pt-11')}>
+            <BridgeBanner />
+          </div>
           <main id="page" tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto outline-none">
             <ProjectOfPath projectId={project}>{children}</ProjectOfPath>
           </main>

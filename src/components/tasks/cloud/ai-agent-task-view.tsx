@@ -19,6 +19,7 @@ import { CloudArtifactTile } from './cloud-artifact-tile';
 import { CloudTaskSteps } from './cloud-task-steps';
 import type { PreviewedFile } from './file-preview-drawer';
 import { FollowUpComposer, type FollowUpComposerProps } from './follow-up-composer';
+import { modelOfTask } from './start-cloud-task';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 interface TaskRecords {
@@ -119,7 +120,13 @@ export function AIAgentTaskView({
       </Conversation>
       {hideInput ? null : (
         <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
-          <FollowUpComposer taskId={task.id} projectId={task.project_id} running={live} {...composer} />
+          <FollowUpComposer
+            taskId={task.id}
+            projectId={task.project_id}
+            running={live}
+            usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
+            {...composer}
+          />
         </div>
       )}
     </div>
@@ -166,9 +173,7 @@ function Records({
         <GivenFiles files={task.files} onOpen={onOpenArtifact} />
       </div>
       <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} />
-      {task.status === 'failed' ? (
-        <ErrorNote reason={task.error_message || 'The task failed, and nothing says why.'} />
-      ) : null}
+      <Standing task={task} steps={steps} />
       {artifacts.length > 0 ? (
         <div className="grid gap-2 sm:grid-cols-2">
           {artifacts.map((artifact) => (
@@ -193,6 +198,22 @@ function Records({
         : null}
     </section>
   );
+}
+
+/** Where a task stands, as far as its steps don't show it. */
+function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
+  const { status, error_message: reason } = task;
+  switch (status) {
+    case 'failed':
+      return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
+    case 'cancelled':
+      return <p className="text-muted-foreground">Stopped</p>;
+    case 'in_progress':
+      return steps.some((step) => step.status === 'in_progress') ? null : <Spinner label="Working…" />;
+    case 'pending':
+      return <p className="text-muted-foreground">Waiting for an agent</p>;
+  }
+  return null;
 }
 
 /** What came with the request. */

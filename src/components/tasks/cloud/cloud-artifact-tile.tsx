@@ -31,6 +31,10 @@ function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): st
     .join(' · ');
 }
 
+/** An agent of this computer also reports results that are no file; their address then only repeats the name. */
+const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>
+  !url || url === `file:///${encodeURIComponent(name)}`;
+
 /** A thing that a cloud task made. Pictures show themselves. */
 export function CloudArtifactTile({
   artifact,
@@ -43,13 +47,14 @@ export function CloudArtifactTile({
 }) {
   const [broken, setBroken] = useState(false);
   const { name, url, kind, type, mime_type } = artifact;
+  const opens = Boolean(onOpen) && !isNowhere(artifact);
   const isPicture =
     Boolean(url) && !broken && [kind, type, mime_type].some((text) => text?.startsWith('image'));
   return (
     <button
       type="button"
       aria-current={active || undefined}
-      disabled={!onOpen}
+      disabled={!opens}
       onClick={() => onOpen?.(artifact)}
       className={cn(
         'bm-focus w-full overflow-hidden rounded-lg border bg-surface text-left enabled:hover:border-input',
@@ -75,7 +80,9 @@ export function CloudArtifactTile({
           <span className="block truncate font-medium">{name}</span>
           <span className="block text-faint text-xs">{captionOf(artifact)}</span>
         </span>
-        {isPicture ? null : <ArrowUpRight aria-hidden="true" className="size-4 shrink-0 text-faint" />}
+        {isPicture || !opens ? null : (
+          <ArrowUpRight aria-hidden="true" className="size-4 shrink-0 text-faint" />
+        )}
       </span>
     </button>
   );

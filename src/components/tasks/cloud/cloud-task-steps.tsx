@@ -24,12 +24,15 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
 const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
   type === 'ai-message' && Boolean(description?.trim());
 
+/** What this app notes down after a run: without a failed check the list of what was made tells it better. */
+const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
+  metadata?.ref_type === 'change_summary' && status !== 'failed';
+
 /** The steps, and apart from them the words that an agent closed with. */
 export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {
-  const last = steps.at(-1);
-  return last && isSaid(last)
-    ? { done: steps.slice(0, -1), closing: last }
-    : { done: [...steps], closing: null };
+  const own = steps.filter((step) => !isNote(step));
+  const last = own.at(-1);
+  return last && isSaid(last) ? { done: own.slice(0, -1), closing: last } : { done: own, closing: null };
 }
 
 /** What the agents of a cloud task did, each with its own steps. */

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskStep } from '@/src/actions/task-records';
 import { threadState } from './ai-agent-task-view';
 import { sizeLabel } from './cloud-artifact-tile';
 import { stepResultText } from './cloud-step-row';
-import { groupByAgent } from './cloud-task-steps';
-import { cloudTaskRecord } from './start-cloud-task';
+import { closingWords, groupByAgent } from './cloud-task-steps';
+import { cloudTaskRecord, modelOfTask } from './start-cloud-task';
 
 const request = { projectId: 'p', prompt: 'Clean up', metadata: { source: 'composer' } };
 
@@ -21,6 +22,13 @@ test('a task for a local agent is only written down in the cloud', () => {
     ...{ local_agent_model: 'gpt-5', local_agent_effort: 'high' },
   });
   expect(record).not.toHaveProperty('device_id');
+});
+
+test('what follows on a task is offered what the task ran on, unless it failed there', () => {
+  const model = 'local:codex#gpt-5#high';
+  const task = { ...cloudTaskRecord({ ...request, model }), status: 'completed' } as unknown as AiAgentTask;
+  expect(modelOfTask(task)).toBe(model);
+  expect(modelOfTask({ ...task, status: 'failed' })).toBeNull();
 });
 
 test('a follow-up for a cloud model names its thread, its model and this computer', () => {
@@ -53,6 +61,22 @@ test('steps stand with their agent, agents in the order in which they came', () 
     ['a', 2],
     ['b', 1],
   ]);
+});
+
+test('the closing words stand apart, also when notes of the app follow on them', () => {
+  const step = (id: string, type: string, more: object = {}) =>
+    ({ id, type, description: id, status: 'completed', metadata: {}, ...more }) as TaskStep;
+  const note = step('n', 'tool-call', { metadata: { ref_type: 'change_summary' } });
+  const read = (...steps: TaskStep[]) => {
+    const { done, closing } = closingWords(steps);
+    return [done.map(({ id }) => id).join(''), closing?.id];
+  };
+  expect(read(step('a', 'ai-message'), step('b', 'tool-call'), step('c', 'ai-message'), note)).toEqual([
+    'ab',
+    'c',
+  ]);
+  expect(read(step('a', 'ai-message'), step('b', 'tool-call'))).toEqual(['ab', undefined]);
+  expect(read(step('a', 'ai-message'), { ...note, status: 'failed' })).toEqual(['an', undefined]);
 });
 
 test.each([

@@ -7,7 +7,7 @@ import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task'
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultComputerAgentModel } from '@/src/components/agents/use-default-model';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { trackTaskCreated } from '@/src/components/common/analytics';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import { ErrorNote } from '@/src/components/kit';
@@ -31,6 +31,8 @@ export interface FollowUpComposerProps {
   taskId: string;
   projectId: string;
   running?: boolean;
+  /** What the thread runs on; without one the team's own choice. */
+  usualModel?: string | null;
   onSubtaskCreated?: (task: AiAgentTask) => void;
   onCancelTask?: () => unknown;
   /** The hosted employee whose thread this is; it then does the follow-up too. */
@@ -43,6 +45,7 @@ export function FollowUpComposer({
   taskId,
   projectId,
   running = false,
+  usualModel,
   onSubtaskCreated,
   onCancelTask,
   employeeAiAgentId,
@@ -52,7 +55,7 @@ export function FollowUpComposer({
   const userId = useBrimletUserStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
-  const model = useDefaultComputerAgentModel(chosen) ?? '';
+  const model = useDefaultModel(chosen ?? usualModel) ?? '';
   const [error, setError] = useState<string | null>(null);
 
   const upload = async ({ filename, mediaType, url, note }: PromptFile): Promise<AiAgentTaskFile> => {

@@ -1,6 +1,7 @@
 import {
   isLocalAgentModel,
   localAgentIdFromModel,
+  localAgentModelValue,
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
@@ -65,6 +66,17 @@ export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unkno
     ...(files.length > 0 && { files }),
     ...own,
   };
+}
+
+/** What a task ran on, as the model picker names it. What failed there isn't offered again. */
+export function modelOfTask({ status, model, metadata }: AiAgentTask): string | null {
+  if (status === 'failed') return null;
+  const { local_agent_type: agent, local_agent_model, local_agent_effort } = metadata ?? {};
+  if (typeof agent !== 'string') return model;
+  const [ownModel, effort] = [local_agent_model, local_agent_effort].map((part) =>
+    typeof part === 'string' ? part : null,
+  );
+  return localAgentModelValue(agent, ownModel, effort);
 }
 
 export async function createCloudTask(request: CloudTaskRequest): Promise<AiAgentTask> {

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import type { Answer } from '@/stand-ins/cloud/sender';
+import { fakeAgents, hang, say, write } from '@/test/fake-agents';
+import { type App, launchApp } from '@/test/launch-app';
+
+const upload = async ({ cloud }: App, token: string, file: File): Promise<Answer> => {
+  const body = new FormData();
+  body.set('file', file);
+  const headers = { authorization: `Bearer ${token}` };
+  return (await fetch(`${cloud.url}/storage/upload`, { method: 'POST', headers, body })).json();
+};
+
+test('a task of a cloud agent is found, read, answered and stopped on its page', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const { project, computer, accessToken } = await app.signUp();
+  const task = await computer('POST /v1/ai-agent-tasks', {
+    ...{ project_id: project, task: 'Sort the invoices of July', is_primary: true, skip_agent_call: true },
+  });
+  const at = `/v1/ai-agent-tasks/${task.id}`;
+  const step = (type: string, more: object) =>
+    computer(`POST ${at}/steps`, { type, status: 'completed', ...more });
+  await computer(`PUT ${at}`, { status: 'in_progress' });
+  await step('bridge:listDirectory', { description: '~/Invoices' });
+  await step('bridge:clickOnRef', { status: 'failed', errors: { message: 'The button was gone.' } });
+  await step('ai-message', { name: 'Message', description: 'Two **invoices** are late.' });
+  const csv = await upload(app, accessToken, new File(['name,days\nBob,12\n'], 'late.csv'));
+  await computer(`POST ${at}/artifacts`, { name: 'late.csv', url: csv.url, type: 'sheet' });
+  const ask = { task_id: task.id, type: 'input', title: 'Which folder?', message: 'There are two.' };
+  await computer('POST /v1/ai-requests', ask);
+
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('complementary').getByRole('link', { name: 'Sort the invoices of July' }).waitFor();
+  await page.keyboard.press('ControlOrMeta+j');
+  await page.getByRole('dialog').getByText('Sort the invoices of July').click();
+  await page.getByRole('heading', { name: 'Sort the invoices of July' }).waitFor();
+
+  await page.getByRole('button', { name: 'Click On Ref' }).click();
+  await page.getByText('The button was gone.').waitFor();
+  await page.getByRole('button', { name: /late\.csv/ }).click();
+  await page.getByRole('dialog', { name: 'Preview of late.csv' }).getByText('Bob,12').waitFor();
+  await page.keyboard.press('Escape');
+
+  const question = page.getByRole('article', { name: 'Which folder?' });
+  await question.getByRole('textbox').fill('The new one');
+  await question.getByRole('button').last().click();
+  await question.getByText('The new one').waitFor();
+  expect(await computer(`GET /v1/ai-requests/task/${task.id}`)).toMatchObject([{ status: 'responded' }]);
+
+  await page.getByRole('button', { name: /stop/i }).click();
+  await page.getByRole('log').getByText('Stopped', { exact: true }).waitFor();
+  expect(await computer(`GET ${at}`)).toMatchObject({ status: 'cancelled' });
+
+  await page.goto(new URL('/dashboard?taskId=gone', page.url()).href);
+  await page.getByRole('heading', { name: 'There is no such task' }).waitFor();
+  await app.quit();
+});
+
+test('more is asked for in the thread of a cloud task, and an agent of this computer does it', async () => {
+  const agents = fakeAgents();
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  const task = await computer('POST /v1/ai-agent-tasks', {
+    ...{ project_id: project, task: 'Sort the invoices', is_primary: true, skip_agent_call: true },
+  });
+  await computer(`PUT /v1/ai-agent-tasks/${task.id}`, { status: 'completed' });
+  agents.turn('claude', [write('letter.md', 'Dear Bob'), say('Both letters are **written**.')], {
+    when: 'late',
+  });
+  agents.turn('claude', [say('I begin.'), hang()], { when: 'slowly' });
+
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('complementary').getByRole('link', { name: 'Sort the invoices' }).click();
+  const more = page.getByRole('form', { name: 'Follow-up' }).getByRole('textbox');
+  await more.fill('Write to those who are late');
+  await page.getByRole('button', { name: /Agent and model: Claude Code/ }).waitFor();
+  await more.press('Enter');
+  await page.getByText('Both letters are written.').waitFor();
+  await page.getByText('1 file changed').waitFor();
+
+  await more.fill('Now slowly');
+  await more.press('Enter');
+  await page.getByText('I begin.').waitFor();
+  await app.screenshot('cloud-followed');
+  await page.getByRole('form', { name: 'Follow-up' }).getByRole('button', { name: /stop/i }).click();
+  await page.getByRole('log').getByText('Stopped', { exact: true }).waitFor();
+  await app.quit();
+  agents.remove();
+});
