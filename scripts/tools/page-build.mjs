@@ -11,6 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Obstacle, root, run } from './run.mjs';
@@ -107,9 +108,10 @@ async function lock() {
   }
 }
 
-/** Whether the process that a lock names still runs. */
+/** Whether the process that a lock names still runs. After a restart its number belongs to somebody else. */
 function running(path) {
   try {
+    if (statSync(path).mtimeMs < Date.now() - uptime() * 1000) return false;
     process.kill(Number(readFileSync(path, 'utf8')), 0);
     return true;
   } catch (error) {
