@@ -2,6 +2,7 @@
 
 import { type ReactNode, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
+import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { EmptyState, ErrorNote } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { NeedsYou } from '@/src/components/tasks/composer/composer-notices';
@@ -34,6 +35,7 @@ export function StudioAssistant({
   const viewer = useViewer();
   const thread = useRef<TaskThreadHandle>(null);
   const openProjectTab = useProjectTabs(projectId);
+  const openApp = useOpenApp(projectId);
   const newest = asks.pendingAsks.at(-1);
   return (
     <div className="flex h-full min-h-0 flex-col">
@@ -51,6 +53,7 @@ export function StudioAssistant({
         {...asks}
         onSend={(text) => talk.send({ text, mentions: [] })}
         onStop={talk.stop}
+        onOpenApp={openApp}
         onOpenProjectTab={openProjectTab}
         onLoadStepDetail={talk.loadStep}
         empty={

@@ -5,6 +5,7 @@ import { useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
+import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { channelHref } from '@/src/components/common/page-links.pure';
 import { EmptyState, ErrorNote } from '@/src/components/kit';
 import { useProjectChannels } from '@/src/components/shell/use-project-channels';
@@ -54,6 +55,7 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
   const composer = useRef<ComposerHandle>(null);
   const { running } = channel;
   const openProjectTab = useProjectTabs(projectId);
+  const openApp = useOpenApp(projectId);
 
   const asks = useAsks({
     place: { channelId },
@@ -105,6 +107,7 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
         onStop={running ? channel.stop : undefined}
         onLoadStepDetail={loadStep}
         onPin={pin}
+        onOpenApp={openApp}
         onOpenProjectTab={openProjectTab}
         renderTask={(taskId, filing) => (
           <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />

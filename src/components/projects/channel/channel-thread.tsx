@@ -75,6 +75,7 @@ export interface ChannelThreadProps
     | 'onCreateApp'
     | 'onStop'
     | 'onLoadStepDetail'
+    | 'onOpenApp'
     | 'onOpenProjectTab'
     | 'renderAsks'
     | 'cwd'

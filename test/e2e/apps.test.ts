@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { fakeAgents, say, write } from '@/test/fake-agents';
+import { launchApp } from '@/test/launch-app';
+
+/** Forbids being framed, as many apps do, and tells which of Brimlet's cookies it sees. */
+const SERVER = `require('http').createServer((request, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.setHeader('x-frame-options', 'DENY');
+  response.end('<h1>Cakes</h1><p>Cookies: [' + (request.headers.cookie || '') + ']</p>');
+}).listen(process.env.PORT)`;
+
+test('an app goes from a wish to its running page, and agents can ask for another', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
+
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar.getByRole('button', { name: 'New app' }).click();
+  await page.getByRole('button', { name: /^Web app/ }).click();
+  await page.keyboard.type('Cake shop');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/\/quarn\/studio\?/);
+
+  const manifest = JSON.stringify({ scripts: { dev: 'node server.js' } });
+  const card = '```brimlet-ask\n{"kind": "create_app", "appType": "web", "appName": "Bakery blog"}\n```';
+  agents.turn('claude', [
+    write('package.json', manifest),
+    write('node_modules/.package-lock.json', '{}'),
+    write('server.js', SERVER),
+    say(`The shop is open.\n\n${card}`),
+  ]);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Sell my cakes');
+  await page.keyboard.press('Enter');
+  await page.getByText('The shop is open.').waitFor();
+  expect(agents.calls('claude').at(-1)?.cwd).toContain('cake-shop');
+
+  await page.getByRole('button', { name: 'Run Cake shop' }).click();
+  const shop = page.frameLocator('iframe[title="Cake shop"]');
+  await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
+  expect(await shop.getByText('Cookies').textContent()).toBe('Cookies: []');
+  await page.getByRole('button', { name: 'Stop the app' }).click();
+  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+
+  await page.getByRole('button', { name: 'Add the app' }).click();
+  await sidebar.getByRole('link', { name: 'Bakery blog' }).click();
+  await page.getByText('What should Bakery blog do?').waitFor();
+});
