@@ -6,7 +6,7 @@ import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } fro
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
-import { ErrorNote, IconButton, InlineStatus, useResizablePane } from '@/src/components/kit';
+import { ErrorNote, IconButton, InlineStatus, Spinner, useResizablePane } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AutonomyPicker } from './composer/autonomy-picker';
 import { CanvasSelectionProvider } from './composer/canvas-selection';
@@ -31,6 +31,7 @@ import { TaskThread } from './thread/task-thread';
 import { addresseeOf, isFromUser } from './thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
 import { useProjectTabs } from './thread/use-project-tabs';
+import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
 import { useAsks } from './use-asks';
 import { usePlanAutonomy, useSelfStart } from './use-plan-autonomy';
 import { usePmRunOn } from './use-pm-run-on';
@@ -77,6 +78,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     ...{ agentType: runOn.agentType, model: runOn.model, effort: runOn.effort },
   });
   const [autonomy, setAutonomy] = usePlanAutonomy(projectId);
+  const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
 
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
@@ -231,6 +233,12 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
                   onOpen={() => thread.current?.scrollToBottom()}
                 />
                 <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />
+                {workspaces.preparing ? (
+                  <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" />
+                ) : null}
+                {workspaces.error ? (
+                  <ErrorNote compact className="px-2 py-1" reason={workspaces.error} />
+                ) : null}
                 <WaitingMessages messages={waiting} />
               </>
             }
@@ -258,6 +266,14 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 }
 
 const NO_SUBTASKS: readonly ProjectTask[] = [];
+const NO_APPS: readonly WorkspaceApp[] = [];
+
+/** The apps that a task and the steps of its plan are about, each once. */
+function appsOf({ targets, subtasks }: TaskDetail): WorkspaceApp[] {
+  const all = [...targets, ...subtasks.flatMap((step) => step.targets)];
+  const names = new Map(all.flatMap(({ appId, appName }) => (appId ? [[appId, appName ?? 'App']] : [])));
+  return [...names].map(([appId, appName]) => ({ appId, appName }));
+}
 
 /** The task itself counts as being worked on until its owner decides what becomes of a step that didn't finish. */
 function isHalted(
