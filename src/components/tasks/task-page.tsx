@@ -31,7 +31,7 @@ import { TaskThread } from './thread/task-thread';
 import { addresseeOf, isFromUser } from './thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
 import { useProjectTabs } from './thread/use-project-tabs';
-import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
+import { appsOf, useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
 import { useAsks } from './use-asks';
 import { usePlanAutonomy, useSelfStart } from './use-plan-autonomy';
 import { usePmRunOn } from './use-pm-run-on';
@@ -267,13 +267,6 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 
 const NO_SUBTASKS: readonly ProjectTask[] = [];
 const NO_APPS: readonly WorkspaceApp[] = [];
-
-/** The apps that a task and the steps of its plan are about, each once. */
-function appsOf({ targets, subtasks }: TaskDetail): WorkspaceApp[] {
-  const all = [...targets, ...subtasks.flatMap((step) => step.targets)];
-  const names = new Map(all.flatMap(({ appId, appName }) => (appId ? [[appId, appName ?? 'App']] : [])));
-  return [...names].map(([appId, appName]) => ({ appId, appName }));
-}
 
 /** The task itself counts as being worked on until its owner decides what becomes of a step that didn't finish. */
 function isHalted(
