@@ -5,6 +5,7 @@ import Link from 'next/link';
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
+import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { ErrorNote, IconButton, InlineStatus, Spinner, useResizablePane } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
@@ -95,6 +96,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   };
 
   const openProjectTab = useProjectTabs(projectId);
+  const openApp = useOpenApp(projectId);
   const [pageRequest, setPageRequest] = useState<PageRequest | null>(null);
   const onPageOpened = useCallback(() => setPageRequest(null), []);
   const openPage = (address: string, title: string) => {
@@ -181,6 +183,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onShowSubtasks={() => openTab('steps')}
           onOpenTab={openTab}
           onOpenPage={openPage}
+          onOpenApp={openApp}
           onOpenProjectTab={openProjectTab}
           onOpenEntity={openTab}
           onLoadStepDetail={talk.loadStep}
