@@ -47,4 +47,11 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('button', { name: 'Add the app' }).click();
   await sidebar.getByRole('link', { name: 'Bakery blog' }).click();
   await page.getByText('What should Bakery blog do?').waitFor();
+
+  await page.getByRole('button', { name: 'Manage Bakery blog' }).click();
+  await page.getByRole('menuitem', { name: 'Delete this app' }).click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.getByText('App, repository and hosting deleted').waitFor();
+  await sidebar.getByRole('link', { name: 'Bakery blog' }).waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
 });

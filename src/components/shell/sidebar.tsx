@@ -169,17 +169,28 @@ function RecentList({
   );
 }
 
-export function RecentRow({
-  item,
-  activity,
-  shortcut,
-  active = false,
-}: {
+interface RecentRowProps {
   item: Pick<RecentItem, 'title' | 'href' | 'status' | 'appType' | 'subtitle' | 'detail'>;
   activity: ItemActivity | null;
   shortcut?: number;
-  active?: boolean;
-}) {
+}
+
+/** A task or an app; marked while its page is open. */
+export function RecentRow(props: RecentRowProps) {
+  return (
+    <Suspense fallback={<Row {...props} active={false} />}>
+      <RowOfPage {...props} />
+    </Suspense>
+  );
+}
+
+/** These pages differ by their query alone. */
+function RowOfPage(props: RecentRowProps) {
+  const here = `${usePathname()}?${useSearchParams()}`;
+  return <Row {...props} active={here === props.item.href} />;
+}
+
+function Row({ item, activity, shortcut, active }: RecentRowProps & { active: boolean }) {
   const words = activity?.subtitle ?? item.subtitle ?? item.detail;
   const status = activity?.status ?? (item.appType ? null : item.status);
   return (

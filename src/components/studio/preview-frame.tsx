@@ -1,6 +1,7 @@
 'use client';
 
 import { useEffect, useState } from 'react';
+import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { cn, Spinner } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 
@@ -30,7 +31,9 @@ export function PreviewFrame({ url, title, className }: { url: string; title: st
     return (
       <div className={cn('grid place-items-center p-6', className)}>
         <p className="rounded-lg border border-dashed px-4 py-3 text-muted-foreground">
-          This one lives on the web. Open it in your browser to see it.
+          {URL.canParse(url) && isLoopbackHost(new URL(url).hostname)
+            ? 'The app doesn’t answer yet. Load it again in a moment.'
+            : 'This one lives on the web. Open it in your browser to see it.'}
         </p>
       </div>
     );

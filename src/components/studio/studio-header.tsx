@@ -4,6 +4,7 @@ import { ChevronDown, ChevronRight, MessageCircle } from 'lucide-react';
 import Link from 'next/link';
 import type { AppRecord } from '@/common/apps/app-record';
 import { statusBadge } from '@/common/apps/app-types.pure';
+import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -31,14 +32,19 @@ export function StudioHeader({
   projectId,
   apps,
   selected,
+  folder,
   onSelect,
+  onChanged,
   assistantOpen,
   onToggleAssistant,
 }: {
   projectId: string;
   apps: readonly AppRecord[];
   selected: AppRecord | null;
+  /** Where the selected app's code lies. */
+  folder: string | null;
   onSelect: (app: AppRecord) => void;
+  onChanged: () => void;
   assistantOpen: boolean;
   onToggleAssistant: () => void;
 }) {
@@ -82,15 +88,20 @@ export function StudioHeader({
         />
       ) : null}
       <span className="flex-1" />
-      <QuietAction
-        size="md"
-        aria-pressed={assistantOpen}
-        onClick={onToggleAssistant}
-        icon={<MessageCircle aria-hidden="true" className="size-4" />}
-        className="-mr-2 h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
-      >
-        Brimlet
-      </QuietAction>
+      {selected ? (
+        <AppManageMenu key={selected.id} app={selected} folder={folder} onChanged={onChanged} />
+      ) : null}
+      {selected ? (
+        <QuietAction
+          size="md"
+          aria-pressed={assistantOpen}
+          onClick={onToggleAssistant}
+          icon={<MessageCircle aria-hidden="true" className="size-4" />}
+          className="-mr-2 h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
+        >
+          Brimlet
+        </QuietAction>
+      ) : null}
     </header>
   );
 }

@@ -3,7 +3,6 @@
 import { AppWindow, MessageCircle } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
 import { NewApp } from '@/src/components/apps/new-app';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
@@ -19,18 +18,18 @@ import { useAsks } from '@/src/components/tasks/use-asks';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { type AppAutonomy, AppAutonomyPicker } from './app-autonomy-picker';
 import { StudioAssistant } from './studio-assistant';
 import { StudioHeader } from './studio-header';
 import { StudioPreview } from './studio-preview';
 import { useAppConversation } from './use-app-conversation';
+import { useAppFolder } from './use-app-folder';
 
 const PANE = 'brimlet-studio-assistant';
 /** In such a window the conversation lies over the preview. */
 const NARROW = 1000;
-const FOLDER_MS = 5_000;
 
 /** One app of a project at a time: how it looks, and the agent that works on it. */
 export function StudioPage({ projectId, webAppId }: { projectId?: string; webAppId?: string }) {
@@ -61,6 +60,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
     if (window.innerWidth < NARROW) setAssistantOpen(false);
   }, []);
   const app = apps.find(({ id }) => id === webAppId) ?? apps[0] ?? null;
+  const { folder } = useAppFolder(projectId, app?.id ?? null);
 
   if (!connected) {
     return (
@@ -73,6 +73,8 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
     <div className="flex h-full min-h-0 flex-col bg-surface">
       <StudioHeader
         {...{ projectId, apps, selected: app, assistantOpen }}
+        folder={folder?.exists ? (folder.local_path ?? null) : null}
+        onChanged={reload}
         onSelect={({ id }) => router.replace(quarnAppHref(id, { projectId }))}
         onToggleAssistant={() => setAssistantOpen(!assistantOpen)}
       />
@@ -117,17 +119,13 @@ function AppStudio({
   assistantOpen: boolean;
   setAssistantOpen: (open: boolean) => void;
 }) {
-  const { data: folders, reload: reloadFolders } = useQuarnFetch<AppFolder[]>('/app-folders', {
-    query: { project: projectId, webAppId: app.id },
-    refreshMs: FOLDER_MS,
-  });
-  const folder = folders?.find(({ web_app_id }) => web_app_id === app.id) ?? null;
+  const { folder, isNew, reload: reloadFolder } = useAppFolder(projectId, app.id);
   const runOn = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, runOn.config);
   // Hosted employees don't reach the folder in which the app lies.
   const here = useMemo(() => ({ ...teammates, cloudAgents: [] }), [teammates]);
   const [autonomy, setAutonomy] = useState<AppAutonomy>('auto');
-  const talk = useAppConversation({ projectId, app, folder, runOn, autonomy, onChange: reloadFolders });
+  const talk = useAppConversation({ projectId, app, folder, runOn, autonomy, onChange: reloadFolder });
   const waiting = useWaitingMessages(talk.id && conversationTurnPath(talk.id));
   const asks = useAsks({
     place: talk.id ? { conversationId: talk.id } : null,
@@ -143,7 +141,6 @@ function AppStudio({
   const narrow = useNarrow();
   const cwd = folder?.local_path ?? null;
   const composerRef = useRef<ComposerHandle>(null);
-  const isNew = folders !== null && !folder?.has_source;
   // Whoever comes to an app without code has something to say about it.
   useEffect(() => {
     if (isNew) composerRef.current?.focus();

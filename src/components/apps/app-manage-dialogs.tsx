@@ -1,0 +1,151 @@
+'use client';
+
+import { useId, useState } from 'react';
+import { toast } from 'sonner';
+import type { AppRecord } from '@/common/apps/app-record';
+import {
+  Button,
+  ErrorNote,
+  Field,
+  Input,
+  Modal,
+  PrimaryAction,
+  QuietAction,
+  Spinner,
+  Textarea,
+} from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+interface DialogProps {
+  app: AppRecord;
+  /** The app was changed, or is gone. */
+  onChanged: () => void;
+  onClose: () => void;
+}
+
+const appPath = ({ id }: AppRecord) => `/apps/${encodeURIComponent(id)}`;
+
+export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
+  const call = useQuarnAction();
+  const form = useId();
+  const [name, setName] = useState(app.name);
+  const [description, setDescription] = useState(app.description ?? '');
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const save = async () => {
+    if (!name.trim() || saving) return;
+    setSaving(true);
+    const body = { name: name.trim(), description: description.trim() };
+    const reply = await call({ path: appPath(app), method: 'PATCH', body });
+    setSaving(false);
+    if (!reply.ok) return setError(reply.error?.message || 'The app couldn’t be changed. Try again.');
+    onChanged();
+    onClose();
+  };
+  return (
+    <Modal
+      title="App details"
+      description="What you call this app in Brimlet. Changing it does not change the app's address or its folder."
+      busy={saving}
+      onClose={onClose}
+      footer={
+        <>
+          <QuietAction size="md" disabled={saving} onClick={onClose}>
+            Cancel
+          </QuietAction>
+          <PrimaryAction size="md" type="submit" form={form} loading={saving} disabled={!name.trim()}>
+            Save
+          </PrimaryAction>
+        </>
+      }
+    >
+      <form
+        id={form}
+        className="space-y-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <Field label="Name">
+          {(control) => (
+            <Input
+              {...control}
+              autoFocus
+              placeholder="App name"
+              maxLength={60}
+              value={name}
+              onChange={(event) => setName(event.target.value)}
+            />
+          )}
+        </Field>
+        <Field
+          label="Description"
+          hint="Your agent reads this, so a sentence about what the app does is worth more than a label."
+        >
+          {(control) => (
+            <Textarea
+              {...control}
+              rows={3}
+              placeholder="What is this app for?"
+              value={description}
+              onChange={(event) => setDescription(event.target.value)}
+            />
+          )}
+        </Field>
+        {error ? <ErrorNote reason={error} /> : null}
+      </form>
+    </Modal>
+  );
+}
+
+export function DeleteAppDialog({ app, onChanged, onClose }: DialogProps) {
+  const call = useQuarnAction();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const remove = async () => {
+    setBusy(true);
+    // Once the app is gone, nothing could end what still runs of it here.
+    await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
+    const reply = await call<{ leaked?: string[] }>({ path: appPath(app), method: 'DELETE' });
+    setBusy(false);
+    if (!reply.ok) return setError(reply.error?.message || 'Failed to delete app');
+    const leaked = reply.data?.leaked ?? [];
+    if (leaked.length > 0) {
+      const message = `App deleted, but ${leaked.join(' and ')} could not be removed — clean up by hand.`;
+      toast.warning(message, { duration: 10_000 });
+    } else toast.success('App, repository and hosting deleted');
+    onChanged();
+    onClose();
+  };
+  return (
+    <Modal
+      title="Delete app"
+      description={
+        <>
+          Delete <strong className="font-medium text-foreground">{app.name}</strong>? Its repository and
+          deployment go too. This cannot be undone.
+        </>
+      }
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <QuietAction size="md" disabled={busy} onClick={onClose}>
+            Cancel
+          </QuietAction>
+          <Button variant="destructive" disabled={busy} onClick={remove}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            Delete
+          </Button>
+        </>
+      }
+    >
+      <p className="text-muted-foreground">Its folder on this computer stays where it is.</p>
+      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
+    </Modal>
+  );
+}
