@@ -27,9 +27,15 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   const csv = await upload(app, accessToken, new File(['name,days\nBob,12\n'], 'late.csv'));
   await computer(`POST ${at}/artifacts`, { name: 'late.csv', url: csv.url, type: 'sheet' });
   const ask = { task_id: task.id, type: 'input', title: 'Which folder?', message: 'There are two.' };
-  await computer('POST /v1/ai-requests', ask);
+  await computer('POST /v1/ai-requests', { ...ask, priority: 'urgent' });
 
   await page.getByRole('button', { name: 'Skip for now' }).click();
+  const notice = await app.window('/notification');
+  await notice.getByText('AI Request: Which folder?').waitFor();
+  await app.desktop.answerDialog({ button: 'Open' });
+  await page.getByRole('article', { name: 'Which folder?' }).waitFor();
+
+  await page.getByRole('link', { name: 'Work', exact: true }).click();
   await page.getByRole('complementary').getByRole('link', { name: 'Sort the invoices of July' }).waitFor();
   await page.keyboard.press('ControlOrMeta+j');
   await page.getByRole('dialog').getByText('Sort the invoices of July').click();

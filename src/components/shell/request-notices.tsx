@@ -1,8 +1,10 @@
 'use client';
 
+import { useRouter } from 'next/navigation';
 import { useEffect, useState } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
+import { cloudTaskHref } from '@/src/components/common/page-links.pure';
 import { useAiRequestNotifications } from '@/src/components/tasks/use-task-notifications';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
@@ -14,9 +16,10 @@ const EVERY_MS = 15_000;
  * while the window is hidden: that is when a notice is needed most.
  */
 export function RequestNotices() {
+  const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
   const [requests, setRequests] = useState<readonly AiRequest[]>([]);
-  useAiRequestNotifications(requests);
+  useAiRequestNotifications(requests, ({ task_id }) => router.push(cloudTaskHref(task_id)));
 
   useEffect(() => {
     if (!projectId || !desktopApi()) return;

@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
 import type { TaskStep } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -14,10 +14,13 @@ const LONGEST = 100;
 
 const ignore = () => {};
 
-function callForAttention(title: string, message: string, type: string): void {
+function callForAttention(title: string, message: string, type: string, onOpen = ignore): void {
   const desktop = desktopApi();
   desktop?.playNotificationSound().catch(ignore);
-  desktop?.showAiRequestDialog(title, message, type).catch(ignore);
+  desktop
+    ?.showAiRequestDialog(title, message, type)
+    .then((answer) => 'action' in answer && answer.action === 'open' && onOpen())
+    .catch(ignore);
 }
 
 /** Calls the owner once for each step of a cloud task that wants something of them. */
@@ -39,18 +42,24 @@ export function useTaskNotifications(
 }
 
 /** Tells of new requests, of several at once only of the first; an urgent one also opens a dialog. */
-export function useAiRequestNotifications(requests: readonly AiRequest[]): void {
+export function useAiRequestNotifications(
+  requests: readonly AiRequest[],
+  /** Leads to what a request belongs to. */
+  onOpen: (request: AiRequest) => void = ignore,
+): void {
+  const open = useEffectEvent(onOpen);
   const seen = useRef(new Set<string>());
   const toldAt = useRef(Number.NEGATIVE_INFINITY);
   useEffect(() => {
-    for (const { id, status, title, message, priority, type } of requests) {
+    for (const request of requests) {
+      const { id, status, title, message, priority, type } = request;
       if (status !== 'pending' || seen.current.has(id)) continue;
       seen.current.add(id);
       if (Date.now() - toldAt.current < QUIET_MS) continue;
       toldAt.current = Date.now();
       const short = message.length > LONGEST ? `${message.slice(0, LONGEST)}...` : message;
       desktopApi()?.sendNotification(`AI Request: ${title}`, short).catch(ignore);
-      if (priority === 'urgent') callForAttention(title, message, type);
+      if (priority === 'urgent') callForAttention(title, message, type, () => open(request));
     }
   }, [requests]);
 }
