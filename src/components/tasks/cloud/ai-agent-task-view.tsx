@@ -19,6 +19,7 @@ import { CloudArtifactTile } from './cloud-artifact-tile';
 import { CloudTaskSteps } from './cloud-task-steps';
 import type { PreviewedFile } from './file-preview-drawer';
 import { FollowUpComposer, type FollowUpComposerProps } from './follow-up-composer';
+import { isRecording, RecordingCard } from './recording-card';
 import { modelOfTask } from './start-cloud-task';
 import { WorkflowNodeCard } from './workflow-node-card';
 
@@ -225,25 +226,32 @@ function GivenFiles({
   onOpen?: (file: PreviewedFile) => void;
 }) {
   if (!files?.length) return null;
+  const recordings = files.filter(isRecording);
+  const others = files.filter((file) => !isRecording(file));
   return (
-    <ul className="flex flex-wrap gap-1.5">
-      {files.map(({ url, name, description }) => {
-        const title = name || description || fileNameOf(url) || 'File';
-        return (
-          <li key={url} className="min-w-0 max-w-full">
-            <button
-              type="button"
-              disabled={!onOpen}
-              title={description || title}
-              onClick={() => onOpen?.({ id: url, name: title, url })}
-              className="bm-focus flex max-w-full items-center gap-1.5 rounded-md border bg-surface px-2 py-1 text-xs enabled:hover:border-input"
-            >
-              <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
-              <span className="truncate">{title}</span>
-            </button>
-          </li>
-        );
-      })}
-    </ul>
+    <>
+      {recordings.map((file) => (
+        <RecordingCard key={file.url} file={file} />
+      ))}
+      <ul className="flex flex-wrap gap-1.5 empty:hidden">
+        {others.map(({ url, name, description }) => {
+          const title = name || description || fileNameOf(url) || 'File';
+          return (
+            <li key={url} className="min-w-0 max-w-full">
+              <button
+                type="button"
+                disabled={!onOpen}
+                title={description || title}
+                onClick={() => onOpen?.({ id: url, name: title, url })}
+                className="bm-focus flex max-w-full items-center gap-1.5 rounded-md border bg-surface px-2 py-1 text-xs enabled:hover:border-input"
+              >
+                <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
+                <span className="truncate">{title}</span>
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+    </>
   );
 }

@@ -1,0 +1,43 @@
+'use client';
+
+import { Play } from 'lucide-react';
+import { useState } from 'react';
+import { artifactViewer } from '@/common/files/open-rules.pure';
+import type { AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
+
+export const isRecording = ({ url, name }: AiAgentTaskFile) =>
+  [url, name].some((place) => artifactViewer(null, place) === 'video');
+
+/** A recording that came with a request; it loads once somebody wants to see it. */
+export function RecordingCard({ file: { url, name, description } }: { file: AiAgentTaskFile }) {
+  const [playing, setPlaying] = useState(false);
+  const title = name || description || 'Screen Recording';
+  return (
+    <figure className="max-w-md overflow-hidden rounded-lg border bg-surface">
+      {playing ? (
+        // biome-ignore lint/a11y/useMediaCaption: a recording of a screen brings none
+        <video
+          src={url}
+          controls
+          autoPlay
+          onEnded={() => setPlaying(false)}
+          className="aspect-video w-full bg-black"
+        />
+      ) : (
+        <button
+          type="button"
+          onClick={() => setPlaying(true)}
+          className="bm-focus flex aspect-video max-h-48 w-full flex-col items-center justify-center gap-2 bg-sunken text-muted-foreground hover:text-foreground"
+        >
+          <span className="grid size-10 place-items-center rounded-full border bg-raised shadow-sm">
+            <Play aria-hidden="true" className="ml-0.5 size-4" />
+          </span>
+          Click to play recording
+        </button>
+      )}
+      <figcaption className="truncate border-t px-3 py-2 font-medium" title={url}>
+        {title}
+      </figcaption>
+    </figure>
+  );
+}
