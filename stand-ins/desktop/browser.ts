@@ -47,8 +47,9 @@ const FLAGS = [
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
-  // The app's pages are plain HTTP that only the process answers, and a window starts painted.
-  '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,MediaRouter,OptimizationHints,PreloadTopChromeWebUI,Translate',
+  // The app's pages are plain HTTP that only the process answers, and a window starts painted. What the process answers
+  // counts as foreign to this computer, so that a previewed app couldn't reach its own server.
+  '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,MediaRouter,OptimizationHints,PreloadTopChromeWebUI,Translate',
 ];
 
 /** Chromium's own sandbox refuses to run for root, the usual user of a container. */

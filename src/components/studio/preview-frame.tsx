@@ -8,6 +8,9 @@ import { quarnApi } from '@/src/quarn-client/desktop-api';
 const SANDBOX =
   'allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-presentation allow-same-origin allow-scripts allow-storage-access-by-user-activation';
 
+/** An app of this computer hears of its changed code, and asks its other servers, over the local network. */
+const LOCAL_NETWORK = 'loopback-network';
+
 /** A web page inside the app, once the desktop has agreed to let it be framed. */
 export function PreviewFrame({ url, title, className }: { url: string; title: string; className?: string }) {
   const [answer, setAnswer] = useState<{ url: string; allowed: boolean } | null>(null);
@@ -20,6 +23,7 @@ export function PreviewFrame({ url, title, className }: { url: string; title: st
     };
   }, [url]);
 
+  const isLocal = URL.canParse(url) && isLoopbackHost(new URL(url).hostname);
   if (answer?.url !== url) {
     return (
       <div className={cn('grid place-items-center', className)}>
@@ -31,12 +35,20 @@ export function PreviewFrame({ url, title, className }: { url: string; title: st
     return (
       <div className={cn('grid place-items-center p-6', className)}>
         <p className="rounded-lg border border-dashed px-4 py-3 text-muted-foreground">
-          {URL.canParse(url) && isLoopbackHost(new URL(url).hostname)
+          {isLocal
             ? 'The app doesn’t answer yet. Load it again in a moment.'
             : 'This one lives on the web. Open it in your browser to see it.'}
         </p>
       </div>
     );
   }
-  return <iframe src={url} title={title} sandbox={SANDBOX} className={cn('w-full bg-white', className)} />;
+  return (
+    <iframe
+      src={url}
+      title={title}
+      sandbox={SANDBOX}
+      allow={isLocal ? LOCAL_NETWORK : undefined}
+      className={cn('w-full bg-white', className)}
+    />
+  );
 }
