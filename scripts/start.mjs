@@ -14,6 +14,11 @@ await main(async () => {
   const { localCloudAddress, startLocalCloud } = await import('./tools/cloud.mjs');
 
   const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
+  // Whatever cloud the terminal names: the one on this computer.
+  if (process.argv.includes('--local')) {
+    env.BRIMLET_ENV = 'local';
+    env.BRIMLET_CORE_API_SERVICE_BASE_URL = '';
+  }
   // From the sources the app talks to the cloud on this computer unless it is told otherwise.
   env.BRIMLET_ENV ||= 'local';
   const electron = findElectron();
