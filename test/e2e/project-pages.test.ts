@@ -18,8 +18,13 @@ test('a request goes from the project’s home to its team, and tasks move over 
   const { app, account, go, page } = await open(agents);
   agents.turn('claude', [say('I plan a checkout.')]);
   await go('home');
-  await page.getByRole('textbox', { name: 'Message' }).fill('We need a checkout');
-  await page.keyboard.press('Enter');
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.fill('We need a checkout');
+  // What wasn't sent waits where it was written.
+  await go('boards');
+  await go('home');
+  await expect.poll(() => message.textContent()).toBe('We need a checkout');
+  await message.press('Enter');
   await page.waitForURL(/\/channel\//);
   await page.getByText('I plan a checkout.').waitFor();
 
@@ -105,6 +110,50 @@ test('the owner approves a plan, sees who works on it, and answers what they ask
       expect.objectContaining({ role: 'analyst', enabled: false }),
     ]),
   );
+  await app.quit();
+  agents.remove();
+});
+
+test('what the team made shows under its task and beside the talk about the goal, read only where it is open', async () => {
+  const agents = fakeAgents();
+  const { app, account, go, page } = await open(agents);
+  const { computer, project } = account;
+  const [channel] = await computer(`GET /projects/${project}/channels`);
+  const goal = await computer('POST /quarn/project-goals', {
+    title: 'Open the shop',
+    status: 'working',
+    channel_id: channel.id,
+    phases: [{ name: 'Pages', criteria: ['It works on phones'] }],
+  });
+  const fields = { title: 'Show the cart', goalId: goal.id, phase: 'Pages' };
+  const task = await computer('POST /quarn/project-tasks', fields);
+  await computer(`POST /quarn/project-tasks/${task.id}/approval`, { decision: 'approved' });
+  const step = await computer('POST /quarn/project-tasks', { title: 'Draw it', parentTaskId: task.id });
+  const run = await computer(`POST /quarn/project-subtasks/${step.id}/runs`, { agentType: 'codex' });
+  const report = { kind: 'link', title: 'The preview', cloudUrl: 'https://example.com/', promote: true };
+  await computer(`POST /quarn/project-subtasks/runs/${run.id}/artifacts`, { ...report, location: 'cloud' });
+  await computer(`POST /quarn/project-tasks/${task.id}/move`, { status: 'working' });
+  const reads = (path: string) => app.cloud.requests.list({ after: 0, path }).length;
+
+  await go('home');
+  const outputs = page.getByRole('button', { name: 'Outputs' });
+  await outputs.waitFor();
+  expect(reads(`${task.id}/artifacts`)).toBe(0);
+  await outputs.click();
+  await page.getByRole('button', { name: 'The preview' }).waitFor();
+  expect(reads(`${task.id}/artifacts`)).toBeGreaterThan(0);
+
+  await app.resize(900, 800);
+  await page.getByRole('button', { name: 'Open the shop' }).click();
+  await page.getByText('Pages — 0 of 1 done.').waitFor();
+  await page.getByRole('heading', { name: 'general' }).waitFor();
+  expect(reads(`${goal.id}/evidence`)).toBe(0);
+  await page.getByRole('button', { name: 'Show the goal' }).click();
+  const card = page.getByRole('region', { name: 'Open the shop' });
+  await card.getByText('The preview').waitFor();
+  expect(reads(`${goal.id}/evidence`)).toBeGreaterThan(0);
+  await card.getByRole('button', { name: 'Show the cart' }).click();
+  await page.getByRole('heading', { name: 'Show the cart', level: 1 }).waitFor();
   await app.quit();
   agents.remove();
 });

@@ -2,12 +2,19 @@
 
 import { ChevronRight, PanelRight } from 'lucide-react';
 import Link from 'next/link';
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
-import { ErrorNote, IconButton, InlineStatus, Spinner, useResizablePane } from '@/src/components/kit';
+import {
+  ErrorNote,
+  IconButton,
+  InlineStatus,
+  SidePane,
+  Spinner,
+  useResizablePane,
+} from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AutonomyPicker } from './composer/autonomy-picker';
 import { CanvasSelectionProvider } from './composer/canvas-selection';
@@ -249,7 +256,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
         </div>
       </section>
       {panelOpen && task ? (
-        <Side width={pane.width} onPointerDown={pane.onPointerDown}>
+        <SidePane label="Beside the conversation" pane={pane}>
           <TaskArtifactPanel
             {...{ projectId, task, activeIds, live, focus, onFocused, pageRequest, onPageOpened }}
             steps={talk.steps}
@@ -262,7 +269,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             onOpenTab={openTab}
             onOpenPage={openPage}
           />
-        </Side>
+        </SidePane>
       ) : null}
     </div>
   );
@@ -345,27 +352,6 @@ function Header({
         <PanelRight />
       </IconButton>
     </header>
-  );
-}
-
-function Side({
-  width,
-  onPointerDown,
-  children,
-}: Pick<ReturnType<typeof useResizablePane>, 'width' | 'onPointerDown'> & { children: ReactNode }) {
-  return (
-    <aside
-      aria-label="Beside the conversation"
-      className="relative shrink-0 border-l bg-background"
-      style={{ width }}
-    >
-      <div
-        aria-hidden="true"
-        onPointerDown={onPointerDown}
-        className="-left-1 absolute inset-y-0 z-10 w-2 cursor-col-resize hover:bg-primary/15"
-      />
-      {children}
-    </aside>
   );
 }
 

@@ -94,8 +94,10 @@ async function addGoal(ask: Send, projectId: string): Promise<void> {
     { name: 'Pages', criteria: ['The cart shows what is in it', 'It works on phones'] },
     { name: 'Opening', criteria: [] },
   ];
+  const [channel] = await ask(`GET /projects/${projectId}/channels`);
   const goal = await ask('POST /quarn/project-goals', {
     projectId,
+    channelId: channel.id,
     title: 'Example: open the shop',
     status: 'agreed',
     phases,

@@ -1,13 +1,13 @@
 'use client';
 
-import { Hash } from 'lucide-react';
+import { Hash, PanelRight } from 'lucide-react';
 import { useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { channelHref } from '@/src/components/common/page-links.pure';
-import { EmptyState, ErrorNote } from '@/src/components/kit';
+import { EmptyState, ErrorNote, IconButton, SidePane, useResizablePane } from '@/src/components/kit';
 import { useProjectChannels } from '@/src/components/shell/use-project-channels';
 import { NeedsYou, WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
 import { answerTo } from '@/src/components/tasks/composer/send-target.pure';
@@ -23,6 +23,7 @@ import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { ChannelGoals, GoalStanding, useChannelGoals } from './channel-goals';
 import { ChannelSearch } from './channel-search';
 import { ChannelTaskCard } from './channel-task-card';
 import { ChannelThread } from './channel-thread';
@@ -54,6 +55,8 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
   const { running } = channel;
+  const goals = useChannelGoals({ projectId, channelId });
+  const pane = useResizablePane('brimlet-channel-panel');
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
 
@@ -84,61 +87,81 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
   const newest = asks.pendingAsks.at(-1);
 
   return (
-    <div className="flex h-full min-h-0 flex-col bg-surface">
-      <header className="flex h-12 shrink-0 items-center gap-1.5 border-b px-4">
-        <Hash aria-hidden="true" className="size-4 text-faint" />
-        <h1 className="min-w-0 truncate font-semibold">{name || 'Channel'}</h1>
-        <span className="flex-1" />
-        <TaskAgentStatus />
-        <ChannelSearch projectId={projectId} channelId={channelId} onOpen={open} />
-      </header>
-      {channel.error && channel.messages.length === 0 ? (
-        <ErrorNote className="m-6" reason={channel.error} onRetry={channel.reload} />
-      ) : null}
-      <ChannelThread
-        ref={thread}
-        messages={channel.messages}
-        steps={channel.steps}
-        loading={channel.loading}
-        earlier={{ hasMore: channel.hasEarlier, onLoad: channel.loadEarlier }}
-        {...{ viewer, running, cwd }}
-        {...asks}
-        onSend={(text) => channel.send({ text, mentions: [] })}
-        onStop={running ? channel.stop : undefined}
-        onLoadStepDetail={loadStep}
-        onPin={pin}
-        onOpenApp={openApp}
-        onOpenProjectTab={openProjectTab}
-        renderTask={(taskId, filing) => (
-          <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />
-        )}
-        empty={
-          <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>
-            Say what you need. The project’s manager answers, plans the work, and asks before anything starts.
-          </EmptyState>
-        }
-      />
-      <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
-        <TaskComposer
-          ref={composer}
-          {...{ projectId, teammates, runOn, running }}
-          folder={cwd}
-          placeholder={name ? `Write to your team in # ${name}` : 'Write to your team'}
-          onRunOnChange={runOn.setControl}
-          onStop={channel.stop}
-          onSend={channel.send}
-          notices={
-            <>
-              <NeedsYou
-                count={asks.pendingAsks.length}
-                summary={newest?.title ?? newest?.why ?? ''}
-                onOpen={() => thread.current?.scrollToBottom()}
-              />
-              <WaitingMessages messages={waiting} />
-            </>
+    <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface max-[1000px]:flex-col">
+      <section aria-label="Conversation" className="flex min-h-0 min-w-0 flex-1 flex-col">
+        <header className="@container flex h-12 shrink-0 items-center gap-1.5 border-b px-4">
+          <Hash aria-hidden="true" className="size-4 text-faint" />
+          <h1 className="min-w-0 truncate font-semibold">{name || 'Channel'}</h1>
+          <GoalStanding goals={goals.list} named={!goals.shown} />
+          <span className="flex-1" />
+          <TaskAgentStatus />
+          <ChannelSearch projectId={projectId} channelId={channelId} onOpen={open} />
+          {goals.list.length > 0 ? (
+            <IconButton
+              size="md"
+              label={goals.shown ? 'Hide the goal' : 'Show the goal'}
+              aria-pressed={goals.shown}
+              onClick={goals.toggle}
+              className="-mr-1.5 size-8"
+            >
+              <PanelRight />
+            </IconButton>
+          ) : null}
+        </header>
+        {channel.error && channel.messages.length === 0 ? (
+          <ErrorNote className="m-6" reason={channel.error} onRetry={channel.reload} />
+        ) : null}
+        <ChannelThread
+          ref={thread}
+          messages={channel.messages}
+          steps={channel.steps}
+          loading={channel.loading}
+          earlier={{ hasMore: channel.hasEarlier, onLoad: channel.loadEarlier }}
+          {...{ viewer, running, cwd }}
+          {...asks}
+          onSend={(text) => channel.send({ text, mentions: [] })}
+          onStop={running ? channel.stop : undefined}
+          onLoadStepDetail={loadStep}
+          onPin={pin}
+          onOpenApp={openApp}
+          onOpenProjectTab={openProjectTab}
+          renderTask={(taskId, filing) => (
+            <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />
+          )}
+          empty={
+            <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>
+              Say what you need. The project’s manager answers, plans the work, and asks before anything
+              starts.
+            </EmptyState>
           }
         />
-      </div>
+        <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
+          <TaskComposer
+            ref={composer}
+            {...{ projectId, teammates, runOn, running }}
+            folder={cwd}
+            placeholder={name ? `Write to your team in # ${name}` : 'Write to your team'}
+            onRunOnChange={runOn.setControl}
+            onStop={channel.stop}
+            onSend={channel.send}
+            notices={
+              <>
+                <NeedsYou
+                  count={asks.pendingAsks.length}
+                  summary={newest?.title ?? newest?.why ?? ''}
+                  onOpen={() => thread.current?.scrollToBottom()}
+                />
+                <WaitingMessages messages={waiting} />
+              </>
+            }
+          />
+        </div>
+      </section>
+      {goals.shown ? (
+        <SidePane stacks label="What this channel works towards" pane={pane}>
+          <ChannelGoals {...{ projectId, channelId, cwd }} />
+        </SidePane>
+      ) : null}
     </div>
   );
 }

@@ -8,9 +8,8 @@ import { channelHref, projectHref } from '@/src/components/common/page-links.pur
 import { ProjectComposer } from '@/src/components/projects/project-composer';
 import type { ComposerHandle } from '@/src/components/tasks/composer/task-composer';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
-import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { isOpenGoal } from '@/src/components/tasks/goals/goal-sentences.pure';
+import { useProjectGoals } from '@/src/components/tasks/goals/use-project-goals';
 import { useProjectStore } from '@/src/stores/project';
 import { ProjectApps } from './project-apps';
 import { Section } from './section';
@@ -39,16 +38,10 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   );
 }
 
-const CLOSED = ['delivered', 'abandoned'];
-
 /** What the project is still working towards. */
 function Goals({ projectId }: { projectId: string }) {
   const router = useRouter();
-  const { data, reload } = useQuarnFetch<(Goal & { channel_id?: string | null })[]>('/project-goals', {
-    query: { projectId },
-  });
-  useEffect(() => onTaskChanged(reload), [reload]);
-  const open = (data ?? []).filter(({ status }) => !CLOSED.includes(status));
+  const open = useProjectGoals(projectId).filter(isOpenGoal);
   if (open.length === 0) return null;
   return (
     <Section title="Goals">

@@ -5,10 +5,12 @@ import { useMemo, useState } from 'react';
 import type { ConsoleActiveTask, ConsolePayload } from '@/common/daemon/console';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { needsYouCount } from '@/src/components/command-deck/guidance.pure';
-import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { channelTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { SegmentedTabs, Skeleton, type Status, StatusDot } from '@/src/components/kit';
 import { ProjectTeamPage } from '@/src/components/projects/team/project-team-page';
+import { TaskOutputs } from '@/src/components/tasks/goals/task-outputs';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AttentionCards } from './attention-cards';
 import { HandedOver } from './handed-over';
 import { SectionLink } from './section';
@@ -66,27 +68,36 @@ export function WorkTabs({ projectId }: { projectId: string }) {
 const DOT: Partial<Record<string, Status>> = { working: 'working', checking: 'working' };
 
 function TaskRows({ projectId, tasks }: { projectId: string; tasks: readonly ConsoleActiveTask[] }) {
+  const { path: cwd } = useEnsureProjectFolder(projectId);
   if (tasks.length === 0) return <p className="text-muted-foreground">Nothing is running right now.</p>;
   return (
-    <ul className="divide-y rounded-lg border bg-raised">
-      {tasks.map(({ taskId, title, status, key, subtaskDone, subtaskTotal }) => (
-        <li key={taskId}>
-          <Link
-            href={taskHref({ id: taskId }, projectId)}
-            className="bm-focus -outline-offset-2 flex items-center gap-3 px-4 py-2.5 transition-colors hover:bg-accent"
+    <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
+      {tasks.map(({ taskId: id, title, status, key, subtaskDone, subtaskTotal, channelId }) => (
+        <li key={id}>
+          <TaskOutputs
+            task={{ id, status }}
+            conversation={
+              channelId ? channelTaskHref(projectId, channelId, id, title) : taskHref({ id }, projectId)
+            }
+            cwd={cwd}
           >
-            <StatusDot status={DOT[status] ?? 'idle'} />
-            <span className="min-w-0 flex-1">
-              <span className="block truncate font-medium">{title}</span>
-              <span className="text-muted-foreground text-xs">
-                {STATUS_LABEL[status] ?? status}
-                {subtaskTotal > 0 ? (
-                  <span className="tabular-nums">{` · ${subtaskDone}/${subtaskTotal}`}</span>
-                ) : null}
+            <Link
+              href={taskHref({ id }, projectId)}
+              className="bm-focus -outline-offset-2 flex min-w-0 flex-1 items-center gap-3 py-2.5 pr-2 pl-4"
+            >
+              <StatusDot status={DOT[status] ?? 'idle'} />
+              <span className="min-w-0 flex-1">
+                <span className="block truncate font-medium">{title}</span>
+                <span className="text-muted-foreground text-xs">
+                  {STATUS_LABEL[status] ?? status}
+                  {subtaskTotal > 0 ? (
+                    <span className="tabular-nums">{` · ${subtaskDone}/${subtaskTotal}`}</span>
+                  ) : null}
+                </span>
               </span>
-            </span>
-            <span className="shrink-0 text-faint text-xs">{key}</span>
-          </Link>
+              <span className="shrink-0 text-faint text-xs">{key}</span>
+            </Link>
+          </TaskOutputs>
         </li>
       ))}
     </ul>

@@ -208,11 +208,13 @@ function TaskLine({
       type="button"
       disabled={!onOpen}
       onClick={onOpen}
-      className="-mx-1.5 bm-focus flex w-[calc(100%+0.75rem)] items-center gap-2.5 rounded-md px-1.5 py-1 text-left enabled:hover:bg-accent"
+      className="-mx-1.5 bm-focus flex w-[calc(100%+0.75rem)] items-baseline gap-2.5 rounded-md px-1.5 py-1 text-left enabled:hover:bg-accent"
     >
-      <StatusDot status={status} size={7} />
-      <span className="min-w-0 truncate">{task.title}</span>
-      <span className="shrink-0 text-faint text-xs">{who}</span>
+      <StatusDot status={status} size={7} className="-translate-y-px" />
+      <span className="min-w-0">
+        <span className="block truncate">{task.title}</span>
+        <span className="block text-faint text-xs">{who}</span>
+      </span>
     </button>
   );
 }

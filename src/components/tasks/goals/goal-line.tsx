@@ -17,7 +17,7 @@ export function GoalLine({
       onClick={onOpen}
       className="group bm-focus flex w-full items-center gap-3 rounded-md px-2 py-2 text-left hover:bg-accent"
     >
-      <ProgressRing fraction={goalFraction(goal) ?? 0} />
+      <ProgressRing goal={goal} />
       <span className="min-w-0 flex-1">
         <span className="flex items-baseline gap-2">
           <span className="truncate font-medium">{goal.title}</span>
@@ -33,7 +33,9 @@ export function GoalLine({
 const RADIUS = 7;
 const ROUND = 2 * Math.PI * RADIUS;
 
-function ProgressRing({ fraction }: { fraction: number }) {
+/** How much of a goal's work is done. */
+export function ProgressRing({ goal }: { goal: Goal }) {
+  const fraction = goalFraction(goal) ?? 0;
   const circle = { cx: 9, cy: 9, r: RADIUS, fill: 'none', strokeWidth: 2.5 };
   return (
     <svg aria-hidden="true" width={18} height={18} className="-rotate-90 shrink-0">

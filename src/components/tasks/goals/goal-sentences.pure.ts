@@ -9,6 +9,8 @@ export interface Goal {
   taskTotal?: number | null;
   taskDone?: number | null;
   progress?: readonly GoalPart[] | null;
+  /** Where its team talks about it. */
+  channel_id?: string | null;
 }
 
 export type PartState = 'done' | 'working' | 'waiting';
@@ -31,6 +33,20 @@ export interface GoalCriterion {
   met?: boolean | null;
   note?: string | null;
   checkedAt?: string | null;
+}
+
+/** Whether the owner still wants it. */
+export const isOpenGoal = ({ status }: Pick<Goal, 'status'>) =>
+  status !== 'delivered' && status !== 'abandoned';
+
+/** What a channel works towards; once that is over, what it brought about last. */
+export function goalsOfChannel<G extends Pick<Goal, 'status' | 'channel_id'>>(
+  newestFirst: readonly G[],
+  channelId: string,
+): G[] {
+  const own = newestFirst.filter((goal) => goal.channel_id === channelId);
+  const open = own.filter(isOpenGoal);
+  return open.length > 0 ? open : own.filter(({ status }) => status === 'delivered').slice(0, 1);
 }
 
 export type GoalProgress = Pick<Goal, 'status' | 'currentPhase' | 'progress'>;
@@ -61,8 +77,7 @@ export type GoalNudge = { kind: 'start'; phase: string; text: string } | { kind:
 /** What the owner could do next for a goal on which nobody works. */
 export function goalNudge(goal: GoalProgress): GoalNudge | null {
   const parts = partsOf(goal);
-  const over = goal.status === 'delivered' || goal.status === 'abandoned';
-  if (over || parts.length === 0 || parts.some(({ state }) => state === 'working')) return null;
+  if (!isOpenGoal(goal) || parts.length === 0 || parts.some(({ state }) => state === 'working')) return null;
   const next = parts.find(({ state }) => state !== 'done');
   if (!next) return { kind: 'all-done', text: 'Every part is done.' };
   return { kind: 'start', phase: next.name, text: `Ready to start ${next.name}.` };

@@ -4,6 +4,7 @@ import {
   type GoalPart,
   goalNudge,
   goalSentence,
+  goalsOfChannel,
   joinEvidence,
   partToOpen,
   phaseJustFinished,
@@ -88,4 +89,15 @@ it('keeps work that fits no part, and opens what needs a look', () => {
     ['Other', null, 'working'],
   ]);
   expect([partToOpen(parts), partToOpen(parts.toSpliced(1, 1))]).toEqual(['B', 'Other']);
+});
+
+it('shows in a channel what it works towards, else what it brought about last', () => {
+  const goal = (id: string, status: string, channel_id = 'c') => ({ id, status, channel_id });
+  const over = [goal('stopped', 'abandoned'), goal('latest', 'delivered'), goal('older', 'delivered')];
+  const shown = (...goals: ReturnType<typeof goal>[]) => goalsOfChannel(goals, 'c').map(({ id }) => id);
+  expect([
+    shown(...over, goal('a', 'agreed'), goal('elsewhere', 'agreed', 'd'), goal('b', 'working')),
+    shown(...over),
+    shown(over[0]!),
+  ]).toEqual([['a', 'b'], ['latest'], []]);
 });

@@ -1,69 +1,69 @@
 'use client';
 
 import { ChevronRight } from 'lucide-react';
-import { useState } from 'react';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import Link from 'next/link';
+import { type ReactNode, useState } from 'react';
 import { Button, cn, Skeleton } from '@/src/components/kit';
-import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
 const LIVE = ['running', 'in_progress', 'working'];
-const LIVE_MS = 5_000;
 
-/** What the runs of a task recorded, folded under its row. */
+interface RecordedTask {
+  id: string;
+  status: string;
+}
+
+/** The row of a task, under which unfolds what its runs recorded. */
 export function TaskOutputs({
   task,
-  onViewConversation,
-  ...openers
-}: ArtifactOpeners & {
-  task: { id: string; status: string };
-  onViewConversation?: () => void;
+  conversation,
+  cwd,
+  children,
+}: {
+  task: RecordedTask;
+  /** The page where the task is talked about. */
+  conversation: string;
   cwd?: string | null;
+  /** The row itself. */
+  children: ReactNode;
 }) {
   const [open, setOpen] = useState(false);
   return (
-    <div>
-      <div className="flex items-center gap-1">
+    <>
+      <div className="flex items-center gap-1 pr-3 transition-colors hover:bg-accent">
+        {children}
         <Button variant="ghost" size="xs" aria-expanded={open} onClick={() => setOpen(!open)}>
           <ChevronRight aria-hidden="true" className={cn('transition-transform', open && 'rotate-90')} />
           Outputs
         </Button>
-        {onViewConversation ? (
-          <Button variant="ghost" size="xs" onClick={onViewConversation}>
-            View in conversation
-          </Button>
-        ) : null}
+        <Button asChild variant="ghost" size="xs">
+          <Link href={conversation}>View in conversation</Link>
+        </Button>
       </div>
-      {open ? <Outputs task={task} {...openers} /> : null}
-    </div>
+      {open ? (
+        <div className="px-4 pt-1 pb-3.5 pl-9">
+          <Outputs task={task} cwd={cwd} />
+        </div>
+      ) : null}
+    </>
   );
 }
 
-function Outputs({
-  task: { id, status },
-  ...openers
-}: ArtifactOpeners & { task: { id: string; status: string }; cwd?: string | null }) {
-  const { data, error, loading } = useQuarnFetch<ConversationArtifact[]>(
-    `/project-tasks/${encodeURIComponent(id)}/artifacts`,
-    { query: { scope: 'all' }, refreshMs: LIVE.includes(status) ? LIVE_MS : undefined },
-  );
-  const note = 'px-2 py-1.5 text-muted-foreground text-xs';
-  if (data?.length) {
-    return (
-      <div className="pt-1.5 pl-2">
-        <SubtaskArtifacts variant="cards" artifacts={data} {...openers} />
-      </div>
-    );
-  }
+function Outputs({ task: { id, status }, cwd }: { task: RecordedTask; cwd?: string | null }) {
+  const { artifacts, error, loading } = useTaskArtifacts(id, LIVE.includes(status));
+  if (artifacts.length > 0) return <SubtaskArtifacts variant="cards" artifacts={artifacts} cwd={cwd} />;
   if (loading) {
     return (
-      <div className="px-2 py-1.5">
+      <>
         <span className="sr-only">Loading outputs…</span>
         <Skeleton className="h-8 w-44" />
-      </div>
+      </>
     );
   }
-  if (error && !data) return <p className={note}>Couldn’t load outputs. Close and reopen to retry.</p>;
-  return <p className={note}>No recorded outputs yet.</p>;
+  return (
+    <p className="text-muted-foreground text-xs">
+      {error ? 'Couldn’t load outputs. Close and reopen to retry.' : 'No recorded outputs yet.'}
+    </p>
+  );
 }
