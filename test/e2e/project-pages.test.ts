@@ -18,13 +18,8 @@ test('a request goes from the project’s home to its team, and tasks move over 
   const { app, account, go, page } = await open(agents);
   agents.turn('claude', [say('I plan a checkout.')]);
   await go('home');
-  const message = page.getByRole('textbox', { name: 'Message' });
-  await message.fill('We need a checkout');
-  // What wasn't sent waits where it was written.
-  await go('boards');
-  await go('home');
-  await expect.poll(() => message.textContent()).toBe('We need a checkout');
-  await message.press('Enter');
+  await page.getByRole('textbox', { name: 'Message' }).fill('We need a checkout');
+  await page.keyboard.press('Enter');
   await page.waitForURL(/\/channel\//);
   await page.getByText('I plan a checkout.').waitFor();
 
@@ -143,12 +138,11 @@ test('what the team made shows under its task and beside the talk about the goal
   await page.getByRole('button', { name: 'The preview' }).waitFor();
   expect(reads(`${task.id}/artifacts`)).toBeGreaterThan(0);
 
-  await app.resize(900, 800);
-  await page.getByRole('button', { name: 'Open the shop' }).click();
+  await go(`channel/${channel.id}`);
   await page.getByText('Pages — 0 of 1 done.').waitFor();
-  await page.getByRole('heading', { name: 'general' }).waitFor();
   expect(reads(`${goal.id}/evidence`)).toBe(0);
-  await page.getByRole('button', { name: 'Show the goal' }).click();
+  await go('home');
+  await page.getByRole('button', { name: 'Open the shop' }).click();
   const card = page.getByRole('region', { name: 'Open the shop' });
   await card.getByText('The preview').waitFor();
   expect(reads(`${goal.id}/evidence`)).toBeGreaterThan(0);

@@ -24,6 +24,11 @@ export function channelHref(projectId: string, channelId: string): string {
   return projectHref(projectId, `channel/${seg(channelId)}`);
 }
 
+/** The channel of a goal, with the goal open beside the talk. */
+export function channelGoalHref(projectId: string, channelId: string, goalId: string): string {
+  return `${channelHref(projectId, channelId)}${query({ goal: goalId })}`;
+}
+
 /** A task inside the channel it was started from; its title shows while the task is still being read. */
 export function channelTaskHref(
   projectId: string,

@@ -34,18 +34,25 @@ export interface ChannelPageProps {
   channelId: string;
   /** A task of the channel that is open, with its title until it has been read. */
   task?: { id: string; title?: string };
+  /** The goal for which one came here. */
+  goalId?: string;
 }
 
 /** A room of the project, or one of its tasks. */
-export function ChannelPage({ projectId, channelId, task }: ChannelPageProps) {
+export function ChannelPage({ projectId, channelId, task, goalId }: ChannelPageProps) {
   const { channels } = useProjectChannels(projectId);
   const name = channels.find(({ id }) => id === channelId)?.name ?? '';
-  if (!task) return <ChannelView key={channelId} {...{ projectId, channelId, name }} />;
+  if (!task) return <ChannelView key={channelId} {...{ projectId, channelId, name, goalId }} />;
   const from = { href: channelHref(projectId, channelId), label: name ? `# ${name}` : 'Channel' };
   return <TaskPage projectId={projectId} taskId={task.id} title={task.title} from={from} />;
 }
 
-function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'task'> & { name: string }) {
+function ChannelView({
+  projectId,
+  channelId,
+  name,
+  goalId,
+}: Omit<ChannelPageProps, 'task'> & { name: string }) {
   const channel = useChannel(projectId, channelId);
   const runOn = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, runOn.config);
@@ -55,7 +62,7 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
   const { running } = channel;
-  const goals = useChannelGoals({ projectId, channelId });
+  const goals = useChannelGoals(projectId, channelId, goalId);
   const pane = useResizablePane('brimlet-channel-panel');
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
@@ -159,7 +166,7 @@ function ChannelView({ projectId, channelId, name }: Omit<ChannelPageProps, 'tas
       </section>
       {goals.shown ? (
         <SidePane stacks label="What this channel works towards" pane={pane}>
-          <ChannelGoals {...{ projectId, channelId, cwd }} />
+          <ChannelGoals {...{ projectId, channelId, cwd }} goals={goals.list} />
         </SidePane>
       ) : null}
     </div>

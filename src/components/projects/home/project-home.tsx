@@ -4,7 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { buildQuarnAppMentionValue, writeMention } from '@/common/mentions/mention-tokens.pure';
-import { channelHref, projectHref } from '@/src/components/common/page-links.pure';
+import { channelGoalHref, projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
 import type { ComposerHandle } from '@/src/components/tasks/composer/task-composer';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
@@ -52,7 +52,9 @@ function Goals({ projectId }: { projectId: string }) {
             goal={goal}
             onOpen={() =>
               router.push(
-                goal.channel_id ? channelHref(projectId, goal.channel_id) : projectHref(projectId, 'tasks'),
+                goal.channel_id
+                  ? channelGoalHref(projectId, goal.channel_id, goal.id)
+                  : projectHref(projectId, 'tasks'),
               )
             }
           />

@@ -40,12 +40,14 @@ export function ProgressRing({ goal }: { goal: Goal }) {
   return (
     <svg aria-hidden="true" width={18} height={18} className="-rotate-90 shrink-0">
       <circle {...circle} stroke="var(--bm-fill-strong)" />
-      <circle
-        {...circle}
-        stroke={fraction === 1 ? 'var(--bm-success-dot)' : 'var(--bm-blue)'}
-        strokeLinecap="round"
-        strokeDasharray={`${fraction * ROUND} ${ROUND}`}
-      />
+      {fraction > 0 ? (
+        <circle
+          {...circle}
+          stroke={fraction === 1 ? 'var(--bm-success-dot)' : 'var(--bm-blue)'}
+          strokeLinecap="round"
+          strokeDasharray={`${fraction * ROUND} ${ROUND}`}
+        />
+      ) : null}
     </svg>
   );
 }

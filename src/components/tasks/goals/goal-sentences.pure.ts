@@ -39,14 +39,16 @@ export interface GoalCriterion {
 export const isOpenGoal = ({ status }: Pick<Goal, 'status'>) =>
   status !== 'delivered' && status !== 'abandoned';
 
-/** What a channel works towards; once that is over, what it brought about last. */
-export function goalsOfChannel<G extends Pick<Goal, 'status' | 'channel_id'>>(
+/** What a channel works towards, the one that was asked for first; once all is over, what it brought about last. */
+export function goalsOfChannel<G extends Pick<Goal, 'id' | 'status' | 'channel_id'>>(
   newestFirst: readonly G[],
   channelId: string,
+  askedFor?: string,
 ): G[] {
   const own = newestFirst.filter((goal) => goal.channel_id === channelId);
   const open = own.filter(isOpenGoal);
-  return open.length > 0 ? open : own.filter(({ status }) => status === 'delivered').slice(0, 1);
+  if (open.length === 0) return own.filter(({ status }) => status === 'delivered').slice(0, 1);
+  return open.sort((a, b) => Number(b.id === askedFor) - Number(a.id === askedFor));
 }
 
 export type GoalProgress = Pick<Goal, 'status' | 'currentPhase' | 'progress'>;

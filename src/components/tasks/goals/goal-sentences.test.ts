@@ -94,10 +94,10 @@ it('keeps work that fits no part, and opens what needs a look', () => {
 it('shows in a channel what it works towards, else what it brought about last', () => {
   const goal = (id: string, status: string, channel_id = 'c') => ({ id, status, channel_id });
   const over = [goal('stopped', 'abandoned'), goal('latest', 'delivered'), goal('older', 'delivered')];
-  const shown = (...goals: ReturnType<typeof goal>[]) => goalsOfChannel(goals, 'c').map(({ id }) => id);
+  const shown = (...goals: ReturnType<typeof goal>[]) => goalsOfChannel(goals, 'c', 'b').map(({ id }) => id);
   expect([
     shown(...over, goal('a', 'agreed'), goal('elsewhere', 'agreed', 'd'), goal('b', 'working')),
     shown(...over),
     shown(over[0]!),
-  ]).toEqual([['a', 'b'], ['latest'], []]);
+  ]).toEqual([['b', 'a'], ['latest'], []]);
 });

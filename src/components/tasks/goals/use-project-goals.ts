@@ -6,7 +6,7 @@ import type { Goal } from './goal-sentences.pure';
 const NONE: readonly never[] = [];
 const LIVE_MS = 10_000;
 
-/** What a project wants, newest first. Checks of what was asked for announce themselves only to who reads live. */
+/** What a project wants, newest first. */
 export function useProjectGoals(projectId: string, live = false): readonly Goal[] {
   const { data, reload } = useQuarnFetch<Goal[]>('/project-goals', {
     query: { projectId },

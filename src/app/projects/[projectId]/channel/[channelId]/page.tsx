@@ -5,8 +5,8 @@ export default async function Page({
   searchParams,
 }: {
   params: Promise<{ projectId: string; channelId: string }>;
-  searchParams: Promise<{ task?: string; title?: string }>;
+  searchParams: Promise<{ task?: string; title?: string; goal?: string }>;
 }) {
-  const { task, title } = await searchParams;
-  return <ChannelPage {...(await params)} task={task ? { id: task, title } : undefined} />;
+  const { task, title, goal } = await searchParams;
+  return <ChannelPage {...(await params)} goalId={goal} task={task ? { id: task, title } : undefined} />;
 }
