@@ -18,8 +18,13 @@ test('a request goes from the project’s home to its team, and tasks move over 
   const { app, account, go, page } = await open(agents);
   agents.turn('claude', [say('I plan a checkout.')]);
   await go('home');
-  await page.getByRole('textbox', { name: 'Message' }).fill('We need a checkout');
-  await page.keyboard.press('Enter');
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.fill('We need a checkout');
+  // What wasn't sent waits where it was written.
+  await go('boards');
+  await go('home');
+  await expect.poll(() => message.textContent()).toBe('We need a checkout');
+  await message.press('Enter');
   await page.waitForURL(/\/channel\//);
   await page.getByText('I plan a checkout.').waitFor();
 
@@ -47,6 +52,8 @@ test('a request goes from the project’s home to its team, and tasks move over 
   await page.getByRole('link', { name: 'Paint it blue' }).focus();
   await page.keyboard.press('Space');
   await page.getByText('Over Working.').waitFor();
+  // No hand presses the next key while the columns still take their places.
+  await page.waitForTimeout(100);
   await page.keyboard.press('ArrowLeft');
   await page.getByText('Over To do.').waitFor();
   await page.keyboard.press('Space');

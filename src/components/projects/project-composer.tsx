@@ -69,6 +69,7 @@ export function ProjectComposer({ ref, projectId }: { ref?: Ref<ComposerHandle>;
     <div>
       <TaskComposer
         ref={ref}
+        draft={`project:${projectId}`}
         {...{ projectId, teammates }}
         placeholder="e.g. Add Stripe checkout to my web app and deploy it"
         locked={sending && 'Sending…'}

@@ -156,6 +156,7 @@ function AppStudio({
   const composer = (
     <TaskComposer
       ref={composerRef}
+      draft={`app:${app.id}`}
       {...{ projectId, teammates: here, runOn, running: talk.running }}
       folder={cwd}
       artifacts={talk.artifacts}

@@ -226,6 +226,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           ) : null}
           <TaskComposer
             ref={composer}
+            draft={`task:${taskId}`}
             {...{ projectId, teammates, runOn }}
             folder={folder.path}
             artifacts={talk.artifacts}

@@ -145,6 +145,7 @@ function ChannelView({
         <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
           <TaskComposer
             ref={composer}
+            draft={`channel:${channelId}`}
             {...{ projectId, teammates, runOn, running }}
             folder={cwd}
             placeholder={name ? `Write to your team in # ${name}` : 'Write to your team'}

@@ -16,6 +16,7 @@ import {
   useState,
 } from 'react';
 import { Button, cn } from '@/src/components/kit';
+import { keepDraft, readDraft } from './drafts';
 import { type FileLimits, type PromptFileError, takeFiles } from './prompt-files.pure';
 
 export interface PromptFile {
@@ -53,8 +54,9 @@ const release = (files: readonly AttachedFile[]) => {
   for (const { url } of files) URL.revokeObjectURL(url);
 };
 
-function usePromptStore(): PromptStore {
-  const [text, setText] = useState('');
+function usePromptStore(draft?: string): PromptStore {
+  const [text, setText] = useState(() => readDraft(draft));
+  useEffect(() => keepDraft(draft, text), [draft, text]);
   const [files, setFiles] = useState<readonly AttachedFile[]>([]);
   const current = useRef<TakenPrompt>({ text, files });
   current.current = { text, files };
@@ -96,9 +98,12 @@ function usePromptStore(): PromptStore {
 
 const Store = createContext<PromptStore | null>(null);
 
-/** Lets parts outside the form read and change its text and files. */
-export function PromptInputProvider({ children }: { children: ReactNode }) {
-  return <Store value={usePromptStore()}>{children}</Store>;
+/**
+ * Lets parts outside the form read and change its text and files. With a `draft`, a name for the place it stands
+ * in, text that wasn't sent is there again when one comes back.
+ */
+export function PromptInputProvider({ draft, children }: { draft?: string; children: ReactNode }) {
+  return <Store value={usePromptStore(draft)}>{children}</Store>;
 }
 
 interface PromptInputScope extends PromptStore {

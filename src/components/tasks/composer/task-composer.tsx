@@ -23,6 +23,8 @@ export interface RunOn {
 }
 
 export interface TaskComposerProps extends ComposerFieldProps {
+  /** Names the talk, so that what wasn't sent is there again when one comes back to it. */
+  draft?: string;
   /** Who can be addressed. */
   teammates: Teammates;
   runOn?: RunOn;
@@ -39,9 +41,9 @@ export interface TaskComposerProps extends ComposerFieldProps {
 }
 
 /** Where one writes to the team: text with mentions, files, and the point one has selected in the running app. */
-export function TaskComposer(props: TaskComposerProps) {
+export function TaskComposer({ draft, ...props }: TaskComposerProps) {
   return (
-    <PromptInputProvider>
+    <PromptInputProvider key={draft} draft={draft}>
       <ComposerForm {...props} />
     </PromptInputProvider>
   );
@@ -81,7 +83,7 @@ function ComposerForm({
   runOn,
   onRunOnChange,
   controls,
-}: TaskComposerProps) {
+}: Omit<TaskComposerProps, 'draft'>) {
   const [error, setError] = useState<string | null>(null);
   const { selection, select, clear } = useCanvasSelection();
 
