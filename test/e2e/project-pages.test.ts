@@ -49,11 +49,14 @@ test('a request goes from the project’s home to its team, and tasks move over 
   await page.mouse.up();
   await column(app, 'Working').getByText('Paint it blue').waitFor();
 
-  await page.getByRole('link', { name: 'Paint it blue' }).focus();
-  await page.keyboard.press('Space');
-  await page.getByText('Over Working.').waitFor();
-  // No hand presses the next key while the columns still take their places.
-  await page.waitForTimeout(100);
+  const pickUp = async (from: string) => {
+    await page.getByRole('link', { name: 'Paint it blue' }).focus();
+    await page.keyboard.press('Space');
+    await page.getByText(`Over ${from}.`).waitFor();
+    // The board listens for arrows a moment after it has picked a card up: sooner than any hand, not than a test.
+    await page.waitForTimeout(200);
+  };
+  await pickUp('Working');
   await page.keyboard.press('ArrowLeft');
   await page.getByText('Over To do.').waitFor();
   await page.keyboard.press('Space');
@@ -67,9 +70,7 @@ test('a request goes from the project’s home to its team, and tasks move over 
     status: 409,
     body: { message: 'No.' },
   });
-  await page.getByRole('link', { name: 'Paint it blue' }).focus();
-  await page.keyboard.press('Space');
-  await page.getByText('Over To do.').waitFor();
+  await pickUp('To do');
   await page.keyboard.press('ArrowRight');
   await page.getByText('Over Working.').waitFor();
   await page.keyboard.press('Space');
