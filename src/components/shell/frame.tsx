@@ -5,15 +5,19 @@ import { usePathname } from 'next/navigation';
 import type { ReactNode } from 'react';
 import { useShellLookStore } from '@/src/stores/shell';
 
-/** A file of its own: the first page and the small windows do without it. */
-const loadFrame = () => import('./authenticated-layout').then((module) => module.AuthenticatedLayout);
-const AuthenticatedLayout = dynamic(loadFrame);
+/**
+ * A file of its own: the first page and the small windows do without it. Written out here, because then the pages
+ * that need it ask the browser for it ahead of their scripts.
+ */
+const AuthenticatedLayout = dynamic(() =>
+  import('./authenticated-layout').then((module) => module.AuthenticatedLayout),
+);
 
 /** The first page, and pages that fill a window of their own. */
 const FRAMELESS = ['', 'approval-hud', 'command-deck', 'floating-chat', 'kit', 'notification', 'voice-hud'];
 
 /** Fetches the frame while the user is still on the way to it. */
-export const prepareFrame = () => void loadFrame();
+export const prepareFrame = () => void import('./authenticated-layout');
 
 const areaOf = (path: string) => path.split('/')[1] ?? '';
 
