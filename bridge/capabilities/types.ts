@@ -1,0 +1,10 @@
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
+
+/**
+ * One thing this computer does for an agent. It reads and converts what it needs of the parameters itself: they come
+ * from outside, unchecked. A failure is thrown, with a message that the agent gets word for word.
+ */
+export type CapabilityOperation = (params: CapabilityParams) => Promise<unknown>;
+
+/** The operations of one capability by name, in the order in which they are listed. */
+export type CapabilityModule = Readonly<Record<string, CapabilityOperation>>;
