@@ -1,0 +1,85 @@
+import { recordOf } from '@/common/daemon/json.pure';
+import { redact } from './redact.pure';
+import { emitTaskChanged } from './task-events';
+import type { UpstreamLike } from './upstream';
+
+export interface Incident {
+  source: 'health' | 'deploy';
+  /** What stays the same for as long as the problem is true. */
+  key: string;
+  projectId: string;
+  title: string;
+  summary: string;
+  appId?: string;
+}
+
+/** Problems that this process has put on the board and that are not known to be over. */
+const filed = new Set<string>();
+
+const keyOf = (source: Incident['source'], key: string) => `${source}:${key}`;
+
+/**
+ * Puts a problem on its project's board, once for as long as it lasts. Gives true only when a task was made.
+ * A refused one is filed again by the next call.
+ */
+export async function openIncident(upstream: UpstreamLike, incident: Incident): Promise<boolean> {
+  const { source, key, projectId, title, summary, appId } = incident;
+  const name = keyOf(source, key);
+  if (filed.has(name)) return false;
+  // Before the call: on a slow network a second report of the same problem may come while it runs.
+  filed.add(name);
+  try {
+    const answer = await upstream.call({
+      path: '/project-tasks',
+      method: 'POST',
+      // The computer may be linked to another project by the time a build of this one fails.
+      query: { project: projectId },
+      body: {
+        title,
+        summary: redact(summary),
+        category: 'incident',
+        createdByKind: 'system',
+        ...(appId && { targets: [{ kind: 'app', appId }] }),
+      },
+    });
+    if (answer.ok) {
+      emitTaskChanged({ taskId: String(recordOf(answer.data).id ?? ''), projectId });
+      return true;
+    }
+  } catch {
+    // As a refusal.
+  }
+  filed.delete(name);
+  return false;
+}
+
+/**
+ * The problem is over: its next occurrence is filed anew. The task stays as it is, because whether it is done is
+ * for its owner to say; a ticket that vanishes tells nobody that there was an outage.
+ */
+export function closeIncident(source: Incident['source'], key: string): void {
+  filed.delete(keyOf(source, key));
+}
+
+export const isIncidentOpen = (source: Incident['source'], key: string): boolean =>
+  filed.has(keyOf(source, key));
+
+/** What the board says about a failed build. */
+export function deployIncident(
+  appName: string,
+  environment: string,
+  reason?: string | null,
+): Pick<Incident, 'title' | 'summary'> {
+  const [title, what] =
+    environment === 'production'
+      ? [
+          `${appName} could not be updated`,
+          `A new version of ${appName} was meant to go live and the build failed, so your customers are still seeing the previous version.`,
+        ]
+      : [
+          `${appName} failed to build`,
+          `A test build of ${appName} failed, so the change cannot be checked before it goes out. Customers are not affected.`,
+        ];
+  const said = reason ? ` The build said: ${reason.trim().replace(/(?<![.!?…])$/, '.')}` : '';
+  return { title, summary: `${what}${said} This was opened automatically; nobody has looked at it yet.` };
+}
