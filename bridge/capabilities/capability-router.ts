@@ -2,17 +2,11 @@ import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import type { CapabilityModule, CapabilityOperation } from './types';
 
 /**
- * What this computer can do. Keep the order: filesystem, shell, browser, clipboard, system, screenshot, input-control,
- * window-context, screen-capture, system-info, notifications, network, process-manager, voice-agent, context-discovery.
- */
-const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {};
-
-/**
- * Leads a capability and a method to the operation behind them. It judges nothing: whoever calls it has checked the
- * call and asked the owner.
+ * Leads a capability and a method to the operation behind them (`capability-table` lists them all). It judges nothing:
+ * whoever calls it has checked the call and asked the owner.
  */
 export class CapabilityRouter {
-  constructor(private readonly capabilities = CAPABILITIES) {}
+  constructor(private readonly capabilities: Readonly<Record<string, CapabilityModule>>) {}
 
   getHandler(capability: string, method: string): CapabilityOperation | undefined {
     // Only what a module names itself: every object also carries a `constructor`.
