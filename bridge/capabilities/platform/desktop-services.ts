@@ -1,0 +1,98 @@
+import type { VoiceHudContent } from '@/common/channels/shell';
+import {
+  app,
+  BrowserWindow,
+  clipboard,
+  dialog,
+  type MessageBoxOptions,
+  Notification,
+  nativeTheme,
+  net,
+  powerMonitor,
+  screen,
+  shell,
+} from '@/main/desktop';
+import { updateVoiceHudContent } from '@/main/voice-hud';
+
+/** What the capabilities use of the desktop around them, so that they themselves run and are tested in plain Node. */
+
+/** Shows a box and answers the index of the button that was pressed. */
+export async function showBox(options: MessageBoxOptions): Promise<number> {
+  const window = BrowserWindow.getFocusedWindow();
+  const { response } = await (window
+    ? dialog.showMessageBox(window, options)
+    : dialog.showMessageBox(options));
+  return response;
+}
+
+export type Urgency = 'normal' | 'critical' | 'low';
+
+/** Shows one of the system's own notices; false where it has none. */
+export function showNotice(notice: { title: string; body: string; urgency: Urgency }): boolean {
+  if (!Notification.isSupported()) return false;
+  new Notification(notice).show();
+  return true;
+}
+
+/** Shows something in the activity panel and on the voice HUD, if that is open. */
+export const showOnHud = (content: VoiceHudContent): void => updateVoiceHudContent('', content);
+
+export const readClipboardText = (): Promise<string> => clipboard.readText();
+export const writeClipboardText = (text: string): Promise<void> => clipboard.writeText(text);
+
+/** The data of each copied thing in the first of its image formats, if it has one. */
+export async function* copiedImages(): AsyncGenerator<Uint8Array> {
+  for (const item of await clipboard.read()) {
+    const type = item.types.find((name) => name.startsWith('image/'));
+    const data = type && (await item.getType(type).catch(() => undefined));
+    if (data instanceof Blob) yield new Uint8Array(await data.arrayBuffer());
+  }
+}
+
+const IDLE_SECONDS = 60;
+
+export const powerStatus = () => ({
+  onBattery: powerMonitor.isOnBatteryPower(),
+  idleTime: powerMonitor.getSystemIdleTime(),
+  idleState: powerMonitor.getSystemIdleState(IDLE_SECONDS),
+});
+
+export const displayFacts = () => ({
+  primaryId: screen.getPrimaryDisplay().id,
+  displays: screen
+    .getAllDisplays()
+    .map(({ id, label, bounds, workArea, scaleFactor, rotation, internal, size, workAreaSize }) => ({
+      id,
+      label,
+      bounds,
+      workArea,
+      scaleFactor,
+      rotation,
+      internal,
+      size,
+      workAreaSize,
+    })),
+  cursorPosition: screen.getCursorScreenPoint(),
+});
+
+export const themeFacts = () => ({
+  shouldUseDarkColors: nativeTheme.shouldUseDarkColors,
+  shouldUseHighContrastColors: nativeTheme.shouldUseHighContrastColors,
+  shouldUseInvertedColorScheme: nativeTheme.shouldUseInvertedColorScheme,
+  themeSource: nativeTheme.themeSource,
+});
+
+export const appFacts = () => ({
+  appVersion: app.getVersion(),
+  appName: app.getName(),
+  locale: app.getLocale(),
+});
+
+/** Whether the machine has a network connection at all. */
+export const isOnline = (): boolean => net.isOnline();
+
+/** Hands an address to the program that the system opens it with. */
+export const openUrl = (url: string): Promise<void> => shell.openExternal(url);
+
+/** Opens a file or folder in its program. Answers what the system says when it can't, else an empty text. */
+export const openPath = (path: string): Promise<string> => shell.openPath(path);
