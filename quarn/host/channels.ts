@@ -4,6 +4,7 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { BrowserWindow } from '@/main/desktop';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
+import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { consoleFeed, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
@@ -127,7 +128,7 @@ async function connect(
 
 function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
   const idle = {
-    healthWatch: { running: false, intervalMs: 0, trackedTargets: 0 },
+    healthWatch: getHealthWatchStatus(),
     progress: { deployPollers: 0, logTails: 0 },
   };
   if (!daemon) return { running: false, activeRuns: [], approvals: [], ...idle };

@@ -11,6 +11,7 @@ import {
 } from '@/quarn/daemon/apps/dev-servers';
 import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { setRunningServers } from '@/quarn/daemon/console/console-payload';
+import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
 import { stopAllPreviewRoots } from '@/quarn/daemon/design/preview-server';
@@ -28,6 +29,7 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
   routeHandlers: ROUTE_HANDLERS,
   getActiveRun,
   flushPendingSettlements,
+  startHealthWatch,
   stopAllPreviewRoots,
 };
 

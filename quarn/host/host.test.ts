@@ -76,6 +76,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
     running: true,
     transport: 'socket',
     endpoint: socketPath,
+    healthWatch: { running: true },
   });
   expect(await fetchAs({ path: 'whoami' })).toMatchObject({ status: 401, error: { code: 'unauthorized' } });
   // Signing in counts at the next call.
@@ -89,6 +90,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   expect(existsSync(join(home, '.brimlet/bin'))).toBe(false);
   stopQuarn();
   expect(existsSync(session())).toBe(false);
+  expect(ask('quarn:getDiagnostics')).toMatchObject({ running: false, healthWatch: { running: false } });
 });
 
 test('an app beside this one keeps its session file, and gets it back', async () => {

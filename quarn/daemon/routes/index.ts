@@ -15,6 +15,7 @@ import { handleConversations } from './conversations';
 import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
 import { handleEnv } from './env';
+import { handleHealth } from './health';
 import { handleJobs } from './jobs';
 import { handleLabels } from './labels';
 import { handleLocalAgents } from './local-agents';
@@ -70,6 +71,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
 
   // Parts of apps/:appId/…
   handleAppKeys,
+  handleHealth,
   handleManifests,
 
   // apps and the rest of apps/:appId/… (app-types right before apps)

@@ -16,6 +16,12 @@ import { useQuarnAction, useQuarnAvailable } from '@/src/quarn-client/use-quarn'
 
 const counted = (count: number, one: string) => `${count} ${count === 1 ? one : `${one}s`}`;
 
+function healthHint({ running, intervalMs, trackedTargets }: DaemonDiagnostics['healthWatch']) {
+  const addresses = `${trackedTargets} ${trackedTargets === 1 ? 'address' : 'addresses'}`;
+  const often = `Checks every ${counted(Math.round(intervalMs / 60_000), 'minute')} that published apps answer`;
+  return running ? `${often}${trackedTargets ? ` · ${addresses}` : ''}` : null;
+}
+
 /** What the local daemon is doing, for when an agent seems to hang. */
 export function DaemonMonitor() {
   const available = useQuarnAvailable();
@@ -57,7 +63,7 @@ export function DaemonMonitor() {
             }
           />
         </SettingsRow>
-        <SettingsRow label="Health watch" hint={`${counted(data.healthWatch.trackedTargets, 'app')} online`}>
+        <SettingsRow label="Health watch" hint={healthHint(data.healthWatch)}>
           <InlineStatus
             status={data.healthWatch.running ? 'success' : 'idle'}
             label={data.healthWatch.running ? 'On' : 'Off'}
