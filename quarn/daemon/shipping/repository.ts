@@ -1,0 +1,52 @@
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { RunResult } from '@/system/run-process';
+import { NO_GIT_MESSAGE } from './git-bin';
+import { type GitOptions, runGit } from './run-git';
+
+/** What is known of the repository in a folder, and how git is asked about it. */
+
+const GIT_TIMEOUT_MS = 120_000;
+const MAX_OUTPUT_CHARS = 64 * 1024 * 1024;
+
+/** `runGit` for commands that move or list a whole app. */
+export const git = (folder: string, args: readonly string[], options: GitOptions = {}) =>
+  runGit(folder, args, { timeoutMs: GIT_TIMEOUT_MS, maxChars: MAX_OUTPUT_CHARS, ...options });
+
+/** Why a command failed, for the person who has to do something about it. */
+export function gitWords({ stderr, stdout, timedOut, error }: RunResult): string {
+  if (error?.code === 'ENOENT') return NO_GIT_MESSAGE;
+  return stderr.trim() || stdout.trim() || (timedOut ? 'It took too long.' : (error?.message ?? ''));
+}
+
+/**
+ * Whether the folder is a repository of its own. One that lies inside a repository is not that repository: taken for it,
+ * a new app would be mixed up with all that lies around it.
+ */
+export async function isGitRepo(folder: string): Promise<boolean> {
+  const { ok, stdout } = await git(folder, ['rev-parse', '--show-toplevel']);
+  if (!ok) return false;
+  const real = (path: string) => realpath(path).catch(() => resolve(path));
+  return (await real(stdout.trim())) === (await real(folder));
+}
+
+/** The full id of a commit, or nothing when the name stands for none. */
+export async function commitAt(folder: string, name: string): Promise<string | undefined> {
+  const args = ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`];
+  const { ok, stdout } = await git(folder, args);
+  return ok ? stdout.trim() || undefined : undefined;
+}
+
+/** The commit that the folder is on; nothing before the first one. */
+export const headSha = (folder: string) => commitAt(folder, 'HEAD');
+
+export async function currentBranch(folder: string): Promise<string | undefined> {
+  const { ok, stdout } = await git(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
+  return ok ? stdout.trim() || undefined : undefined;
+}
+
+export const isAncestor = async (folder: string, older: string, newer: string): Promise<boolean> =>
+  (await git(folder, ['merge-base', '--is-ancestor', older, newer])).ok;
+
+/** Names from output that separates them with NUL characters. */
+export const namesIn = (stdout: string) => stdout.split('\0').filter(Boolean);
