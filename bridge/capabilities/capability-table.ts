@@ -1,3 +1,4 @@
+import { filesystem } from './filesystem';
 import type { CapabilityModule } from './types';
 
 /**
@@ -5,4 +6,6 @@ import type { CapabilityModule } from './types';
  * clipboard, system, screenshot, input-control, window-context, screen-capture, system-info, notifications, network,
  * process-manager, voice-agent, context-discovery.
  */
-export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {};
+export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {
+  filesystem,
+};

@@ -1,0 +1,158 @@
+import type { Stats } from 'node:fs';
+import { lstat, mkdir, readdir, readFile, rename, rm, stat, unlink } from 'node:fs/promises';
+import { basename, dirname, extname, join, parse, resolve } from 'node:path';
+import { expandHome } from '@/bridge/bridge-security';
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { writeWholeFile } from '@/system/whole-file';
+import { requiredText, textOr } from './params.pure';
+import type { CapabilityModule } from './types';
+
+const MAX_RESULTS = 100;
+
+/** Plain work on files and folders. The paths named in a call have been judged before it gets here. */
+export const filesystem = {
+  async readFile(params) {
+    const path = pathIn(params, 'path');
+    const file = await stat(path);
+    if (file.isDirectory()) {
+      throw new Error(
+        `"${path}" is a directory, not a file. Use filesystem.listDirectory to see its contents.`,
+      );
+    }
+    // A device or pipe may never end.
+    if (!file.isFile()) throw new Error(`"${path}" is not a file that can be read whole.`);
+    const encoding = textOr(params.encoding, 'utf-8') as BufferEncoding;
+    return { content: await readFile(path, encoding), path };
+  },
+
+  async writeFile(params) {
+    const path = pathIn(params, 'path');
+    const { content } = params;
+    if (typeof content !== 'string') throw new Error('The parameter "content" must be a text.');
+    const before = await stat(path).catch(() => undefined);
+    if (before && !before.isFile()) throw new Error(`"${path}" is not a file that can be replaced.`);
+    await mkdir(dirname(path), { recursive: true });
+    await writeWholeFile(path, content);
+    return { success: true, path, bytesWritten: Buffer.byteLength(content) };
+  },
+
+  async listDirectory(params) {
+    const path = pathIn(params, 'path');
+    const items = (await readdir(path, { withFileTypes: true })).map((entry) => ({
+      name: entry.name,
+      type: entry.isDirectory() ? 'directory' : 'file',
+      path: join(path, entry.name),
+    }));
+    return { path, items };
+  },
+
+  async createDirectory(params) {
+    const path = pathIn(params, 'path');
+    await mkdir(path, { recursive: true });
+    return { success: true, path };
+  },
+
+  async deleteFile(params) {
+    const path = pathIn(params, 'path');
+    // A link goes as a link; what it leads to stays.
+    if ((await lstat(path)).isDirectory()) await rm(path, { recursive: true });
+    else await unlink(path);
+    return { success: true, path };
+  },
+
+  async moveFile(params) {
+    const source = pathIn(params, 'source');
+    const destination = pathIn(params, 'destination');
+    await lstat(source); // Nothing is made for a file that isn't there.
+    await mkdir(dirname(destination), { recursive: true });
+    await rename(source, destination);
+    return { success: true, source, destination };
+  },
+
+  async fileInfo(params) {
+    const path = pathIn(params, 'path');
+    const entry = await stat(path);
+    return {
+      path,
+      name: basename(path),
+      size: entry.size,
+      isDirectory: entry.isDirectory(),
+      isFile: entry.isFile(),
+      created: entry.birthtime.toISOString(),
+      modified: entry.mtime.toISOString(),
+      accessed: entry.atime.toISOString(),
+    };
+  },
+
+  async searchFiles(params) {
+    const path = pathIn(params, 'path');
+    const pattern = textOr(params.pattern, '').toLowerCase();
+    const maxResults = Number(params.maxResults) || MAX_RESULTS;
+    const results: string[] = [];
+    await search(path, (name) => name.toLowerCase().includes(pattern), results, maxResults);
+    return { results, count: results.length };
+  },
+
+  async organizeFiles(params) {
+    const path = pathIn(params, 'path');
+    const strategy = textOr(params.strategy, 'type');
+    const moved: { from: string; to: string }[] = [];
+    for (const entry of await readdir(path, { withFileTypes: true })) {
+      if (!entry.isFile()) continue;
+      const from = join(path, entry.name);
+      const folder = join(path, groupOf(entry.name, strategy, await lstat(from)));
+      await mkdir(folder, { recursive: true });
+      const to = await freePath(join(folder, entry.name));
+      await rename(from, to);
+      moved.push({ from, to });
+    }
+    return { organized: moved.length, strategy, moved };
+  },
+} satisfies CapabilityModule;
+
+/**
+ * The path that a parameter names, without `..` and a slash at its end: so policy has judged it, and with the slash a
+ * link would stand for the folder behind it.
+ */
+const pathIn = (params: CapabilityParams, name: string) => resolve(expandHome(requiredText(params, name)));
+
+/** Adds what matches below a folder, each folder ahead of what is in it. Links aren't followed. */
+async function search(
+  folder: string,
+  matches: (name: string) => boolean,
+  found: string[],
+  limit: number,
+): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (found.length >= limit) return;
+    const path = join(folder, entry.name);
+    if (matches(entry.name)) found.push(path);
+    if (entry.isDirectory()) await search(path, matches, found, limit).catch(ignoreGone(path));
+  }
+}
+
+/** A folder deleted while the search was under way holds nothing; one that can't be read ends it. */
+const ignoreGone = (path: string) => (error: NodeJS.ErrnoException) => {
+  if (error.code !== 'ENOENT' || error.path !== path) throw error;
+};
+
+/** The name of the folder that a file is sorted into. */
+function groupOf(name: string, strategy: string, { mtime }: Stats): string {
+  if (strategy === 'type') return extname(name).slice(1).toLowerCase() || 'other';
+  if (strategy === 'date') {
+    return `${mtime.getFullYear()}-${String(mtime.getMonth() + 1).padStart(2, '0')}`;
+  }
+  const [first = ''] = name;
+  // "." would be the folder itself.
+  return first === '.' ? 'Other' : first.toUpperCase();
+}
+
+/** The path itself, or the next like "report (2).pdf" when something is there already. */
+async function freePath(path: string): Promise<string> {
+  const { dir, name, ext } = parse(path);
+  for (let count = 1; ; count++) {
+    const candidate = count === 1 ? path : join(dir, `${name} (${count})${ext}`);
+    const taken = await lstat(candidate).catch(() => undefined);
+    if (!taken) return candidate;
+  }
+}
