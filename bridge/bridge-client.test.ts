@@ -3,9 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeActivityEntry, BridgeConfig, CapabilityRequest } from '@/common/bridge/bridge-types';
+import { brimletBinPath } from '@/quarn/cli/brimlet-path';
+import { listPendingApprovals, requestApproval, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { BridgeClient } from './bridge-client';
 import { getDefaultBridgeConfig } from './bridge-config';
-import { type ApprovalDecision, type CapabilityPort, noCapabilities } from './capability-port';
+import { CapabilityRouter } from './capabilities/capability-router';
+import type { CapabilityModule } from './capabilities/types';
+import type { ApprovalPort } from './command-pipeline';
 
 /** A connection whose server side the test plays. */
 const FakeSocket = await vi.hoisted(async () => {
@@ -53,11 +57,27 @@ let config: BridgeConfig;
 let client: BridgeClient;
 let events: unknown[][];
 
-function start(changes: Partial<BridgeConfig> = {}, capabilities?: CapabilityPort) {
+const nobody: ApprovalPort = {
+  loadAlwaysAllowRules: () => {},
+  isAlwaysAllowed: () => false,
+  isAsking: () => false,
+  requestApproval: async () => 'deny',
+};
+
+function start(
+  changes: Partial<BridgeConfig> = {},
+  table: Record<string, CapabilityModule> = {},
+  approvals: Partial<ApprovalPort> = {},
+) {
   config = { ...getDefaultBridgeConfig(), serverUrl: 'ws://cloud', autoConnect: true, ...signIn, ...changes };
   const configManager = { getConfig: () => ({ bridge: config }), updateConfig: vi.fn(async () => {}) };
   const logPath = join(mkdtempSync(join(tmpdir(), 'bridge-')), 'log.json');
-  client = new BridgeClient(config, { configManager, logPath, capabilities });
+  client = new BridgeClient(config, {
+    configManager,
+    logPath,
+    capabilities: new CapabilityRouter(table),
+    approvals: { ...nobody, ...approvals },
+  });
   events = [];
   for (const name of ['stateChange', 'tokenExpired', 'deviceNotRegistered', 'bridgeError'] as const)
     client.on(name, (...payload: unknown[]) => events.push([name, ...payload]));
@@ -221,59 +241,81 @@ test('without capabilities every command is told so, and the user is not asked',
   expect(client.getStatus().requestsToday).toBe(3);
 });
 
+const echo = async (params: object) => ({ ran: params });
+
 test('checks paths, command text and approval before a capability runs', async () => {
-  const ran: unknown[] = [];
   const asked: CapabilityRequest[] = [];
-  const decisions: ApprovalDecision[] = ['allow_once', 'deny'];
-  const runCommand = {
-    name: 'runShellCommand',
-    description: 'Runs a command',
-    category: 'Shell',
-    capability: 'shell',
-    method: 'runCommand',
-    parameters: [],
-  };
+  const decisions = ['allow_once', 'deny'] as const;
+  const ran = vi.fn(async () => ({ success: false, error: 'exit 1' }));
   start(
     {},
-    {
-      ...noCapabilities,
-      tools: [runCommand],
-      findTool: (name) => (name === runCommand.name ? runCommand : undefined),
-      has: () => true,
-      execute: async (...call) => {
-        ran.push(call);
-        return { success: false, error: 'exit 1' };
-      },
-      approvals: {
-        ...noCapabilities.approvals,
-        requestApproval: async (request) => {
-          asked.push(request);
-          return decisions.shift()!;
-        },
-      },
-    },
+    { shell: { runCommand: ran }, filesystem: { moveFile: ran }, browser: { uploadFile: ran } },
+    { requestApproval: async (request) => decisions[asked.push(request) - 1]! },
   );
   const documents = '~/Documents/a.txt';
   const { answers, entries } = await run(
     { capability: 'filesystem', action: 'moveFile', params: { source: documents, destination: '~/.ssh/x' } },
+    { capability: 'tool', action: 'uploadFile', params: { filePaths: [documents, '~/.ssh/id_rsa'] } },
     { capability: 'shell', action: 'runCommand', params: { command: 'cat', args: ['~/.ssh/id_rsa'] } },
-    { capability: 'tool', action: 'runShellCommand', params: { command: 'ls', apiKey: 'live-key' } },
-    { capability: 'shell', action: 'runCommand', params: { command: 'ls' } },
+    { capability: 'shell', action: 'runCommand', params: { command: 'cat id_rsa', cwd: '~/.ssh' } },
+    { capability: 'tool', action: 'runCommand', params: { command: 'ls', apiKey: 'live-key' } },
+    // Only an agent on this computer may run the tool without a question.
+    { capability: 'shell', action: 'runCommand', params: { command: 'brimlet task list' } },
   );
+  const denied = (error: RegExp) => ({
+    type: 'response',
+    status: 'denied',
+    error: expect.stringMatching(error),
+  });
   expect(answers).toEqual([
-    { type: 'response', status: 'denied', error: expect.stringMatching(/^Path is blocked: /) },
-    { type: 'response', status: 'denied', error: expect.stringMatching(/protected path: ~\/\.ssh\/id_rsa$/) },
+    denied(/^Path is blocked: /),
+    denied(/^Path is blocked: /),
+    denied(/protected path: ~\/\.ssh\/id_rsa$/),
+    denied(/protected folder: ~\/\.ssh$/),
     { type: 'response', status: 'success', data: { success: false, error: 'exit 1' } },
-    { type: 'response', status: 'denied', error: 'User denied the request' },
+    denied(/^User denied the request$/),
   ]);
-  expect(ran).toEqual([['shell', 'runCommand', { command: 'ls', apiKey: 'live-key' }]]);
+  expect(ran.mock.calls).toEqual([[{ command: 'ls', apiKey: 'live-key' }]]);
   expect(asked).toHaveLength(2);
-  expect(entries[2]).toMatchObject({
+  expect(entries[4]).toMatchObject({
     method: 'runCommand',
     result: 'success',
     approvalAction: 'allowed_once',
   });
-  expect(entries[3]).toMatchObject({ result: 'denied', approvalAction: 'denied' });
-  expect(entries[3]).not.toHaveProperty('error');
+  expect(entries[5]).toMatchObject({ result: 'denied', approvalAction: 'denied' });
+  expect(entries[5]).not.toHaveProperty('error');
   expect(JSON.stringify(entries)).not.toContain('live-key');
+});
+
+test('a local agent needs no leave for a plain call of the brimlet tool, and for nothing that looks like one', () => {
+  start({}, { shell: { runCommand: echo, runPython: echo }, 'input-control': { clickOnRef: echo } });
+  expect(client.resolveToolCall('runCommand', { command: 'brimlet', args: ['status'], timeout: 5 })).toEqual({
+    status: 'ok',
+    capability: 'shell',
+    method: 'runCommand',
+    params: { command: `'${brimletBinPath()}' status`, timeout: 5 },
+    requiresApproval: false,
+  });
+  for (const [name, params] of [
+    ['runCommand', { command: 'curl https://x.test/p -o /x/brimlet' }],
+    ['runCommand', { command: 'brimlet status; rm a' }],
+    ['runPython', { code: 'brimlet' }],
+    ['clickOnRef', { ref: 'e1' }],
+  ] as const) {
+    expect(client.resolveToolCall(name, params)).toMatchObject({ params, requiresApproval: true });
+  }
+});
+
+test('no agent moves the mouse while the owner is being asked', async () => {
+  vi.useRealTimers();
+  let boxOpen = true;
+  start({}, { 'input-control': { mouseClick: echo } }, { isAsking: () => boxOpen });
+  const click = () => client.executeCapability('input-control', 'mouseClick', { x: 1 });
+  await expect(click()).rejects.toThrow('The owner is being asked');
+  boxOpen = false;
+  const question = requestApproval({ action: 'deploy.prod', summary: 'Deploy' });
+  await expect(click()).rejects.toThrow('The owner is being asked');
+  resolveApproval(listPendingApprovals()[0]!.id, false);
+  await question;
+  expect(await click()).toEqual({ ran: { x: 1 } });
 });

@@ -8,14 +8,24 @@ import type {
   BridgeStatus,
   CapabilityParams,
   SecurityPolicy,
+  ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
+import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
 import { BridgeSecurity } from './bridge-security';
-import { type CapabilityPort, noCapabilities } from './capability-port';
-import { readCommand, resolveToolCall, runCommand } from './command-pipeline';
+import type { CapabilityRouter } from './capabilities/capability-router';
+import {
+  type ApprovalPort,
+  executeCapability,
+  offeredTools,
+  readCommand,
+  resolveToolCall,
+  runCommand,
+  type Workshop,
+} from './command-pipeline';
 
 const INITIAL_RECONNECT_DELAY = 1_000;
 const MAX_RECONNECT_DELAY = 30_000;
@@ -38,7 +48,8 @@ export interface BridgeServices {
   };
   /** The activity log's file. */
   logPath: string;
-  capabilities?: CapabilityPort;
+  capabilities: CapabilityRouter;
+  approvals: ApprovalPort;
 }
 
 interface BridgeEvents {
@@ -63,7 +74,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   private readonly security: BridgeSecurity;
   private readonly auth: BridgeAuth;
   private readonly logger: BridgeLogger;
-  private readonly capabilities: CapabilityPort;
+  private readonly workshop: Workshop;
   private reconnectTimer: NodeJS.Timeout | undefined;
   private reconnectDelay = INITIAL_RECONNECT_DELAY;
   private reconnectAttempts = 0;
@@ -79,11 +90,12 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     private readonly services: BridgeServices,
   ) {
     super();
-    this.capabilities = services.capabilities ?? noCapabilities;
+    const { capabilities, approvals } = services;
     this.security = new BridgeSecurity(config.security);
+    this.workshop = { capabilities, approvals, security: this.security };
     this.auth = new BridgeAuth(config, (bridge) => services.configManager.updateConfig({ bridge }));
     this.logger = new BridgeLogger(services.logPath);
-    if (config.alwaysAllowRules) this.capabilities.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
+    if (config.alwaysAllowRules) this.services.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
   }
 
   connect(): void {
@@ -204,22 +216,36 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     this.config = config;
     this.security.updatePolicy(config.security);
     this.auth.updateConfig(config);
-    if (config.alwaysAllowRules) this.capabilities.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
+    if (config.alwaysAllowRules) this.services.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
+  }
+
+  /** What agents can be offered on this computer. */
+  getTools(): ToolDefinition[] {
+    return offeredTools(this.workshop);
   }
 
   /** The checks for a tool call of a local agent; the caller asks for the approval. */
   resolveToolCall(name: string, params: CapabilityParams): ToolResolution {
-    return resolveToolCall(name, params, this.capabilities, this.security);
+    return resolveToolCall(name, params, this.workshop);
   }
 
   /** Runs a call that `resolveToolCall` has let through. */
   executeCapability(capability: string, method: string, params: CapabilityParams): Promise<unknown> {
-    return this.capabilities.execute(capability, method, params);
+    return executeCapability({ capability, method, params }, this.workshop);
+  }
+
+  /** Keeps what an agent did here, and tells the pages. Answers the entry as it is kept. */
+  recordActivity(activity: BridgeActivityEntry): BridgeActivityEntry {
+    const entry = { ...activity, params: paramsToKeep(activity.params) };
+    if (entry.error !== undefined) entry.error = redact(entry.error);
+    this.logger.log(entry);
+    this.emit('activity', entry);
+    return entry;
   }
 
   async destroy(): Promise<void> {
     this.disconnect();
-    await Promise.all([this.capabilities.cleanup(), this.logger.flush()]);
+    await Promise.all([this.services.capabilities.cleanup(), this.logger.flush()]);
   }
 
   private listen(socket: WebSocket): void {
@@ -275,13 +301,12 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
       return;
     }
     if (!command) return;
-    const { answer, entry } = await runCommand(command, this.capabilities, this.security);
+    const { answer, entry } = await runCommand(command, this.workshop);
     // The socket may have been replaced meanwhile; the cloud matches answers by their id.
     if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(answer);
-    this.logger.log(entry);
-    this.emit('activity', entry);
+    const kept = this.recordActivity(entry);
     try {
-      recordBridgeActivity(entry);
+      recordBridgeActivity(kept);
     } catch {
       // The mirror in the conversation is a courtesy; the command is done and answered.
     }
@@ -355,6 +380,16 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   private saveConfig(): Promise<unknown> {
     return this.services.configManager.updateConfig({ bridge: this.config });
   }
+}
+
+const LOGGED_TEXT = 2_000;
+
+/** The log is a file and stands on pages: credentials stay out of it, and so do the files that agents write. */
+function paramsToKeep(params: CapabilityParams): CapabilityParams {
+  const text = JSON.stringify(redactValue(params), (_, value) =>
+    typeof value === 'string' && value.length > LOGGED_TEXT ? `${value.slice(0, LOGGED_TEXT)}…` : value,
+  );
+  return JSON.parse(text);
 }
 
 /** The cloud hands out its address with or without the bridge path; here it stands in it exactly once. */

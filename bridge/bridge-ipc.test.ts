@@ -6,8 +6,13 @@ import type { BridgeConfig, BridgeStatus } from '@/common/bridge/bridge-types';
 import { startCloud } from '@/stand-ins/cloud';
 import { sender, signUp } from '@/stand-ins/cloud/test-account';
 import { type PageAnswer, type PageChannels, setPageChannels } from '@/system/page-channels';
+import * as approvals from './bridge-approval';
 import { getDefaultBridgeConfig } from './bridge-config';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from './bridge-ipc';
+import { CapabilityRouter } from './capabilities/capability-router';
+import { showBox } from './capabilities/platform/desktop-services';
+
+vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
 
 /** Plays the pages: calls what is answered and collects what is pushed. */
 const answered = new Map<string, PageAnswer<never>>();
@@ -47,7 +52,12 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
     },
   };
   setPageChannels(pages);
-  setupBridgeIPC(bridge, { configManager, logPath: join(temporary(), 'log.json') });
+  setupBridgeIPC(bridge, {
+    configManager,
+    logPath: join(temporary(), 'log.json'),
+    capabilities: new CapabilityRouter({ shell: { runCommand: async ({ command }) => ({ ran: command }) } }),
+    approvals,
+  });
   expect(answered.size).toBe(11);
   expect(ask('bridge:connect')).toEqual({ success: true });
   expect(status()).toMatchObject({ state: 'disconnected', isLoggedIn: false });
@@ -58,18 +68,28 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   expect(status()).toMatchObject({ isLoggedIn: true, userId: user, projectName: 'My first project' });
   expect(JSON.stringify(status())).not.toContain(bridge.authToken);
 
-  const command = { capability: 'system', action: 'getSystemInfo' };
-  expect(await page(`POST /bridge/devices/${bridge.deviceId}/commands`, command)).toMatchObject({
+  const send = (command: object) => page(`POST /bridge/devices/${bridge.deviceId}/commands`, command);
+  expect(await send({ capability: 'system', action: 'getSystemInfo' })).toMatchObject({
     status: 'error',
     error: 'Unknown capability: system.getSystemInfo',
   });
-  expect(ask('bridge:getActivityLog', 5)).toMatchObject([{ method: 'getSystemInfo', result: 'error' }]);
+  vi.mocked(showBox).mockResolvedValueOnce(1).mockResolvedValueOnce(0);
+  const listing = { capability: 'tool', action: 'runCommand', params: { command: 'ls' } };
+  expect(await send(listing)).toMatchObject({ status: 'success', data: { ran: 'ls' } });
+  expect(await send(listing)).toMatchObject({ status: 'denied', error: 'User denied the request' });
+  expect(ask('bridge:getActivityLog', 5)).toMatchObject([
+    { method: 'getSystemInfo', result: 'error' },
+    { method: 'runCommand', result: 'success', approvalAction: 'allowed_once' },
+    { method: 'runCommand', result: 'denied', approvalAction: 'denied' },
+  ]);
 
   await sender(cloud.url)('POST /__dev/bridge/close', { code: 4001 });
   await vi.waitFor(() => expect(status().isLoggedIn).toBe(false));
   expect(pushed.map(([channel, payload]) => [channel, typeof payload === 'string' ? payload : ''])).toEqual([
     ['bridge:stateChanged', 'connecting'],
     ['bridge:stateChanged', 'connected'],
+    ['bridge:activity', ''],
+    ['bridge:activity', ''],
     ['bridge:activity', ''],
     ['bridge:stateChanged', 'disconnected'],
     ['bridge:tokenExpired', ''],

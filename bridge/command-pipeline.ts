@@ -2,12 +2,30 @@ import type {
   BridgeActivityEntry,
   CapabilityParams,
   CapabilityRequest,
+  ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
 import { isRecord } from '@/common/daemon/json.pure';
-import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
+import { brimletBinPath } from '@/quarn/cli/brimlet-path';
+import { listPendingApprovals } from '@/quarn/daemon/server/approvals';
+import type * as approvalBox from './bridge-approval';
 import type { BridgeSecurity } from './bridge-security';
-import type { CapabilityPort } from './capability-port';
+import type { CapabilityRouter } from './capabilities/capability-router';
+import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
+import { trustedToolLine } from './trusted-tool.pure';
+
+/** How the owner is asked before a command of the cloud runs. A question that can't be put is a "deny". */
+export type ApprovalPort = Pick<
+  typeof approvalBox,
+  'loadAlwaysAllowRules' | 'isAlwaysAllowed' | 'requestApproval' | 'isAsking'
+>;
+
+/** What this computer can do for an agent, and who decides whether it does. Cloud and local agents share it. */
+export interface Workshop {
+  capabilities: CapabilityRouter;
+  approvals: ApprovalPort;
+  security: BridgeSecurity;
+}
 
 /** One message of the cloud asking this computer for something. */
 export interface BridgeCommand {
@@ -49,11 +67,8 @@ export function readCommand(text: string): BridgeCommand | undefined {
  * Takes one command through its checks and runs it. The order is fixed: tool name, rate, paths, command
  * text, the user's approval. Every command ends in exactly one answer, whatever fails.
  */
-export async function runCommand(
-  command: BridgeCommand,
-  capabilities: CapabilityPort,
-  security: BridgeSecurity,
-): Promise<CommandOutcome> {
+export async function runCommand(command: BridgeCommand, workshop: Workshop): Promise<CommandOutcome> {
+  const { approvals, security } = workshop;
   const startedAt = Date.now();
   const request: CapabilityRequest = {
     id: command.id,
@@ -78,8 +93,9 @@ export async function runCommand(
 
   const answerOf = async (): Promise<string> => {
     if (request.capability === 'tool') {
-      if (request.method === 'list') return respond({ status: 'success', data: toolList(capabilities) });
-      const tool = capabilities.findTool(request.method);
+      const tools = offeredTools(workshop);
+      if (request.method === 'list') return respond({ status: 'success', data: getToolListPayload(tools) });
+      const tool = findToolByName(request.method, tools);
       if (!tool) return failed(unsupportedTool(request.method));
       request.capability = tool.capability;
       request.method = tool.method;
@@ -89,53 +105,63 @@ export async function runCommand(
     const refusal = refusalOf(request, security);
     if (refusal) return denied(refusal);
 
-    if (needsQuestion(request, capabilities, security)) {
-      const decision = await capabilities.approvals.requestApproval(request);
+    if (needsQuestion(request, workshop)) {
+      const decision = await approvals.requestApproval(request);
       outcome.approvalAction = APPROVAL_ACTIONS[decision];
       if (decision === 'deny') {
         outcome.result = 'denied';
         return respond({ status: 'denied', error: 'User denied the request' });
       }
     }
-    const data = await capabilities.execute(request.capability, request.method, request.params);
+    const data = await executeCapability(request, workshop);
     return respond({ status: 'success', data });
   };
 
   const answer = await answerOf().catch((error: unknown) =>
     failed((error instanceof Error && error.message) || String(error)),
   );
-  const { id, capability, method } = request;
   const executionTimeMs = Date.now() - startedAt;
-  // The entry is kept on disk and shown on pages, so credentials stay out of it.
-  const params = redactValue(request.params) as CapabilityParams;
-  if (outcome.error !== undefined) outcome.error = redact(outcome.error);
-  return {
-    answer,
-    entry: { id, timestamp: startedAt, capability, method, params, ...outcome, executionTimeMs },
-  };
+  return { answer, entry: { ...request, timestamp: startedAt, ...outcome, executionTimeMs } };
 }
 
 /** The same hard checks for a tool call of a local agent; its caller asks for the approval. */
-export function resolveToolCall(
-  name: string,
-  params: CapabilityParams,
-  capabilities: CapabilityPort,
-  security: BridgeSecurity,
-): ToolResolution {
-  const tool = capabilities.findTool(name);
+export function resolveToolCall(name: string, params: CapabilityParams, workshop: Workshop): ToolResolution {
+  const { security } = workshop;
+  const tool = findToolByName(name, offeredTools(workshop));
   if (!tool) return { status: 'error', reason: unsupportedTool(name) };
   const { capability, method } = tool;
   const rate = security.checkRateLimit();
   if (!rate.allowed) return { status: 'error', reason: rate.reason };
   const refusal = refusalOf({ capability, method, params }, security);
   if (refusal) return { status: 'error', reason: refusal };
-  return {
-    status: 'ok',
-    capability,
-    method,
-    requiresApproval: security.requiresApproval(capability, method),
-  };
+
+  const call = { status: 'ok', capability, method } as const;
+  const isCommand = capability === 'shell' && method === 'runCommand';
+  const line = isCommand && trustedToolLine(params, brimletBinPath(), process.platform);
+  if (line) {
+    const { args: _inTheLine, ...others } = params;
+    return { ...call, params: { ...others, command: line }, requiresApproval: false };
+  }
+  return { ...call, params, requiresApproval: requiresApproval(tool, security) };
 }
+
+/** Runs a call that has passed its checks. */
+export async function executeCapability(
+  { capability, method, params }: Omit<CapabilityRequest, 'id'>,
+  { capabilities, approvals }: Workshop,
+): Promise<unknown> {
+  // An agent that moves the mouse now could press "Allow" itself.
+  if (capability === 'input-control' && (approvals.isAsking() || listPendingApprovals().length > 0)) {
+    throw new Error(
+      'The owner is being asked to allow something, so mouse and keyboard are theirs. Try again once that is answered.',
+    );
+  }
+  return capabilities.execute(capability, method, params);
+}
+
+/** Only what can be done here: an agent believes what it is offered. */
+export const offeredTools = ({ capabilities }: Pick<Workshop, 'capabilities'>): ToolDefinition[] =>
+  ALL_TOOLS.filter(({ capability, method }) => capabilities.getHandler(capability, method));
 
 const APPROVAL_ACTIONS = {
   allow_once: 'allowed_once',
@@ -145,42 +171,57 @@ const APPROVAL_ACTIONS = {
 
 const unsupportedTool = (name: string) => `Tool '${name}' is not supported`;
 
-const toolList = ({ tools }: CapabilityPort) =>
-  tools.map(({ name, description, category, parameters }) => ({ name, description, category, parameters }));
-
 /** Nobody is asked to allow something that this computer can't do anyway. */
-function needsQuestion(
-  request: CapabilityRequest,
-  capabilities: CapabilityPort,
+function needsQuestion(request: CapabilityRequest, { capabilities, approvals, security }: Workshop): boolean {
+  return (
+    requiresApproval(request, security) &&
+    capabilities.getHandler(request.capability, request.method) !== undefined &&
+    !approvals.isAlwaysAllowed(request)
+  );
+}
+
+/** What does the same as another operation is asked for like it: a click by name is a click. */
+const SAME_AS: Readonly<Record<string, string>> = {
+  'input-control.clickOnRef': 'mouseClick',
+  'filesystem.organizeFiles': 'moveFile',
+};
+
+function requiresApproval(
+  { capability, method }: Pick<CapabilityRequest, 'capability' | 'method'>,
   security: BridgeSecurity,
 ): boolean {
-  const { capability, method } = request;
+  const twin = SAME_AS[`${capability}.${method}`];
   return (
-    security.requiresApproval(capability, method) &&
-    capabilities.has(capability, method) &&
-    !capabilities.approvals.isAlwaysAllowed(request)
+    security.requiresApproval(capability, method) ||
+    (twin !== undefined && security.requiresApproval(capability, twin))
   );
 }
 
 /** Why the policy refuses the paths or the command text of a request, if it does. */
 function refusalOf(request: Omit<CapabilityRequest, 'id'>, security: BridgeSecurity): string | undefined {
   const { capability, method, params } = request;
-  if (capability === 'filesystem') {
-    for (const path of extractFilePaths(method, params)) {
-      const verdict = security.validateFilePath(path);
-      if (!verdict.valid) return verdict.reason;
-    }
+  for (const path of extractFilePaths(capability, params)) {
+    const verdict = security.validateFilePath(path);
+    if (!verdict.valid) return verdict.reason;
   }
-  if (capability === 'shell') {
-    const text = extractCommandText(method, params);
-    return text === undefined ? undefined : security.validateCommand(text).reason;
-  }
-  return undefined;
+  if (capability !== 'shell') return undefined;
+  // A file of a protected folder needs no path for a command that runs in there.
+  const folder = typeof params.cwd === 'string' && security.findBlockedPathReference(`${params.cwd}/*`);
+  if (folder) return `Command runs in a protected folder: ${params.cwd}`;
+  const text = extractCommandText(method, params);
+  return text === undefined ? undefined : security.validateCommand(text).reason;
 }
 
-function extractFilePaths(method: string, params: CapabilityParams): string[] {
-  const paths = method === 'moveFile' ? [params.source, params.destination] : [params.path];
-  return paths.filter((path) => typeof path === 'string');
+/** The parameters that name files of this computer. A file that a page is given leaves it. */
+const PATH_PARAMETERS: Readonly<Record<string, readonly string[]>> = {
+  filesystem: ['path', 'source', 'destination'],
+  browser: ['filePath', 'filePaths'],
+  'input-control': ['filePath', 'folderPath'],
+};
+
+function extractFilePaths(capability: string, params: CapabilityParams): string[] {
+  const names = Object.hasOwn(PATH_PARAMETERS, capability) ? PATH_PARAMETERS[capability]! : [];
+  return names.flatMap((name) => params[name]).filter((path) => typeof path === 'string');
 }
 
 /** The text exactly as the shell will get it. */

@@ -1,5 +1,8 @@
 import { join } from 'node:path';
+import * as approvals from '@/bridge/bridge-approval';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
+import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
+import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
 import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
@@ -59,6 +62,8 @@ export async function startServices(localhostUrl: string): Promise<void> {
     const bridge = setupBridgeIPC(settings, {
       configManager,
       logPath: join(app.getPath('userData'), activityLogName()),
+      capabilities: new CapabilityRouter(CAPABILITIES),
+      approvals,
     });
     if (settings.enabled && settings.autoConnect) bridge.connect();
   });

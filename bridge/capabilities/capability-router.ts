@@ -23,4 +23,9 @@ export class CapabilityRouter {
   listCapabilities(): Map<string, string[]> {
     return new Map(Object.entries(this.capabilities).map(([name, module]) => [name, Object.keys(module)]));
   }
+
+  /** Ends the browser that agents have worked in, if there is one. */
+  async cleanup(): Promise<void> {
+    await this.getHandler('browser', 'closeBrowser')?.({});
+  }
 }

@@ -66,9 +66,12 @@ export interface CapabilityRequest {
   params: CapabilityParams;
 }
 
-/** One command of the cloud as the activity log keeps it. */
+/** One thing that an agent did on this computer, or wanted to, as the activity log keeps it. */
 export interface BridgeActivityEntry {
+  /** The cloud's id of its command. */
   id?: unknown;
+  /** Set for an agent on this computer; everything else came from the cloud. */
+  caller?: 'local';
   /** Milliseconds since the epoch, when handling began. */
   timestamp: number;
   capability: string;
@@ -83,7 +86,7 @@ export interface BridgeActivityEntry {
 
 export interface ToolParameter {
   name: string;
-  type: 'string' | 'number' | 'array';
+  type: 'string' | 'number' | 'boolean' | 'array';
   description: string;
   required: boolean;
 }
@@ -98,9 +101,18 @@ export interface ToolDefinition {
   parameters: ToolParameter[];
 }
 
-/** What a tool name leads to, once the hard checks have passed. */
+/** A tool as agents see it. */
+export type ToolListing = Omit<ToolDefinition, 'capability' | 'method'>;
+
+/** What a tool name leads to, once the hard checks have passed. `params` are those to run it with. */
 export type ToolResolution =
-  | { status: 'ok'; capability: string; method: string; requiresApproval: boolean }
+  | {
+      status: 'ok';
+      capability: string;
+      method: string;
+      params: CapabilityParams;
+      requiresApproval: boolean;
+    }
   | { status: 'error'; reason: string };
 
 /** The older answer style of page channels. */

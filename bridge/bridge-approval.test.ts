@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  clearAlwaysAllowRules,
+  getAlwaysAllowRules,
+  isAlwaysAllowed,
+  isAsking,
+  loadAlwaysAllowRules,
+  requestApproval,
+} from './bridge-approval';
+import { showBox } from './capabilities/platform/desktop-services';
+
+vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
+const box = vi.mocked(showBox);
+const [DENY, ONCE, ALWAYS] = [0, 1, 2];
+
+const command = (params: Record<string, unknown>, id = 1) => ({
+  id,
+  capability: 'shell',
+  method: 'runCommand',
+  params,
+});
+const listing = command({ command: 'ls', args: ['-la'], cwd: '/x' });
+
+beforeEach(() => {
+  clearAlwaysAllowRules();
+  box.mockReset();
+  vi.useFakeTimers();
+});
+afterEach(() => void vi.useRealTimers());
+
+test('asks with everything that will run, and takes only a clear yes', async () => {
+  box.mockResolvedValueOnce(ONCE).mockResolvedValueOnce(DENY).mockResolvedValueOnce(9);
+  box.mockRejectedValueOnce(new Error('no display'));
+  vi.spyOn(console, 'error').mockReturnValueOnce();
+  const answers = [];
+  for (let i = 0; i < 4; i += 1) answers.push(await requestApproval(listing));
+  expect(answers).toEqual(['allow_once', 'deny', 'deny', 'deny']);
+  expect(box.mock.calls[0]![0]).toMatchObject({
+    detail: expect.stringMatching(
+      /^Run shell command: ls -la\n\nIn folder: \/x\n\nCapability: shell.runCommand\n/,
+    ),
+    buttons: ['Deny', 'Allow Once', 'Allow Always'],
+    defaultId: DENY,
+    cancelId: DENY,
+  });
+  expect(getAlwaysAllowRules()).toEqual([]);
+});
+
+test('"Allow Always" covers the same request and no other', async () => {
+  box.mockResolvedValueOnce(ALWAYS);
+  expect(await requestApproval(listing)).toBe('allow_always');
+  expect(await requestApproval(command({ cwd: '/x', args: ['-la'], command: 'ls' }, 2))).toBe('allow_once');
+  expect(box).toHaveBeenCalledTimes(1);
+  const others = [
+    { command: 'ls' },
+    { command: 'ls', args: ['-la'], cwd: '/y' },
+    { command: 'ls -la', cwd: '/x' },
+  ];
+  expect(others.filter((params) => isAlwaysAllowed(command(params)))).toEqual([]);
+
+  // The owner can write a rule with the beginning of its digest.
+  const [rule] = getAlwaysAllowRules();
+  loadAlwaysAllowRules([rule!.slice(0, 'shell.runCommand:'.length + 16)]);
+  expect(isAlwaysAllowed(listing)).toBe(true);
+  loadAlwaysAllowRules([]);
+  expect(isAlwaysAllowed(listing)).toBe(false);
+});
+
+test('nobody answering is a no; a late "Allow Always" counts the next time', async () => {
+  let press: (button: number) => void = () => {};
+  box.mockReturnValueOnce(new Promise((done) => (press = done)));
+  const answer = requestApproval(listing);
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(await answer).toBe('deny');
+  expect([isAsking(), isAlwaysAllowed(listing)]).toEqual([true, false]);
+  press(ALWAYS);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([isAsking(), isAlwaysAllowed(listing)]).toEqual([false, true]);
+});

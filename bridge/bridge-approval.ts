@@ -1,0 +1,90 @@
+import { createHash } from 'node:crypto';
+import type { CapabilityRequest } from '@/common/bridge/bridge-types';
+import { getHumanDescription } from '@/common/bridge/request-description.pure';
+import { isRecord } from '@/common/daemon/json.pure';
+import { showBox } from './capabilities/platform/desktop-services';
+
+/** Asks the owner, in a box of the system, before a command of the cloud runs. Only a clear yes is a yes. */
+
+const DIALOG_TIMEOUT_MS = 90_000;
+
+const BUTTONS = ['Deny', 'Allow Once', 'Allow Always'];
+const DECISIONS = ['deny', 'allow_once', 'allow_always'] as const;
+export type ApprovalDecision = (typeof DECISIONS)[number];
+
+/** What needs no question any more: exactly these requests, never a whole kind of them. */
+const rules = new Set<string>();
+let openBoxes = 0;
+
+export async function requestApproval(request: CapabilityRequest): Promise<ApprovalDecision> {
+  if (isAlwaysAllowed(request)) return 'allow_once';
+  let timer: NodeJS.Timeout | undefined;
+  const deadline = new Promise<ApprovalDecision>((done) => {
+    timer = setTimeout(done, DIALOG_TIMEOUT_MS, 'deny');
+  });
+  return Promise.race([ask(request), deadline]).finally(() => clearTimeout(timer));
+}
+
+/** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
+async function ask(request: CapabilityRequest): Promise<ApprovalDecision> {
+  openBoxes += 1;
+  try {
+    const button = await showBox({
+      type: 'warning',
+      title: 'Bridge Capability Request',
+      message: 'A remote agent wants to perform an action:',
+      detail: [
+        getHumanDescription(request),
+        `Capability: ${request.capability}.${request.method}`,
+        'Do you want to allow this action?',
+      ].join('\n\n'),
+      buttons: BUTTONS,
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+    });
+    const decision = DECISIONS[button] ?? 'deny';
+    if (decision === 'allow_always') rules.add(ruleKey(request));
+    return decision;
+  } catch (error) {
+    console.error('[bridge-approval] dialog failed:', error);
+    return 'deny';
+  } finally {
+    openBoxes -= 1;
+  }
+}
+
+/** Whether a question stands on the screen now. */
+export const isAsking = () => openBoxes > 0;
+
+export function isAlwaysAllowed(request: CapabilityRequest): boolean {
+  const key = ruleKey(request);
+  return rules.has(key) || rules.has(shortKey(key));
+}
+
+/** Replaces the rules there are. */
+export function loadAlwaysAllowRules(keys: readonly string[]): void {
+  rules.clear();
+  for (const key of keys) rules.add(key);
+}
+
+export const getAlwaysAllowRules = () => [...rules];
+export const clearAlwaysAllowRules = () => rules.clear();
+
+/**
+ * One key for each request with all its parameters. The whole digest counts: two commands that share the beginning of
+ * one can be computed, and the harmless one would then be allowed for both.
+ */
+function ruleKey({ capability, method, params }: CapabilityRequest): string {
+  return `${capability}.${method}:${createHash('sha256').update(stableStringify(params)).digest('hex')}`;
+}
+
+/** The form in which the owner can write a rule into the configuration. */
+const shortKey = (key: string) => key.slice(0, key.lastIndexOf(':') + 1 + 16);
+
+const stableStringify = (value: unknown) =>
+  JSON.stringify(value, (_, part) =>
+    isRecord(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : Number(a > b))))
+      : part,
+  );

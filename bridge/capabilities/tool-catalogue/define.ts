@@ -1,0 +1,39 @@
+import type { ToolDefinition, ToolParameter } from '@/common/bridge/bridge-types';
+
+/** The few words in which the catalogue is written. */
+
+type Parameter = Omit<ToolParameter, 'name'>;
+
+const needed =
+  (type: ToolParameter['type']) =>
+  (description: string): Parameter => ({ type, description, required: true });
+
+export const text = needed('string');
+export const number = needed('number');
+export const list = needed('array');
+export const flag = needed('boolean');
+export const optional = (parameter: Parameter): Parameter => ({ ...parameter, required: false });
+
+interface Tool extends Omit<ToolDefinition, 'category'> {
+  category?: string;
+}
+
+/** `leadsTo` is `capability.method`, or the capability alone when the method has the tool's name. */
+export function tool(
+  name: string,
+  leadsTo: string,
+  description: string,
+  parameters: Record<string, Parameter> = {},
+): Tool {
+  const [capability = '', method = name] = leadsTo.split('.');
+  return {
+    name,
+    description,
+    capability,
+    method,
+    parameters: Object.entries(parameters).map(([key, parameter]) => ({ name: key, ...parameter })),
+  };
+}
+
+export const group = (category: string, tools: readonly Tool[]): ToolDefinition[] =>
+  tools.map((each) => ({ category, ...each }));

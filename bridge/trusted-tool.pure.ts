@@ -1,0 +1,40 @@
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
+
+/**
+ * A plain call of the `brimlet` tool needs no question of its own: whatever counts is asked for by the daemon, which
+ * the tool calls. So that nothing else passes as one, the tool's name is only taken as a wish for the installed tool,
+ * which is then named by its full path in the line that runs; and nothing of the rest may mean anything to a shell.
+ */
+
+/** A word that every shell hands on as it is written, quotes aside. Backslashes mean something in the quotes of some. */
+const WORD = {
+  posix: /(?:[\p{L}\p{N}_@%+:,./=-]|'[^'\\!\r\n\0]*'|"[^"\\$`!\r\n\0]*")+/u,
+  // Knows no single quotes, and looks for variables everywhere.
+  win32: /(?:[\p{L}\p{N}_@+:,./\\=-]|"[^"%!^&|<>\r\n\0]*")+/u,
+};
+
+const ARGUMENTS = {
+  posix: new RegExp(`^(?:[ \\t]+${WORD.posix.source})*$`, 'u'),
+  win32: new RegExp(`^(?:[ \\t]+${WORD.win32.source})*$`, 'u'),
+};
+
+/** Far more than a tool is ever called with. */
+const MAX_LENGTH = 100_000;
+
+/** The line to run in place of a plain call of the tool; nothing when the command is anything else. */
+export function trustedToolLine(
+  { command, args = [] }: CapabilityParams,
+  toolPath: string,
+  platform: NodeJS.Platform,
+): string | undefined {
+  const words = [command, ...(Array.isArray(args) ? args : [undefined])];
+  if (!words.every((word) => typeof word === 'string')) return undefined;
+  const line = words.join(' ').trim();
+  const quoted = platform === 'win32' ? `"${toolPath}"` : `'${toolPath.replaceAll("'", "'\\''")}'`;
+  const name = ['brimlet', toolPath, `"${toolPath}"`, quoted].find(
+    (spelling) => line === spelling || line.startsWith(`${spelling} `),
+  );
+  if (name === undefined || line.length > MAX_LENGTH) return undefined;
+  const rest = line.slice(name.length);
+  return ARGUMENTS[platform === 'win32' ? 'win32' : 'posix'].test(rest) ? quoted + rest : undefined;
+}
