@@ -1,3 +1,4 @@
+import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { grantFileForRead } from '@/collab/read-grants';
 import type { DevServer } from '@/common/apps/dev-server';
 import { app } from '@/main/desktop';
@@ -38,6 +39,7 @@ export const desktopPorts = (): DaemonPorts => ({
   isPackaged: app.isPackaged,
   resourcesPath: process.resourcesPath,
   userDataPath: app.getPath('userData'),
+  toolEngine: getBridgeClient,
 });
 
 /** Hands the areas of the daemon what they use of each other and of the desktop. */

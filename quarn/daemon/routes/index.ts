@@ -35,6 +35,7 @@ import { handleSkills } from './skills';
 import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
 import { handleTeamNotes } from './team-notes';
+import { handleTool } from './tool';
 import { handleUnfurl } from './unfurl';
 import { handleWorkItems } from './work-items';
 
@@ -66,6 +67,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleSkills,
   handleTasks,
   handleTeamNotes,
+  handleTool,
   handleUnfurl,
   handleMeta,
 

@@ -60,8 +60,12 @@ export async function passGate(
   return false;
 }
 
-/** Asks the owner. Nobody answering is a refusal. */
-export function requestApproval(input: ApprovalInput, timeoutMs = DEFAULT_TIMEOUT_MS): Promise<Decision> {
+/** Asks the owner. Nobody answering is a refusal, and so is a caller that is `gone` before the answer. */
+export function requestApproval(
+  input: ApprovalInput,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+  gone?: AbortSignal,
+): Promise<Decision> {
   const createdAt = Date.now();
   const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
   const request: ApprovalRequest = {
@@ -76,6 +80,7 @@ export function requestApproval(input: ApprovalInput, timeoutMs = DEFAULT_TIMEOU
     const timer = setTimeout(() => finish(request.id, 'deny', 'timeout'), timeoutMs);
     timer.unref();
     pending.set(request.id, { request, settle, timer });
+    gone?.addEventListener('abort', () => finish(request.id, 'deny'), { once: true });
     // The window draws what the push brings, so it is raised after it.
     pageChannels().broadcast('quarn:approval:request', toRendererRequest(request));
     present();

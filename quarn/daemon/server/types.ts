@@ -1,4 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type {
+  BridgeActivityEntry,
+  CapabilityParams,
+  ToolDefinition,
+  ToolResolution,
+} from '@/common/bridge/bridge-types';
 import type { Upstream } from './upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
@@ -91,4 +97,15 @@ export interface DaemonPorts {
   isPackaged: boolean;
   resourcesPath?: string;
   userDataPath?: string;
+  /** Nothing while the desktop hasn't set it up. */
+  toolEngine?(): ToolEngine | null;
+}
+
+/** What agents can do on this computer. The cloud's agents use the same one, so both share its browser. */
+export interface ToolEngine {
+  getTools(): ToolDefinition[];
+  /** Checks a call against the owner's rules. It asks nobody. */
+  resolveToolCall(name: string, params: CapabilityParams): ToolResolution;
+  executeCapability(capability: string, method: string, params: CapabilityParams): Promise<unknown>;
+  recordActivity(entry: BridgeActivityEntry): unknown;
 }

@@ -1,0 +1,135 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { BridgeClient } from '@/bridge/bridge-client';
+import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
+import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
+import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { setDaemonPorts } from '@/quarn/daemon/server/ports';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+
+/** A signed-out computer on which every operation only tells what it was given. */
+const folder = mkdtempSync(join(tmpdir(), 'tools-'));
+const did = vi.fn(async (params: object) => params);
+const broken = async () => {
+  throw new Error('The disk is full.');
+};
+const engine = new BridgeClient(getDefaultBridgeConfig(), {
+  configManager: { getConfig: () => ({ bridge: getDefaultBridgeConfig() }), updateConfig: async () => {} },
+  logPath: join(folder, 'log.json'),
+  capabilities: new CapabilityRouter({
+    filesystem: { readFile: did, fileInfo: broken },
+    shell: { runCommand: did },
+    browser: { getCookies: did, uploadFile: did, open: did },
+    clipboard: { readText: did },
+  }),
+  approvals: {
+    loadAlwaysAllowRules: () => {},
+    isAlwaysAllowed: () => true,
+    isAsking: () => false,
+    requestApproval: async () => 'allow_once',
+  },
+});
+const RUNS: Record<string, object> = {
+  talk: { projectId: 'p', autonomy: 'auto' },
+  careful: { projectId: 'p', autonomy: 'ask' },
+  board: { projectId: 'p', autonomy: 'auto', origin: 'board-dispatch' },
+};
+let daemon: TestDaemon;
+
+beforeAll(async () => {
+  daemon = await startTestDaemon({ hooks: { getActiveRun: (id) => RUNS[id] as never } });
+});
+afterAll(async () => {
+  setDaemonPorts(undefined);
+  daemon.stop();
+  await engine.destroy();
+  rmSync(folder, { recursive: true });
+});
+
+const lastLogged = () => engine.getActivityLog(1)[0];
+const answerNext = (allow: boolean) =>
+  vi.waitFor(() => {
+    const [question] = listPendingApprovals();
+    if (!question) throw new Error('Nobody is asked.');
+    resolveApproval(question.id, allow);
+    return question;
+  });
+
+test('without the desktop there is nothing to offer, and a call says so', async () => {
+  expect((await daemon.get('/v1/tool/list')).body).toEqual({ data: [] });
+  expect(await daemon.post('/v1/tool/readFile')).toMatchObject({
+    status: 503,
+    body: { error: { code: 'not_connected' } },
+  });
+  setDaemonPorts({ isPackaged: false, toolEngine: () => engine });
+});
+
+test('offers what can be done here and is open to local agents', async () => {
+  const { data } = (await daemon.get('/v1/tool/list')).body;
+  expect(data.map(({ name }: { name: string }) => name)).toEqual([
+    ...['browserOpen', 'readFile', 'fileInfo', 'runCommand', 'readClipboardText'],
+  ]);
+  expect(Object.keys(data[0])).toEqual(['category', 'name', 'description', 'parameters']);
+});
+
+test.each<[string, unknown, number, string]>([
+  ['readText', undefined, 200, ''],
+  ['fileInfo', { path: '~/Documents/a' }, 500, 'The disk is full.'],
+  ['list', {}, 400, "Tool 'list' is not supported"],
+  ['readFile', { path: '/etc/passwd' }, 400, 'Path not in allowed list: /etc/passwd'],
+  ['readText', '{"a":', 400, 'The parameters must be one JSON object of at most 5 MB.'],
+  ['getCookies', {}, 400, "Tool 'getCookies' is not supported"],
+  [
+    'uploadFile',
+    { filePath: '~/Documents/a' },
+    404,
+    "Tool 'uploadFile' isn't available to local agents yet.",
+  ],
+])('%s %j answers %i %s', async (name, params, status, message) => {
+  const answer = await daemon.post(`/v1/tool/${name}`, params);
+  expect([answer.status, answer.body.error?.message ?? '']).toEqual([status, message]);
+});
+
+test('the owner reads what will run, and the log keeps what was decided', async () => {
+  const call = { command: 'ls', args: ['-la'] };
+  const denied = daemon.post('/v1/tool/runCommand', call);
+  expect(await answerNext(false)).toMatchObject({
+    action: 'tool.shell.runCommand',
+    summary: expect.stringContaining('Run shell command: ls -la'),
+  });
+  expect(await denied).toMatchObject({ status: 423, body: { error: { code: 'awaiting_approval' } } });
+  expect(lastLogged()).toMatchObject({ caller: 'local', result: 'denied', approvalAction: 'denied' });
+  expect(did).not.toHaveBeenCalledWith(call);
+
+  const allowed = daemon.post('/v1/tool/runCommand', call);
+  await answerNext(true);
+  expect(await allowed).toEqual({ status: 200, body: { data: call } });
+  expect(lastLogged()).toMatchObject({ result: 'success', approvalAction: 'allowed_once', params: call });
+});
+
+test.each([
+  ['talk', 'ls', false],
+  ['careful', 'ls', true],
+  ['board', 'ls', true],
+  ['over', 'ls', true],
+  ['board', 'brimlet status', false],
+])('the run "%s" is asked about for `%s`: %s', async (runId, command, asks) => {
+  const answer = daemon.as({ runId }).post('/v1/tool/runCommand', { command });
+  if (asks) await answerNext(true);
+  expect((await answer).status).toBe(200);
+  expect(lastLogged()?.approvalAction).toBe(asks ? 'allowed_once' : undefined);
+});
+
+test('the question goes with the agent that has stopped waiting, and nothing runs', async () => {
+  did.mockClear();
+  const { socketPath } = daemon.daemon.getSession();
+  const call = request({ socketPath, method: 'POST', path: '/v1/tool/runCommand' }).on('error', () => {});
+  call.end('{"command":"ls"}');
+  await vi.waitFor(() => expect(listPendingApprovals()).toHaveLength(1));
+  call.destroy();
+  await vi.waitFor(() => expect(listPendingApprovals()).toEqual([]));
+  expect(did).not.toHaveBeenCalled();
+});
