@@ -1,34 +1,21 @@
-import { BrowserWindow, session } from './desktop';
+import { once } from 'node:events';
+import type { OpenPageWindow } from '@/quarn/daemon/server/types';
+import { BrowserWindow, session, type WebContents } from './desktop';
 
-export interface PageWindowEvents {
-  console?(message: { level: string; text: string; source: string; line: number }): void;
-  /** A document that didn't load: the page itself, or one framed in it. */
-  loadFailed?(failure: { code: number; description: string; url: string; isMainFrame: boolean }): void;
-  requestDone?(request: { status: number; url: string }): void;
-}
-
-export interface PageWindow {
-  /** Rejects when the page doesn't load. */
-  load(url: string): Promise<void>;
-  loadFile(path: string): Promise<void>;
-  title(): string;
-  /** A PNG of what the window would show, scaled down to `width` if given. */
-  capture(width?: number): Promise<Buffer>;
-  close(): void;
-}
-
-let opened = 0;
+/** Sessions live as long as the app, so that of a closed window is emptied and used again. */
+const free: string[] = [];
+let made = 0;
 
 /**
- * Opens a page that nobody sees, to find out how it fares. It is code that a model wrote: it runs in
- * a sandbox with a session of its own that leaves nothing behind, and never gets the window objects.
- * Whoever opens one closes it.
+ * A page that nobody sees. It is code that a model wrote: it runs in a sandbox with a session of its own that leaves
+ * nothing behind, never gets the window objects, and reaches the person neither by sound nor by a box or a download.
  */
-export function openPageWindow(
-  size: { width: number; height: number },
-  events: PageWindowEvents = {},
-): PageWindow {
-  const own = session.fromPartition(`page-window-${++opened}`);
+export const openPageWindow: OpenPageWindow = (size, events = {}) => {
+  const partition = free.pop() ?? `page-window-${++made}`;
+  const own = session.fromPartition(partition);
+  own.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
+  own.setPermissionCheckHandler(() => false);
+  own.removeAllListeners('will-download').on('will-download', (event) => event.preventDefault());
   const window = new BrowserWindow({
     ...size,
     useContentSize: true,
@@ -40,9 +27,11 @@ export function openPageWindow(
       nodeIntegration: false,
       webSecurity: true,
       backgroundThrottling: false,
+      disableDialogs: true,
     },
   });
   const { webContents } = window;
+  webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
 
   webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
@@ -51,12 +40,12 @@ export function openPageWindow(
   webContents.on('did-fail-load', (_event, code, description, url, isMainFrame) =>
     events.loadFailed?.({ code, description, url, isMainFrame }),
   );
-  if (events.requestDone) {
-    own.webRequest.onCompleted(({ statusCode, url }) => events.requestDone?.({ status: statusCode, url }));
-  }
+  own.webRequest.onCompleted(
+    events.requestDone ? ({ statusCode, url }) => events.requestDone?.({ status: statusCode, url }) : null,
+  );
 
   return {
-    load: (url) => window.loadURL(url),
+    load: (url) => window.loadURL(url).catch((error) => goOn(webContents, error)),
     loadFile: (path) => window.loadFile(path),
     title: () => webContents.getTitle(),
     async capture(width) {
@@ -64,7 +53,19 @@ export function openPageWindow(
       return (width ? image.resize({ width }) : image).toPNG();
     },
     close() {
-      if (!window.isDestroyed()) window.destroy();
+      if (window.isDestroyed()) return;
+      window.destroy();
+      own.webRequest.onCompleted(null);
+      void Promise.all([own.clearStorageData(), own.clearCache()]).then(
+        () => free.push(partition),
+        () => {},
+      );
     },
   };
+};
+
+/** A page that leads to another one at once, such as a sign-in, breaks its own loading off: the other one counts. */
+async function goOn(page: WebContents, error: { code?: string }): Promise<void> {
+  if (error.code !== 'ERR_ABORTED') throw error;
+  if (page.isLoading()) await once(page, 'did-stop-loading');
 }

@@ -15,6 +15,17 @@ export function execLoginShell(commandLine: string, options: RunOptions = {}): P
   return runProcess(userShell(options.env), ['-l', '-c', commandLine], options);
 }
 
+/** The same on every platform: Windows has a command interpreter and no start-up files. */
+export function execCommandLine(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
+  if (process.platform !== 'win32') return execLoginShell(commandLine, options);
+  const interpreter = process.env.COMSPEC || 'cmd.exe';
+  // Quoted as a whole and passed on as it stands, or the interpreter would read the line's own quotes differently.
+  return runProcess(interpreter, ['/d', '/s', '/c', `"${commandLine}"`], {
+    ...options,
+    windowsVerbatimArguments: true,
+  });
+}
+
 const MARK = '__brimlet_path__';
 
 /**

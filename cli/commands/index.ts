@@ -14,6 +14,7 @@ import { artifact, ask } from './run';
 import { skills } from './skills';
 import { task } from './task';
 import { urls } from './urls';
+import { verify } from './verify';
 
 /** Everything the tool can do, in the order its help lists it. */
 export const GROUPS: readonly Group[] = [
@@ -23,6 +24,7 @@ export const GROUPS: readonly Group[] = [
   project,
   urls,
   env,
+  verify,
   task,
   goal,
   decision,

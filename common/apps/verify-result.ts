@@ -25,6 +25,9 @@ export interface VerifyCheck {
   kind?: 'static' | 'command' | 'live';
 }
 
+/** A check to run: a command line for the user's own shell. */
+export type CheckSpec = Pick<VerifyCheck, 'name' | 'command'>;
+
 /** A look at a running page. */
 export interface PageCheckResult {
   ok: boolean;

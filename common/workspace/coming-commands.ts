@@ -18,7 +18,6 @@ export const COMING: ReadonlySet<string> = new Set([
   'storage',
   'sync',
   'tool',
-  'verify',
   'version-control',
   'versions',
   // The screen on which an owner sets what an app is configured with.

@@ -43,8 +43,18 @@ export async function agentPathEnv(): Promise<NodeJS.Dict<string>> {
 /** The same at once, without the login shell's part while that is still being asked. */
 export function envWithAgentPath(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<string> {
   const entries = withEntries(pathEntries(pathText(env)), furtherBinDirs());
-  return { ...env, [pathKey(env)]: entries.join(pathSeparator()) };
+  return { ...withoutOwnMode(env), [pathKey(env)]: entries.join(pathSeparator()) };
 }
+
+/** How Brimlet itself and its pages run. */
+const OWN_MODE = /^(NODE_ENV|__NEXT_\w+)$/;
+
+/**
+ * A project's tools would take our mode for theirs: npm would leave out what its developers need, and a build of the same
+ * page framework would use the settings of our pages.
+ */
+export const withoutOwnMode = (env: NodeJS.Dict<string>): NodeJS.Dict<string> =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_MODE.test(name)));
 
 function extraBinDirs(home: string, env: NodeJS.Dict<string>): string[] {
   const below = (folder: string | undefined, ...names: string[]) =>

@@ -58,6 +58,8 @@ export class Session
   readonly #partition: string;
   #context: Promise<string> | undefined;
   #userAgent = '';
+  /** How many pages use it. */
+  pages = 0;
 
   private constructor(partition: string) {
     super();
@@ -117,6 +119,13 @@ export class Session
 
   async clearStorageData(): Promise<void> {
     const { cdp } = await browser;
+    if (this.#context && this.pages === 0) {
+      // Nothing of it is on disk: a new one is an empty one.
+      const browserContextId = await this.#context;
+      this.#context = undefined;
+      await cdp.send('Target.disposeBrowserContext', { browserContextId });
+      return;
+    }
     await cdp.send('Storage.clearCookies', { browserContextId: await this.browserContext() });
   }
   async clearCache(): Promise<void> {}

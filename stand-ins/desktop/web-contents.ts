@@ -59,6 +59,7 @@ export class WebContents extends EventEmitter {
     this.session =
       (preferences.session as Session | undefined) ??
       (preferences.partition ? Session.fromPartition(preferences.partition) : Session.defaultSession);
+    this.session.pages++;
     everyPage.set(this.id, this);
     this.target = target(this.session).then((page) => this.#prepare(page));
     // Who needs the page hears of the failure from its own call.
@@ -136,7 +137,10 @@ export class WebContents extends EventEmitter {
     session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {
       if (frameId !== main.id || main.url === 'about:blank') return;
       if (name === 'DOMContentLoaded') this.emit('dom-ready', {});
-      if (name === 'load') this.emit('did-finish-load', { loaderId });
+      if (name === 'load') {
+        void this.#readTitle();
+        this.emit('did-finish-load', { loaderId });
+      }
       if (name === 'firstPaint') this.emit('first-paint');
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -166,13 +170,13 @@ export class WebContents extends EventEmitter {
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       // Nobody sees a box here, and the page would wait for it forever.
-      if (runtime.headless)
+      if (runtime.headless || this.preferences.disableDialogs)
         void this.#quietly('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' });
     });
   }
 
   #navigated(
-    { id, url, urlFragment, unreachableUrl, securityOrigin, name }: Protocol.Page.Frame,
+    { id, url, urlFragment, unreachableUrl, securityOrigin, name, loaderId }: Protocol.Page.Frame,
     main: Frame,
   ): void {
     const frame = this.#frames.get(id);
@@ -195,7 +199,7 @@ export class WebContents extends EventEmitter {
       return;
     }
     this.emit('did-frame-navigate', {}, frame.url, 200, 'OK', isMain, 1, 1);
-    if (isMain) this.emit('did-navigate', {}, frame.url, 200, 'OK');
+    if (isMain) this.emit('did-navigate', { loaderId }, frame.url, 200, 'OK');
   }
 
   #console(level: string, message: string, lineNumber: number, sourceId: string): void {
@@ -269,40 +273,43 @@ export class WebContents extends EventEmitter {
         const code = ERROR_CODES[errorText] ?? -2;
         const name = errorText.replace('net::', '');
         this.emit('did-fail-load', {}, code, name, url, true);
-        throw Object.assign(new Error(`${name} (${code}) loading '${url}'`), {
-          errno: code,
-          code: name,
-          url,
-        });
+        throw loadError(name, code, url);
       }
-      if (loaderId) await loaded(loaderId);
+      if (loaderId && !(await loaded(loaderId))) throw loadError('ERR_ABORTED', -3, url);
     } finally {
       if (this.#asked === url) this.#asked = undefined;
     }
   }
 
-  /** Collects loads from now on, so that one that ends before its id is known isn't missed. */
-  #nextLoad(): (loaderId: string) => Promise<void> {
+  /**
+   * Collects loads from now on, so that one that ends before its id is known isn't missed. Gives false for a page that
+   * went on to another one before it had loaded.
+   */
+  #nextLoad(): (loaderId: string) => Promise<boolean> {
     const seen = new Set<string>();
-    let check = () => {};
+    let check = (_left?: string) => {};
     const onLoad = (event: { loaderId: string }) => {
       seen.add(event.loaderId);
       check();
     };
+    const onNavigate = (event: { loaderId: string }) => check(event.loaderId);
     const stop = () => {
       this.off('did-finish-load', onLoad);
+      this.off('did-navigate', onNavigate);
       this.off('destroyed', stop);
       check();
     };
     this.on('did-finish-load', onLoad);
+    this.on('did-navigate', onNavigate);
     this.on('destroyed', stop);
     return (loaderId) =>
       new Promise((done) => {
-        check = () => {
-          if (!seen.has(loaderId) && !this.#destroyed) return;
+        check = (shown = loaderId) => {
+          const isLoaded = seen.has(loaderId) || this.#destroyed;
+          if (!isLoaded && shown === loaderId) return;
           check = () => {};
           stop();
-          done();
+          done(isLoaded);
         };
         check();
       });
@@ -371,6 +378,14 @@ export class WebContents extends EventEmitter {
   closeDevTools = () => {};
   isDevToolsOpened = () => false;
   setBackgroundThrottling = () => {};
+  /** The browser keeps a page silent until somebody has pressed something in it. */
+  setAudioMuted = () => {};
+
+  /** The browser tells of a page's title only seconds after it has loaded. */
+  async #readTitle(): Promise<void> {
+    const title = await this.mainFrame.executeJavaScript('document.title').catch(() => '');
+    if (typeof title === 'string' && title) this.titled(title);
+  }
 
   titled(title: string): void {
     if (title === this.#title || this.getURL() === 'about:blank') return;
@@ -386,11 +401,15 @@ export class WebContents extends EventEmitter {
   gone(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
+    this.session.pages--;
     everyPage.delete(this.id);
     for (const id of this.#frames.keys()) pageOfFrame.delete(id);
     this.emit('destroyed');
   }
 }
+
+const loadError = (name: string, code: number, url: string) =>
+  Object.assign(new Error(`${name} (${code}) loading '${url}'`), { errno: code, code: name, url });
 
 const LEVELS: Record<string, string> = {
   debug: 'debug',

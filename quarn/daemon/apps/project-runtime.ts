@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
+import { parseRecord, recordOf } from '@/common/daemon/json.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
 import { resolveOnPath } from '@/quarn/cli/exec-target.pure';
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
@@ -9,17 +9,21 @@ import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
 
 export type PackageManager = 'npm' | 'pnpm' | 'yarn' | 'bun';
 
+/** The folder's `package.json`; nothing when there is none that can be read. */
+export function packageIn(cwd: string): Record<string, unknown> | undefined {
+  try {
+    return parseRecord(readFileSync(join(cwd, 'package.json'), 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
 /** The scripts of the folder's `package.json`, in the file's order; none when there is no such file. */
 export function scriptsIn(cwd: string): Record<string, string> {
-  try {
-    const { scripts } = JSON.parse(readFileSync(join(cwd, 'package.json'), 'utf8')) as { scripts?: unknown };
-    if (!isRecord(scripts)) return {};
-    return Object.fromEntries(
-      Object.entries(scripts).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
-    );
-  } catch {
-    return {};
-  }
+  const scripts = recordOf(packageIn(cwd)?.scripts);
+  return Object.fromEntries(
+    Object.entries(scripts).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+  );
 }
 
 export function packageManager(cwd: string): PackageManager {

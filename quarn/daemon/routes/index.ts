@@ -6,6 +6,7 @@ import { handleAppEnv } from './app-env';
 import { handleAppFolders } from './app-folders';
 import { handleAppKeys } from './app-keys';
 import { handleAppTypes } from './app-types';
+import { handleAppVerify } from './app-verify';
 import { handleApps } from './apps';
 import { handleAsks } from './asks';
 import { handleAuthority } from './authority';
@@ -37,6 +38,7 @@ import { handleTasks } from './tasks';
 import { handleTeamNotes } from './team-notes';
 import { handleTool } from './tool';
 import { handleUnfurl } from './unfurl';
+import { handleVerify } from './verify';
 import { handleWorkItems } from './work-items';
 
 /**
@@ -69,10 +71,12 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleTeamNotes,
   handleTool,
   handleUnfurl,
+  handleVerify,
   handleMeta,
 
   // Parts of apps/:appId/…
   handleAppKeys,
+  handleAppVerify,
   handleHealth,
   handleManifests,
 

@@ -12,6 +12,7 @@ import type {
 } from '@/quarn/daemon/agents/adapter-types';
 import { unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
+import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import type { LiveTurn } from './live-turn';
 import { addUsage } from './spend-ledger';
 import { parseSubagentActions } from './subagent-trace';
@@ -179,9 +180,15 @@ export class EventPump {
     const trace = tag && !tag.probe ? parseSubagentActions(tag.agent, output) : null;
     // What a stop cut off is no failure.
     const failed = this.turn.control.stopped ? 'cancelled' : 'failed';
+    // What its own checks found is told as such, not as the long text that it came in.
+    const verdict = readVerifyToolResult(output);
     return {
       status: isError ? failed : 'completed',
-      output: { output, ...(trace && { brimlet_subagent: { ...tag, ...trace } }) },
+      output: {
+        output,
+        ...(trace && { brimlet_subagent: { ...tag, ...trace } }),
+        ...(verdict && { brimlet_verify: verdict }),
+      },
     };
   }
 

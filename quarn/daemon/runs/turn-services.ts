@@ -10,7 +10,7 @@ import type { RunTurnOpts } from './turn-options';
 export interface TurnServices {
   /** The port on which an app's dev server is expected. */
   appPort?(webAppId: string): number | undefined;
-  /** The address of an app's running dev server. */
+  /** Where an app that runs on this computer shows its page; nothing for one that has none. */
   localAppUrl?(webAppId: string): string | undefined;
 
   syncPull?(target: SyncTarget): Promise<{ ok: boolean; state?: string; message?: string }>;
@@ -18,7 +18,7 @@ export interface TurnServices {
 
   /** The checks that a folder and its app's manifest declare, as one result. */
   verify?(folder: string, webAppId: string | undefined, signal: AbortSignal): Promise<VerifyResult>;
-  checkPage?(url: string): Promise<PageCheckResult>;
+  checkPage?(url: string, signal: AbortSignal): Promise<PageCheckResult>;
 
   latestDecision?(conversationId: string): Promise<{ id: string; title: string } | undefined>;
   /** Descriptions of installed skills, by name. */

@@ -3,6 +3,8 @@ import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { managedFolder, markRestorePoint, type RestorePoint } from '@/quarn/daemon/shipping/undo';
+import { describeIssues } from '@/quarn/daemon/workbench/page-check';
+import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
 import { addDiffs, type DiffStat, diffStat, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
@@ -50,7 +52,7 @@ export async function closeFolder(
   });
   if (!gate) return {};
   const { verify, reply } = gate;
-  const checked = verify.ran ? { gateFailed: !verify.ok, summary: summaryOf(verify) } : undefined;
+  const checked = verify.ran ? { gateFailed: !verify.ok, summary: summarizeVerify(verify) } : undefined;
   return { checked, ...(reply && { completionSummary: reply }) };
 }
 
@@ -77,7 +79,8 @@ async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefin
     if (!verify || isHalted(control)) return undefined;
     const page = await lookAtPage(turn);
     const found = { verify, page, fixes, reply };
-    const isFine = verify.ok && (toCardPageCheck(page)?.ok ?? true);
+    // Where nothing could run there is nothing to put right.
+    const isFine = (verify.ok || !verify.ran) && (toCardPageCheck(page)?.ok ?? true);
     if (isFine || fixes === MAX_FIXES || isHalted(control)) return found;
     const fix = await agent.correct(fixPrompt(verify, page));
     reply = fix.reply ?? reply;
@@ -97,15 +100,18 @@ async function checkFolder({ sink, opts, control }: LiveTurn, folder: string) {
     console.warn('[Brimlet Code] The checks of a turn could not run:', error);
     return undefined;
   });
-  const status = control.stopped || !verify ? 'cancelled' : verify.ok ? 'completed' : 'failed';
-  if (stepId) await sink.patchStep(stepId, { status, ...(verify && { output: { ...verify } }) });
-  return verify;
+  // What a stop broke off has found nothing.
+  const found = control.stopped ? undefined : verify;
+  const status = !found ? 'cancelled' : found.ok ? 'completed' : 'failed';
+  if (stepId) await sink.patchStep(stepId, { status, ...(found && { output: { ...found } }) });
+  return found;
 }
 
-async function lookAtPage({ sink, opts }: LiveTurn): Promise<PageCheckResult | undefined> {
+async function lookAtPage({ sink, opts, control }: LiveTurn): Promise<PageCheckResult | undefined> {
   const url = opts.webAppId && turnServices.localAppUrl?.(opts.webAppId);
-  const page = url ? await turnServices.checkPage?.(url).catch(() => undefined) : undefined;
-  if (!page) return undefined;
+  const { signal } = control.abort;
+  const page = url ? await turnServices.checkPage?.(url, signal).catch(() => undefined) : undefined;
+  if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',
     title: 'Look at the app',
@@ -132,19 +138,12 @@ function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): str
   const findings = verify.checks
     .filter(({ ok }) => !ok)
     .map(({ name, command, output }) => `${name} (\`${command}\`):\n${output.slice(-MAX_FINDING)}`);
-  const issues = toCardPageCheck(page)?.issues ?? [];
-  if (issues.length > 0)
-    findings.push(`The running page:\n${issues.map((issue) => `- ${issue}`).join('\n')}`);
+  const issues = page && describeIssues(page);
+  if (issues) findings.push(`The running page at ${page.url}:\n${issues}`);
   return [
     'Your change was checked, and this is what the checks found. Put it right in the code, not in the checks, and change nothing else.',
     ...findings,
   ].join('\n\n');
-}
-
-function summaryOf({ checks }: VerifyResult): string {
-  const failed = checks.filter(({ ok }) => !ok).map(({ name }) => name);
-  const counted = `${checks.length - failed.length}/${checks.length} checks passed`;
-  return failed.length > 0 ? `${counted} (${failed.join(', ')} failed)` : counted;
 }
 
 interface Change {

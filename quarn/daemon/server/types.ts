@@ -97,6 +97,7 @@ export interface DaemonPorts {
   isPackaged: boolean;
   resourcesPath?: string;
   userDataPath?: string;
+  openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;
 }
@@ -108,4 +109,30 @@ export interface ToolEngine {
   resolveToolCall(name: string, params: CapabilityParams): ToolResolution;
   executeCapability(capability: string, method: string, params: CapabilityParams): Promise<unknown>;
   recordActivity(entry: BridgeActivityEntry): unknown;
+}
+
+/**
+ * Opens a page that nobody sees, to find out how it fares or to photograph it. The page is a stranger: it gets nothing of the
+ * app's. Whoever opens one closes it.
+ */
+export type OpenPageWindow = (
+  size: { width: number; height: number },
+  events?: PageWindowEvents,
+) => PageWindow;
+
+export interface PageWindowEvents {
+  console?(message: { level: string; text: string; source: string; line: number }): void;
+  /** A document that didn't load: the page itself, or one framed in it. */
+  loadFailed?(failure: { code: number; description: string; url: string; isMainFrame: boolean }): void;
+  requestDone?(request: { status: number; url: string }): void;
+}
+
+export interface PageWindow {
+  /** Resolves when the page has loaded, wherever it led from there; rejects when it doesn't load. */
+  load(url: string): Promise<void>;
+  loadFile(path: string): Promise<void>;
+  title(): string;
+  /** A PNG of what the window would show, scaled down to `width` if given. */
+  capture(width?: number): Promise<Buffer>;
+  close(): void;
 }

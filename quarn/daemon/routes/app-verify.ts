@@ -1,0 +1,74 @@
+import type { VerifyResult } from '@/common/apps/verify-result';
+import { plural } from '@/common/text/title-case.pure';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import {
+  type CommandActivityInput,
+  recordCommandActivity,
+} from '@/quarn/daemon/server/command-center-activity';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
+import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
+import { passApp } from './apps';
+import { textField } from './record-fields';
+import { untilGone } from './verify';
+
+/** Checks an app against what its kind promises, by the manifest that its code was written for. */
+export const handleAppVerify: RouteHandler = async (request, response, context) => {
+  const { method, segments, upstream } = context;
+  const [family, appId = '', part, ...more] = segments;
+  if (method !== 'POST' || family !== 'apps' || part !== 'verify' || more.length > 0) return false;
+  if (!(await passApp(response, context, appId))) return true;
+
+  const fields = await readFields(request);
+  const [checkId, deployUrl] = [textField(fields.checkId), textField(fields.deployUrl)];
+  const refuse = (message: string) => {
+    sendError(response, 'bad_request', message);
+    return true;
+  };
+  const manifest = await upstream.call({ path: upstreamPath('apps', appId, 'manifest') });
+  if (!manifest.ok) {
+    const message = "Couldn't load this app's contract, so there is nothing to check against.";
+    sendError(response, 'upstream_error', message, 502);
+    return true;
+  }
+  const specs = specsOf(manifest.data);
+  if (specs.length === 0) return refuse('This app has no checks defined.');
+  const folder = await resolveAppFolder(context, appId);
+  if (!folder)
+    return refuse('This app has no folder on this computer yet — link one so its code can be checked.');
+
+  const startedAt = new Date().toISOString();
+  const record = (state: Pick<CommandActivityInput, 'status' | 'detail' | 'error'>) =>
+    recordCommandActivity({
+      ...{ id: `verify:${appId}:${Date.parse(startedAt)}`, kind: 'verify', appId, startedAt },
+      title: checkId ? 'Run app check' : 'Check the app',
+      updatedAt: new Date().toISOString(),
+      ...state,
+    });
+  record({ status: 'running', detail: "Running the app's defined checks. You can wait." });
+  try {
+    const only = checkId ? [checkId] : undefined;
+    const result = await runManifestVerify(folder, specs, { only, deployUrl, signal: untilGone(response) });
+    record(outcomeOf(result));
+    sendData(response, result);
+  } catch (error) {
+    const detail = 'Verification stopped and needs review.';
+    record({ status: 'failed', detail, error: (error as Error).message });
+    throw error;
+  }
+  return true;
+};
+
+function outcomeOf({ ok, ran, checks, note }: VerifyResult) {
+  if (!ran) {
+    const detail = 'No check ran, so this app is not verified yet.';
+    return { status: 'failed' as const, detail, error: note ?? 'No check ran.' };
+  }
+  if (ok) return { status: 'succeeded' as const, detail: `${plural(checks.length, 'check')} passed.` };
+  const name = checks.find((check) => !check.ok)?.name || 'A check';
+  const detail = `${name} failed and needs review.`;
+  return { status: 'failed' as const, detail, error: note ?? `${name} failed.` };
+}

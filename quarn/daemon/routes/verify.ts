@@ -1,0 +1,32 @@
+import type { ServerResponse } from 'node:http';
+import { readFolderScope } from '@/quarn/daemon/server/project-scope';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { runVerify } from '@/quarn/daemon/workbench/verify';
+import { textField } from './record-fields';
+import { passScope } from './record-scope';
+
+/** Runs the checks of a folder. What they find is an answer like any other. */
+export const handleVerify: RouteHandler = async (request, response, context) => {
+  const { method, segments } = context;
+  if (method !== 'POST' || segments[0] !== 'verify') return false;
+  const { cwd, only } = await readFields(request);
+  const folder = textField(cwd)?.trim();
+  if (!folder) {
+    sendError(response, 'bad_request', 'verify requires a `cwd`.');
+    return true;
+  }
+  // Nothing stands in the way in a folder that belongs to no project.
+  if (!(await passScope(response, context, readFolderScope(folder).projectId))) return true;
+  const names = Array.isArray(only) ? only.map(String) : undefined;
+  sendData(response, await runVerify(folder, names, untilGone(response)));
+  return true;
+};
+
+/** Ends the checks of a caller that doesn't wait for them any more, such as an agent whose turn was stopped. */
+export function untilGone(response: ServerResponse): AbortSignal {
+  const gone = new AbortController();
+  response.once('close', () => gone.abort());
+  return gone.signal;
+}

@@ -1,0 +1,199 @@
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageCheckResult, PageIssue } from '@/common/apps/verify-result';
+import { plural } from '@/common/text/title-case.pure';
+import { daemonPorts } from '@/quarn/daemon/server/ports';
+import type { PageWindow, PageWindowEvents } from '@/quarn/daemon/server/types';
+
+/**
+ * Looks at a running app the way a developer would: does it open, what does its console say, what fails to load. A person who
+ * says that a button does nothing doesn't know that a console exists.
+ */
+
+const LOAD_TIMEOUT_MS = 20_000;
+/** What goes wrong while an app starts comes just after its page has loaded. */
+const SETTLE_MS = 1_500;
+/** A page that draws itself again and again can say the same thing a thousand times. */
+const MAX_ISSUES = 25;
+const PICTURE_TIMEOUT_MS = 5_000;
+const VIEWPORT = { width: 1280, height: 900 };
+
+const NO_DESKTOP = 'not running inside the desktop app';
+
+export interface PageCheckOptions {
+  timeoutMs?: number;
+  /** Where the picture is kept; a new temporary folder when absent. */
+  screenshotDir?: string;
+  signal?: AbortSignal;
+}
+
+/** Opens a page out of sight and tells how it fared. Never fails. */
+export async function checkPage(url: string, options: PageCheckOptions = {}): Promise<PageCheckResult> {
+  const { timeoutMs = LOAD_TIMEOUT_MS, screenshotDir, signal } = options;
+  const unavailable = (why: string): PageCheckResult => ({ ok: false, url, issues: [], unavailable: why });
+  const open = daemonPorts().openPageWindow;
+  if (!open) return unavailable(NO_DESKTOP);
+  let page: PageWindow | undefined;
+  try {
+    signal?.throwIfAborted();
+    const issues: PageIssue[] = [];
+    page = open(VIEWPORT, collectInto(issues));
+    const isLoaded = await loads(page, url, timeoutMs, signal);
+    if (!isLoaded && issues.length === 0) {
+      const text = `The page did not load within ${Math.round(timeoutMs / 1000)}s.`;
+      issues.push({ kind: 'load', text });
+    }
+    await sleep(SETTLE_MS, undefined, { signal });
+    const title = page.title();
+    const screenshotPath = isLoaded ? await photograph(page, screenshotDir) : undefined;
+    return {
+      ...{ ok: isLoaded && issues.length === 0, url, issues: [...issues] },
+      ...(title && { title }),
+      ...(screenshotPath && { screenshotPath }),
+    };
+  } catch (error) {
+    return unavailable((error as Error).message);
+  } finally {
+    page?.close();
+  }
+}
+
+/** What every development server says and asks for; nothing about the app. */
+const NOISE = /\/__nextjs|\/_next\/webpack-hmr|\/@vite\/|\/favicon\.ico$/;
+/** How a browser says what is told as a request already. */
+const REFUSED_REQUEST = 'Failed to load resource: the server responded with a status of';
+/** The page led to another one, or was told to. */
+const ABORTED = -3;
+
+function collectInto(issues: PageIssue[]): PageWindowEvents {
+  const add = (kind: PageIssue['kind'], text: string) => {
+    if (issues.length < MAX_ISSUES) issues.push({ kind, text });
+  };
+  return {
+    // Warnings are left out: an agent that is handed some mends what was never broken.
+    console({ level, text, source, line }) {
+      if (level !== 'error' || text.startsWith(REFUSED_REQUEST)) return;
+      add('console', source ? `${text} (${source.split('/').pop()}:${line})` : text);
+    },
+    loadFailed({ code, description, url, isMainFrame }) {
+      if (isMainFrame && code !== ABORTED) add('load', `${description || 'load failed'} (${code}) at ${url}`);
+    },
+    requestDone({ status, url }) {
+      if (status >= 400 && !NOISE.test(url)) add('request', `${status} ${url}`);
+    },
+  };
+}
+
+/** Whether the page loads in time. A stop breaks the waiting off. */
+async function loads(
+  page: PageWindow,
+  url: string,
+  timeoutMs: number,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const loaded = page.load(url).then(
+    () => true,
+    () => false,
+  );
+  return within(loaded, timeoutMs, false, signal);
+}
+
+/** The result, or `late` when it isn't there in time. */
+async function within<T>(work: Promise<T>, timeoutMs: number, late: T, signal?: AbortSignal): Promise<T> {
+  const over = new AbortController();
+  const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
+  try {
+    return await Promise.race([work, sleep(timeoutMs, late, { signal: ends })]);
+  } finally {
+    over.abort();
+  }
+}
+
+/** A picture that can't be taken is none: what the page said counts. */
+async function photograph(page: PageWindow, folder: string | undefined): Promise<string | undefined> {
+  try {
+    const png = await within(page.capture(), PICTURE_TIMEOUT_MS, undefined);
+    if (!png) return undefined;
+    if (folder) await mkdir(folder, { recursive: true });
+    const path = join(folder ?? (await mkdtemp(join(tmpdir(), 'brimlet-page-'))), `page-${Date.now()}.png`);
+    await writeFile(path, png);
+    return path;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The issues as lines for an agent, each said once. */
+export function describeIssues({ issues }: PageCheckResult): string {
+  const taken = new Set<string>();
+  return issues
+    .flatMap(({ kind, text }) => {
+      const said = text.trim();
+      if (!said || taken.has(said)) return [];
+      taken.add(said);
+      return [`- [${kind}] ${said}`];
+    })
+    .join('\n');
+}
+
+/** One sentence for a person. */
+export function summarizePage({ ok, issues, unavailable }: PageCheckResult): string {
+  const count = (wanted: PageIssue['kind']) => issues.filter(({ kind }) => kind === wanted).length;
+  if (unavailable) return "Couldn't open the app to check it.";
+  if (ok) return 'The app opened with no errors.';
+  if (count('load') > 0) return "The app didn't open.";
+  const errors = count('console');
+  const requests = count('request');
+  const parts = [
+    ...(errors > 0 ? [`${plural(errors, 'error')} on the page`] : []),
+    ...(requests > 0 ? [`${plural(requests, 'thing')} failed to load`] : []),
+  ];
+  return parts.length > 0 ? `Opened, but ${parts.join(' and ')}.` : 'Opened with problems.';
+}
+
+// Photographs of several pages of one app
+
+const SHOT_WIDTH = 640;
+const SHOT_TIMEOUT_MS = 12_000;
+/** Fonts and a first paint. */
+const SHOT_SETTLE_MS = 700;
+
+export type RouteShot = { route: string } & ({ dataUri: string } | { error: string });
+
+/** Photographs pages one after another in one window: the later ones are quick because the first has woken the server. */
+export async function captureRoutes(base: string, routes: readonly string[]): Promise<RouteShot[]> {
+  const without = (error: string) => routes.map((route) => ({ route, error }));
+  const open = daemonPorts().openPageWindow;
+  if (!open) return without(NO_DESKTOP);
+  let page: PageWindow;
+  try {
+    page = open(VIEWPORT);
+  } catch (error) {
+    return without((error as Error).message);
+  }
+  try {
+    const shots: RouteShot[] = [];
+    for (const route of routes) shots.push(await captureRoute(page, base, route));
+    return shots;
+  } finally {
+    page.close();
+  }
+}
+
+async function captureRoute(page: PageWindow, base: string, route: string): Promise<RouteShot> {
+  const failed = { route, error: 'The page did not open.' };
+  try {
+    if (!(await loads(page, joinUrl(base, route), SHOT_TIMEOUT_MS))) return failed;
+    await sleep(SHOT_SETTLE_MS);
+    // All of them travel in one answer.
+    const png = await within(page.capture(SHOT_WIDTH), PICTURE_TIMEOUT_MS, undefined);
+    return png ? { route, dataUri: `data:image/png;base64,${png.toString('base64')}` } : failed;
+  } catch (error) {
+    return { route, error: (error as Error).message };
+  }
+}
+
+export const joinUrl = (base: string, route: string): string =>
+  `${base.replace(/\/+$/, '')}/${route.replace(/^\/+/, '')}`;

@@ -1,0 +1,90 @@
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
+import { daemonPorts } from '@/quarn/daemon/server/ports';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { brimletDir } from '@/system/home-paths';
+import { checkPage } from './page-check';
+import { mergeVerify, runVerify } from './verify';
+import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
+
+/** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
+export async function verifyTurn(
+  folder: string,
+  webAppId: string | undefined,
+  signal: AbortSignal,
+): Promise<VerifyResult> {
+  const upstream = getUpstream();
+  const project = await runVerify(folder, undefined, signal);
+  // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
+  const specs = (await fetchAppVerifySpecs(upstream, webAppId)).filter(isAboutCode);
+  if (specs.length === 0 || !webAppId) return project;
+  const appFolder =
+    readMarker(folder, APP_MARKER)?.appId === webAppId
+      ? folder
+      : await resolveAppFolder({ upstream }, webAppId);
+  if (!appFolder) return project;
+  const hasRun = (spec: ManifestVerifySpec) =>
+    appFolder === folder &&
+    project.checks.some(({ command }) => 'command' in spec && command === spec.command);
+  const others = specs.filter((spec) => !hasRun(spec));
+  if (others.length === 0) return project;
+  return mergeVerify(project, await runManifestVerify(appFolder, others, { signal }));
+}
+
+const isAboutCode = (spec: ManifestVerifySpec) =>
+  spec.kind === 'static' ? isRecord(spec.check) : spec.kind === 'command' && Boolean(spec.command);
+
+/** Pictures are kept with the app's own data: what lies in a temporary folder can't be shown for long. */
+const picturesFolder = () => join(daemonPorts().userDataPath ?? brimletDir(), 'quarn', 'page-checks');
+const PICTURES_KEPT_MS = 30 * 24 * 60 * 60_000;
+
+/** Looks at the page of a running app after a turn. */
+export async function checkTurnPage(url: string, signal: AbortSignal): Promise<PageCheckResult> {
+  const screenshotDir = picturesFolder();
+  await removeOldFiles(screenshotDir, PICTURES_KEPT_MS).catch(() => {});
+  return checkPage(url, { screenshotDir, signal });
+}
+
+async function removeOldFiles(folder: string, olderThanMs: number): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    if (Date.now() - (await stat(path)).mtimeMs > olderThanMs) await rm(path);
+  }
+}
+
+const TTL_MS = 10 * 60_000;
+const known = new Map<string, { at: number; specs: ManifestVerifySpec[] }>();
+
+/** The checks that an app's manifest declares. Most apps have none, and that is remembered too. */
+export async function fetchAppVerifySpecs(
+  upstream: UpstreamLike,
+  appId: string | undefined,
+  now = Date.now(),
+): Promise<ManifestVerifySpec[]> {
+  if (!appId) return [];
+  const kept = known.get(appId);
+  if (kept && now - kept.at < TTL_MS) return kept.specs;
+  const answer = await upstream
+    .call({ path: upstreamPath('apps', appId, 'manifest') })
+    .catch(() => undefined);
+  // A cloud that can't be reached has said nothing about the app.
+  if (!answer || (!answer.ok && !isRefusal(answer.status))) return kept?.specs ?? [];
+  const specs = specsOf(answer.data);
+  known.set(appId, { at: now, specs });
+  return specs;
+}
+
+const isRefusal = (status: number) => status >= 400 && status < 500;
+
+/** The checks in the answer to a question for an app's manifest. */
+export function specsOf(answer: unknown): ManifestVerifySpec[] {
+  const { verify } = recordOf(recordOf(answer).manifest);
+  return Array.isArray(verify)
+    ? verify.filter(isRecord as (spec: unknown) => spec is ManifestVerifySpec)
+    : [];
+}

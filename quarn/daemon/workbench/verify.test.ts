@@ -1,0 +1,234 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { freePort } from '@/system/loopback';
+import { processesOf } from '@/test/processes';
+import { detectChecks, mergeVerify, runVerify, summarizeVerify } from './verify';
+import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
+import { pythonRunner } from './verify-python';
+import { globToRegExp, runStaticCheck, type StaticCheck } from './verify-static';
+import { readVerifyToolResult } from './verify-tool-result';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'verify-'));
+  // The start-up files of whoever runs this are none of its business.
+  vi.stubEnv('HOME', folder);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+type Files = Record<string, string | object>;
+function lay(files: Files, below = ''): void {
+  for (const [name, content] of Object.entries(files)) {
+    const path = join(folder, below, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content));
+  }
+}
+const scripts = (all: Record<string, string>) => ({ 'package.json': { scripts: all } });
+const RUFF = { 'pyproject.toml': '[tool.ruff.lint]' };
+
+test.each<[string, Files, string[]]>([
+  [
+    'every script, the slowest last',
+    scripts({ test: 'vitest run', build: 'tsc', lint: 'biome check', typecheck: 'tsc' }),
+    ['npm run typecheck', 'npm run lint', 'npm run build', 'npm test --silent'],
+  ],
+  [
+    'a compiler without a script, and no tests where a new package only says so',
+    { ...scripts({ test: 'echo "Error: no test specified" && exit 1' }), 'tsconfig.json': '{}' },
+    ['npx tsc --noEmit'],
+  ],
+  ['both languages of a folder', { ...scripts({ lint: 'x' }), ...RUFF }, ['npm run lint', 'ruff check .']],
+  [
+    "the owner's own list and nothing else",
+    { 'package.json': { scripts: { lint: 'x' }, brimlet: { verify: ['make', { name: 'half' }] } }, ...RUFF },
+    ['make'],
+  ],
+  [
+    'the tools a Python project shows, among its own packages',
+    {
+      'pyproject.toml': '[tool.ruff]\n[tool.mypy]',
+      'test_billing.py': '',
+      '.venv/bin/python': '',
+    },
+    ['.venv/bin/ruff check .', '.venv/bin/mypy .', '.venv/bin/pytest -q'],
+  ],
+  ['nothing for tools that nobody set up', { 'requirements.txt': 'flask' }, []],
+])('finds %s', (_name, files, commands) => {
+  lay(files);
+  expect(detectChecks(folder).map(({ command }) => command)).toEqual(commands);
+});
+
+test('runs the lock file’s own tool, and tells checks of two languages apart', () => {
+  lay({ 'uv.lock': '', '.venv/bin/python': '', ...scripts({ lint: 'x' }), ...RUFF });
+  expect(pythonRunner(folder)).toBe('uv run ');
+  expect(detectChecks(folder, ['python: lint'])).toEqual([
+    { name: 'python: lint', command: 'uv run ruff check .' },
+  ]);
+});
+
+test('names the app that fails, keeps the end of what it said, and tells unproven from nothing to prove', async () => {
+  lay(scripts({ build: 'node -e "console.log(1e5.toString().repeat(4000)); throw 1"' }), 'web');
+  lay(scripts({ lint: 'node -p process.env.NODE_ENV' }), 'api');
+  lay(scripts({ build: 'exit 1' }), 'node_modules/left');
+  const result = await runVerify(folder);
+  expect(result).toMatchObject({
+    ...{ ok: false, ran: true, cwd: folder },
+    checks: [
+      { name: 'api: lint', ok: true, exitCode: 0, output: expect.stringMatching(/undefined$/) },
+      { name: 'web: build', ok: false, exitCode: 1, output: expect.stringContaining('Node.js') },
+    ],
+  });
+  expect(result.checks[1]!.output.length).toBeLessThanOrEqual(12_288);
+  expect(summarizeVerify(result)).toBe('1/2 checks passed (web: build failed)');
+
+  rmSync(join(folder, 'web'), { recursive: true });
+  lay({ 'package.json': {} }, 'api');
+  const unproven = await runVerify(folder);
+  expect(unproven).toMatchObject({ ok: true, ran: false, unverifiable: true });
+  rmSync(join(folder, 'api'), { recursive: true });
+  const nothing = await runVerify(folder);
+  expect(nothing).toMatchObject({ ok: true, ran: false, unverifiable: false });
+  expect(await runVerify(join(folder, 'gone'))).toMatchObject({ ok: false, ran: false });
+
+  expect(mergeVerify(unproven, nothing)).toMatchObject({ ok: false, ran: false, unverifiable: true });
+  const merged = mergeVerify(nothing, { ...result, note: 'One was left out.' });
+  expect(merged).toMatchObject({ ok: false, ran: true, note: `${nothing.note} One was left out.` });
+  expect(merged).not.toHaveProperty('unverifiable');
+});
+
+test('a stop ends a check with all it started, and starts no other', async () => {
+  lay(scripts({ lint: 'sleep 301 & sleep 301', build: 'touch built' }));
+  const stop = new AbortController();
+  const result = runVerify(folder, undefined, stop.signal);
+  await vi.waitFor(() => expect(processesOf(folder).join()).toContain('sleep 301'), 10_000);
+  stop.abort();
+  expect(await result).toMatchObject({ ok: false, checks: [{ name: 'lint', ok: false, exitCode: -1 }] });
+  expect(processesOf(folder)).toEqual([]);
+});
+
+const CODE: Files = {
+  'package.json': { dependencies: { hono: '4' }, devDependencies: { vitest: '4' } },
+  'src/index.ts': `const { PORT, SECRET: secret } = process.env;
+    connect(process.env.DATABASE_URL); // and process.env.MAIL_KEY
+    app.get('/health', (c) => c.text('ok'));
+    app.post("/hook", receive);
+    await client.get('/orders', {}); fetch('https://other.example/status'); // app.get('/status', x)`,
+  'src/users.controller.ts': `@Get('users')`,
+  'src/app/(shop)/cart/route.ts': 'export async function GET() {}',
+  'main.py': `"""Reads os.environ["QUEUE"]."""\nkey = os.environ.get("API_KEY")`,
+  'README.md': 'Set process.env.QUEUE.',
+  'node_modules/x/index.js': 'process.env.QUEUE',
+  'agent/instructions.md': 'Be {{TONE}}.',
+};
+const route = (path: string, method?: string): StaticCheck => ({ rule: 'route-exists', path, method });
+const grep = (pattern: string, include?: string, mustMatch = false): StaticCheck => ({
+  ...{ rule: 'grep', pattern, include, mustMatch },
+});
+
+test('believes of an app’s code only what it sees', () => {
+  lay(CODE);
+  const passes: StaticCheck[] = [
+    { rule: 'file-exists', path: 'main.py' },
+    { rule: 'package-dep', name: 'vitest' },
+    { rule: 'env-read', keys: ['PORT', 'SECRET', 'DATABASE_URL', 'API_KEY'] },
+    ...[route('/health', 'get'), route('/hook', 'POST'), route('/users', 'GET'), route('/cart')],
+    ...[grep('postgres://', '**/*.{ts,js}'), grep('TONE', undefined, true)],
+  ];
+  for (const check of passes)
+    expect([check, runStaticCheck(folder, check)]).toMatchObject([check, { ok: true }]);
+
+  const failures: [StaticCheck, string][] = [
+    [{ rule: 'file-exists', path: 'nope.json' }, 'nope.json'],
+    [{ rule: 'file-exists', path: '../' }, 'missing'],
+    [{ rule: 'package-dep', name: 'toString' }, 'toString'],
+    [{ rule: 'env-read', keys: ['PORT', 'MAIL_KEY', 'QUEUE', 'DATABASE'] }, 'MAIL_KEY, QUEUE, DATABASE'],
+    [route('/hook', 'GET'), 'GET /hook'],
+    [route('/orders'), '/orders'],
+    [route('/status'), '/status'],
+    [grep('process\\.env', 'src/*.ts'), 'must NOT appear, but does in src/index.ts'],
+    [grep('\\{\\{', 'agent/instructions.md'), 'must NOT appear'],
+    [grep('x', 'agent/nothing.md'), 'cannot check'],
+    [grep('x', '**/*.go'), 'no file to search'],
+    [grep('(['), 'invalid pattern'],
+    [{ rule: 'invented' } as never, 'unsupported static check'],
+  ];
+  for (const [check, says] of failures)
+    expect([check, runStaticCheck(folder, check)]).toMatchObject([
+      check,
+      { ok: false, output: expect.stringContaining(says) },
+    ]);
+  expect(['src/a.ts', 'src/deep/a.ts'].map((path) => globToRegExp('src/*.ts').test(path))).toEqual([
+    true,
+    false,
+  ]);
+});
+
+test('checks the code before it asks the deployed app, which may not be there yet', async () => {
+  const server = createServer((request, response) => {
+    response.writeHead(request.method === 'POST' ? 204 : 503).end();
+  });
+  await new Promise<void>((done) => server.listen(0, 'localhost', done));
+  const deployUrl = `http://localhost:${(server.address() as AddressInfo).port}/`;
+  lay({ 'vercel.json': '{}' });
+  const specs: ManifestVerifySpec[] = [
+    {
+      id: 'up',
+      name: 'Answers',
+      kind: 'live',
+      probe: { probe: 'http', path: '/health', expectStatus: [200, 204] },
+    },
+    { id: 'hook', name: 'Listens', kind: 'live', probe: { probe: 'webhook-ping', path: '/hook' } },
+    {
+      id: 'cron',
+      name: 'Has a schedule',
+      kind: 'static',
+      check: { rule: 'file-exists', path: 'vercel.json' },
+    },
+  ];
+  expect(await runManifestVerify(folder, specs)).toMatchObject({
+    ...{ ok: true, ran: true, note: "2 live probe(s) skipped — the app isn't deployed yet." },
+    checks: [{ id: 'cron', kind: 'static', command: 'static:file-exists' }],
+  });
+  expect((await runManifestVerify(folder, specs, { deployUrl })).checks).toMatchObject([
+    { id: 'cron', ok: true },
+    { id: 'up', ok: false, output: `expected 200 or 204, got 503 from ${deployUrl}health` },
+    { id: 'hook', ok: true, command: `live:webhook-ping ${deployUrl}hook` },
+  ]);
+  server.close();
+  const gone = { only: ['up'], deployUrl: `http://localhost:${await freePort()}` };
+  expect(await runManifestVerify(folder, specs, gone)).toMatchObject({
+    checks: [{ ok: false, output: expect.stringMatching(/^could not reach .*ECONNREFUSED/) }],
+  });
+});
+
+test('reads the verdict out of what an agent’s own checks printed, whole or not at all', () => {
+  const row = (name: string, ok: boolean, output: string) => ({ name, ok, exitCode: ok ? 0 : 2, output });
+  const result = {
+    ...{ ok: false, ran: true, cwd: '/shop', unverifiable: false, note: ' ' },
+    checks: [
+      row('lint', true, 'x'.repeat(9_000)),
+      row('build', false, `Banner\n${'y'.repeat(4_000)}\nIt broke\n`),
+    ],
+  };
+  const printed = `$ brimlet verify --json\n${JSON.stringify({ ok: true, data: result })}\nexit 1`;
+  const reading = readVerifyToolResult(printed);
+  expect(reading).toEqual({
+    ...{ ok: false, ran: true },
+    checks: [
+      { name: 'lint', ok: true, exitCode: 0 },
+      { name: 'build', ok: false, exitCode: 2, output: expect.stringMatching(/^…y+\nIt broke$/) },
+    ],
+  });
+  expect(reading!.checks[1]!.output!.length).toBe(1_201);
+  expect(readVerifyToolResult(JSON.stringify(result))).toEqual(reading);
+  const others = [undefined, 'a.ts  b.ts', '{"ok":true,"data":{"id":"t1"}}', `${printed.slice(0, 200)}…`];
+  expect(others.map(readVerifyToolResult)).toEqual(others.map(() => undefined));
+});
