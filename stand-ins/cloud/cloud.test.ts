@@ -32,6 +32,10 @@ test('the stock client signs up, signs in, refreshes, reads its user and signs o
     email: 'jane@example.com',
     user_metadata: { full_name: 'Jane Doe' },
   });
+  expect(made.data.session).toBeNull();
+  const [letter] = await sender(cloud.url)('GET /__dev/mail');
+  expect(letter.to).toBe('jane@example.com');
+  expect(await (await fetch(letter.links[0])).text()).toContain('Go back to Brimlet and sign in.');
   const again = await supabase.auth.signUp(account);
   expect(again.data.user?.identities).toEqual([]);
 
@@ -47,6 +51,7 @@ test('the stock client signs up, signs in, refreshes, reads its user and signs o
   expect(one.data.session!.refresh_token).not.toBe(refresh_token);
 
   const { access_token } = one.data.session!;
+  expect((await client().auth.getUser('not.a.token')).error).toMatchObject({ status: 401, code: 'bad_jwt' });
   expect((await client().auth.getUser(access_token)).data.user?.id).toBe(made.data.user?.id);
   await supabase.auth.signOut();
   expect((await client().auth.getUser(access_token)).error).toMatchObject({

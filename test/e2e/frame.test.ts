@@ -31,8 +31,16 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   await page.keyboard.type('secret-2');
   await press('Tab');
   await page.keyboard.type('secret-2');
+  await app.screenshot('sign-up');
+  await press('Enter');
+  // The new account's address is known, so only its password is asked for.
+  await page.getByText('Please verify your email before signing in.').waitFor();
+  await page.getByRole('tab', { name: 'Sign In', selected: true }).waitFor();
+  await app.screenshot('signed-up');
+  await page.keyboard.type('secret-2');
   await press('Enter');
   await page.getByRole('dialog', { name: 'What do you do?' }).waitFor();
+  await page.getByText('Please verify your email').waitFor({ state: 'detached' });
 
   const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
   await expect.poll(bridge, { timeout: 10_000 }).toMatchObject({ isLoggedIn: true, state: 'connected' });
@@ -50,8 +58,20 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   expect(await bridge()).toMatchObject({ isLoggedIn: false });
   await photograph(app, 'sign-in');
 
+  // Somebody who forgot that they have an account is led to the other form, and back to its first step.
+  await page.getByRole('button', { name: 'Sign up', exact: true }).click();
   await page.getByLabel('Email').fill('grace@example.com');
   await press('Enter');
+  await page.getByLabel('Password', { exact: true }).fill('forgotten');
+  await page.getByLabel('Confirm Password').fill('forgotten');
+  await press('Enter');
+  await page.getByText('An account with this email already exists.').waitFor();
+  await page
+    .getByRole('region', { name: /Notifications/ })
+    .getByRole('button', { name: 'Sign in' })
+    .click();
+  await page.getByRole('button', { name: '←' }).click();
+  await page.getByLabel('Email').press('Enter');
   await page.getByLabel('Password').fill('wrong-one');
   await press('Enter');
   await page.getByRole('alert').getByText('Invalid login credentials').waitFor();

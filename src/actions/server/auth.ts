@@ -39,9 +39,7 @@ export async function signUp(email: string, password: string, fullName?: string)
   refuse(error);
   // The service answers for a taken address too, so that nobody can find out who has an account; only
   // the missing identity tells.
-  const user = data.user && { id: data.user.id, taken: data.user.identities?.length === 0 };
-  // There is one already where the address needn't be confirmed first.
-  return { user, session: tokensOf(data.session) };
+  return { taken: !data.user || data.user.identities?.length === 0 };
 }
 
 export async function requestPasswordReset(email: string): Promise<void> {

@@ -19,8 +19,19 @@ import {
 const RESET_FAILED =
   'We couldn’t send the reset email. Please try again, or write to support if it keeps happening.';
 
-export function EmailSignIn({ email, onEmail }: { email: string; onEmail: (email: string) => void }) {
-  const [step, setStep] = useState<'email' | 'password'>('email');
+export function EmailSignIn({
+  email,
+  onEmail,
+  hasAccount,
+}: {
+  email: string;
+  onEmail: (email: string) => void;
+  /** The address is known to have an account, so only the password is left to ask for. */
+  hasAccount: boolean;
+}) {
+  const [step, setStep] = useState<'email' | 'password'>(
+    hasAccount && !checkEmail(email) ? 'password' : 'email',
+  );
   const [password, setPassword] = useState('');
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState<'signing-in' | 'resetting' | null>(null);

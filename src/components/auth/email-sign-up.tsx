@@ -4,7 +4,6 @@ import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { signUp } from '@/src/actions/auth';
 import { trackUserSignedUp } from '@/src/components/common/analytics';
-import { enterApp } from './enter-app';
 import {
   BackToEmail,
   checkEmail,
@@ -23,6 +22,7 @@ export function EmailSignUp({
 }: {
   email: string;
   onEmail: (email: string) => void;
+  /** Leads on to the other form; this one starts anew when it is next shown. */
   onSuccess: () => void;
   onSignIn: () => void;
 }) {
@@ -52,17 +52,9 @@ export function EmailSignUp({
 
     setBusy(true);
     try {
-      const { user, session } = await signUp(email.trim(), password, fullName.trim() || undefined);
-      if (!user || user.taken) return taken();
+      const account = await signUp(email.trim(), password, fullName.trim() || undefined);
+      if (account.taken) return taken();
       trackUserSignedUp({ provider: 'email' });
-      if (session) {
-        await enterApp(session, 'email-login-success');
-        return;
-      }
-      setFullName('');
-      setPassword('');
-      setAgain('');
-      setStep('email');
       onSuccess();
     } catch (failure) {
       const message = (failure as Error).message || 'Sign up failed';

@@ -1,4 +1,5 @@
 import type { Session } from '@supabase/supabase-js';
+import { toast } from 'sonner';
 import { adoptSession } from '@/src/auth/browser-session';
 import { identifyUser, trackUserSignedIn } from '@/src/components/common/analytics';
 import { type BootstrapReason, useBootstrapStore } from '@/src/stores/bootstrap';
@@ -26,5 +27,7 @@ export async function enterApp(
     created_at: user.created_at,
   });
   trackUserSignedIn({ provider });
+  // What the forms said on the way here is settled.
+  toast.dismiss();
   return session;
 }

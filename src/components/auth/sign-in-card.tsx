@@ -18,10 +18,15 @@ export function SignInCard() {
   const [tab, setTab] = useState<Tab>('sign-in');
   // Both forms show the same address: who picks the wrong one needn't type it again.
   const [email, setEmail] = useState('');
+  const [hasAccount, setHasAccount] = useState(false);
 
+  const show = (next: Tab, known = false) => {
+    setHasAccount(known);
+    setTab(next);
+  };
   const signedUp = () => {
     toast.info('Please verify your email before signing in.', { duration: 7000 });
-    setTab('sign-in');
+    show('sign-in', true);
   };
 
   return (
@@ -30,15 +35,15 @@ export function SignInCard() {
       <div className="my-5 flex items-center gap-3 text-faint text-xs before:h-px before:flex-1 before:bg-border after:h-px after:flex-1 after:bg-border">
         or
       </div>
-      <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
+      <Tabs value={tab} onValueChange={(next) => show(next as Tab)}>
         <TabsList variant="segmented" aria-label="Account" className="mb-5">
           <TabsTrigger value="sign-in">Sign In</TabsTrigger>
           <TabsTrigger value="sign-up">Sign Up</TabsTrigger>
         </TabsList>
         <TabsContent value="sign-in">
-          <EmailSignIn email={email} onEmail={setEmail} />
+          <EmailSignIn email={email} onEmail={setEmail} hasAccount={hasAccount} />
           <p className="mt-5 text-center text-muted-foreground">
-            Don’t have an account? <LinkButton onClick={() => setTab('sign-up')}>Sign up</LinkButton>
+            Don’t have an account? <LinkButton onClick={() => show('sign-up')}>Sign up</LinkButton>
           </p>
         </TabsContent>
         <TabsContent value="sign-up">
@@ -46,10 +51,10 @@ export function SignInCard() {
             email={email}
             onEmail={setEmail}
             onSuccess={signedUp}
-            onSignIn={() => setTab('sign-in')}
+            onSignIn={() => show('sign-in', true)}
           />
           <p className="mt-5 text-center text-muted-foreground">
-            Already have an account? <LinkButton onClick={() => setTab('sign-in')}>Sign in</LinkButton>
+            Already have an account? <LinkButton onClick={() => show('sign-in')}>Sign in</LinkButton>
           </p>
         </TabsContent>
       </Tabs>

@@ -1,5 +1,6 @@
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
+import { bearer, signingKey } from '@/stand-ins/cloud/caller';
 import { welcome } from '@/stand-ins/cloud/demo';
 import { Failure } from '@/stand-ins/cloud/failure';
 import { pick } from '@/stand-ins/cloud/fields';
@@ -17,7 +18,7 @@ import {
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { User } from '@/stand-ins/cloud/rows';
 import { authUser, openSession, refreshSession } from '@/stand-ins/cloud/sessions';
-import { challengeMatches, hashPassword, passwordMatches } from '@/stand-ins/cloud/tokens';
+import { challengeMatches, hashPassword, passwordMatches, readJwt } from '@/stand-ins/cloud/tokens';
 
 /** The sign-in endpoints, as stock Supabase clients call them. */
 
@@ -68,8 +69,9 @@ async function signUp(call: Call) {
     openAccount(call.store, { email, full_name, password: hash, provider: 'email' }),
   );
   await welcome(call.cloud, user);
-  // No letter leaves this computer, so there is no address to confirm first.
-  return openSession(call.cloud, user, 'password');
+  // The address counts as confirmed already: no letter leaves this computer. Its reader signs in next.
+  writeConfirmation(call, user, challengeOf(call));
+  return authUser(user);
 }
 
 async function signInByPassword(call: Call) {
@@ -106,8 +108,7 @@ function token(call: Call) {
 /** The signed-in person; the client tells a bad token from a session that was ended. */
 function person(call: Call): User {
   if (call.caller?.session) return call.user;
-  const [, claims] = (call.headers.authorization ?? '').split('.');
-  if (claims && call.headers.authorization?.split('.').length === 3)
+  if (readJwt(bearer(call.headers.authorization) ?? '', signingKey(call.store)))
     throw new Failure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
   throw new Failure(401, 'bad_jwt', 'Invalid token. Sign in again.');
 }
@@ -182,11 +183,10 @@ function followLetter(call: Call): Reply {
   const { user, letter } = opened;
   if (back && letter.code_challenge)
     return redirect(withCode(back, call.store.issue('code', user.id, letter, CODE_LIFE_MS)));
+  if (!back && letter.type !== 'recovery')
+    return page(notePage('Your address is confirmed', 'Go back to Brimlet and sign in.'));
   const session = openSession(call.cloud, user, 'otp');
-  if (!back) {
-    if (letter.type === 'recovery') return page(newPasswordPage(user.email, session.access_token));
-    return page(notePage('You are signed in', 'You can close this page and go back to Brimlet.'));
-  }
+  if (!back) return page(newPasswordPage(user.email, session.access_token));
   return redirect(
     withTokens(back, {
       access_token: session.access_token,
