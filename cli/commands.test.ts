@@ -129,6 +129,13 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
     'POST /runs/run-1/artifacts',
     { path: folder, kind: 'folder', description: 'The site' },
   ],
+  [
+    'the parameters of a tool',
+    ['tool', 'run', 'mouseClick', '--body', '{"x": 1}'],
+    RUN,
+    'POST /tool/mouseClick',
+    { x: 1 },
+  ],
 ])('sends %s', async (_name, args, env, at, body) => {
   await run(args, env);
   expect(calls).toMatchObject([{ at, body }]);
@@ -185,6 +192,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['an argument is missing', ['goal', 'show'], {}, 'usage'],
   ['too much is said', ['goal', 'show', 'g1', 'g2'], {}, 'usage'],
   ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], {}, 'usage'],
+  ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {
   const { out, exitCode } = await run([...args, '--json'], env);
@@ -193,6 +201,13 @@ test.each<[string, string[], Record<string, string>, string]>([
     error: { code, message: expect.stringMatching(/\.$/) },
   });
   expect([exitCode, calls]).toEqual([code === 'usage' ? 2 : 4, []]);
+});
+
+test('keeps the picture of a tool as a file that an agent can look at', async () => {
+  answers['POST /tool/takeScreenshot'] = { body: { data: { data: 'aGk=', format: 'png' } } };
+  const { out } = await run(['tool', 'run', 'takeScreenshot', '--save', 'screen.png', '--json'], RUN);
+  expect(JSON.parse(out!).data).toEqual({ format: 'png', savedTo: join(folder, 'screen.png') });
+  expect(readFileSync(join(folder, 'screen.png'), 'utf8')).toBe('hi');
 });
 
 test('the texts that teach agents name commands that work as written', async () => {

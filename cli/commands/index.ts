@@ -13,6 +13,7 @@ import { requirement } from './requirement';
 import { artifact, ask } from './run';
 import { skills } from './skills';
 import { task } from './task';
+import { tool } from './tool';
 import { urls } from './urls';
 import { verify } from './verify';
 
@@ -37,4 +38,5 @@ export const GROUPS: readonly Group[] = [
   ask,
   agent,
   skills,
+  tool,
 ];

@@ -17,7 +17,6 @@ export const COMING: ReadonlySet<string> = new Set([
   'restore',
   'storage',
   'sync',
-  'tool',
   'version-control',
   'versions',
   // The screen on which an owner sets what an app is configured with.

@@ -47,12 +47,6 @@ const BUSINESS_RECORDS =
 
 export const PAYMENTS = `Payments: Brimlet's own payment processing is not something an app should rely on yet. Do it the standard way: Stripe Checkout or Payment Links for the buyer, and a webhook endpoint that confirms the payment on the server, never a redirect in the browser alone. Ask the owner for the secret key and the webhook signing key with a "brimlet-ask" block of kind secret; never assume that one is set. Build and try it with test keys; live ones come from the owner when the owner wants to take money. Use another provider only when the owner names one.`;
 
-export const COMPUTER_USE = onceBuilt(
-  'tool',
-  `This computer: beyond your own file and shell tools you can take screenshots, move and click the mouse, type, use the clipboard, show notifications, start applications and drive the browser. \`brimlet tool list --json\` gives the catalogue and \`brimlet tool run <name> --body '<json params>' --json\` runs one. For plain work on files and in the shell use your own tools. Exit code 5 or "awaiting_approval" means that a person was asked to allow it, and perhaps nobody is looking: stop at once, do not retry, poll or sleep. End the turn, say what needs approval and why, and add a result card with the verdict waiting if you did real work. The same command works in a later turn once it was approved.`,
-);
+export const COMPUTER_USE = `This computer: beyond your own file and shell tools you can take screenshots, move and click the mouse, type, use the clipboard, show notifications, start applications and drive the browser, as far as \`brimlet tool list --json\` offers it. \`brimlet tool run <name> --body '<json params>' --json\` runs one; \`--save <file>\` keeps the picture it takes as a file that you can look at. For plain work on files and in the shell use your own tools. Exit code 5 or "awaiting_approval" means that a person was asked to allow it, and perhaps nobody is looking: stop at once, do not retry, poll or sleep. End the turn, say what needs approval and why, and add a result card with the verdict waiting if you did real work. In a later turn the same command asks again.`;
 
-export const COMPUTER_USE_BOUNDARY = onceBuilt(
-  'tool',
-  `Use the screen and the browser to do this step, such as seeing a fault that shows only there, and never to grade it. Walking through the screens, trying the feature end to end and checking your own change in a browser are the tester's step, which comes later.`,
-);
+export const COMPUTER_USE_BOUNDARY = `Use the screen and the browser to do this step, such as seeing a fault that shows only there, and never to grade it. Walking through the screens, trying the feature end to end and checking your own change in a browser are the tester's step, which comes later.`;
