@@ -8,10 +8,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
  */
 const children = new Set<ChildProcess>();
 
+/** How a child is asked to end: an interactive shell ignores SIGTERM and would go on with its next command. */
+export type EndSignal = 'SIGTERM' | 'SIGHUP';
+const endSignals = new WeakMap<ChildProcess, EndSignal>();
+
 /** Registers a child. `system/run-process` does it for all it starts. */
-export function trackChild<C extends ChildProcess>(child: C): C {
+export function trackChild<C extends ChildProcess>(child: C, endSignal: EndSignal = 'SIGTERM'): C {
   if (child.pid === undefined) return child;
   children.add(child);
+  endSignals.set(child, endSignal);
   child.once('close', () => {
     if (!groupAlive(child)) children.delete(child);
   });
@@ -45,7 +50,7 @@ export function groupAlive(child: ChildProcess): boolean {
  */
 export async function killTree(child: ChildProcess, graceMs = 3_000): Promise<void> {
   if (child.pid === undefined) return;
-  signalTree(child, 'SIGTERM');
+  signalTree(child, endSignals.get(child) ?? 'SIGTERM');
   const until = Date.now() + graceMs;
   while (groupAlive(child) && Date.now() < until) await sleep(25);
   if (groupAlive(child)) {
@@ -56,7 +61,7 @@ export async function killTree(child: ChildProcess, graceMs = 3_000): Promise<vo
 }
 
 /** Signals the whole tree without waiting. */
-export function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+export function signalTree(child: ChildProcess, signal: EndSignal | 'SIGKILL'): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {
     // Windows has no gentle signal for console programs; the tree is ended at once.

@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { StringDecoder } from 'node:string_decoder';
-import { killTree, trackChild } from './child-registry';
+import { type EndSignal, killTree, trackChild } from './child-registry';
 
 export { killTree } from './child-registry';
 
@@ -11,6 +11,8 @@ export interface StartOptions {
   env?: NodeJS.Dict<string>;
   /** Only for the last-resort `cmd.exe` launch on Windows. */
   windowsVerbatimArguments?: boolean;
+  /** SIGHUP for an interactive shell. */
+  endSignal?: EndSignal;
 }
 
 export interface RunOptions extends StartOptions {
@@ -46,7 +48,7 @@ export interface RunResult {
 export function startProcess(
   command: string,
   args: readonly string[],
-  { env = process.env, ...options }: StartOptions = {},
+  { env = process.env, endSignal, ...options }: StartOptions = {},
 ): ChildProcessWithoutNullStreams {
   return trackChild(
     spawn(command, args, {
@@ -57,6 +59,7 @@ export function startProcess(
       windowsHide: true,
       detached: process.platform !== 'win32',
     }),
+    endSignal,
   );
 }
 
