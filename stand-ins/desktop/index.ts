@@ -5,6 +5,7 @@
 import { app } from './app';
 import { listenToStarter } from './control';
 import { Session } from './session';
+import { isOnline } from './system';
 
 export { ipcMain } from './channels';
 export { dialog } from './dialogs';
@@ -27,7 +28,7 @@ export { BrowserWindow } from './windows';
 export const session = Session;
 export const net = {
   fetch: (input: string | Request, init?: RequestInit) => Session.defaultSession.fetch(input, init),
-  isOnline: () => true,
+  isOnline,
 };
 
 export { app };

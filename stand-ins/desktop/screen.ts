@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Display, Point, Rectangle, Screen } from 'electron';
+import { runtime } from './runtime';
 
 type Members =
   | 'getPrimaryDisplay'
@@ -17,7 +18,7 @@ function display(id: number, bounds: Rectangle): Display {
     scaleFactor: 1,
     rotation: 0,
     internal: false,
-    label: `Display ${id}`,
+    label: runtime.headless ? `Virtual display ${id}` : `Display ${id}`,
     touchSupport: 'unknown',
   };
   return {

@@ -1,7 +1,17 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { dirname } from 'node:path';
-import type { Clipboard, GlobalShortcut, NotificationConstructorOptions, Shell } from 'electron';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { networkInterfaces } from 'node:os';
+import { dirname, join } from 'node:path';
+import type {
+  Clipboard,
+  GlobalShortcut,
+  Net,
+  NotificationConstructorOptions,
+  PowerMonitor,
+  Shell,
+} from 'electron';
+import { dialogControl } from './dialogs';
 import { NativeImage } from './native-image';
 import { runtime } from './runtime';
 import { screen } from './screen';
@@ -88,6 +98,7 @@ function hand(how: Opened['how'], target: string): void {
   const tell = () => console.log(`[desktop] To open in another program: ${target}`);
   if (runtime.headless) {
     tell();
+    if (!dialogControl.attended) throw new Error('This computer has no display to open it on.');
     return;
   }
   const program = OPENERS[process.platform] ?? 'xdg-open';
@@ -100,17 +111,22 @@ function hand(how: Opened['how'], target: string): void {
 export const shell = {
   openExternal: async (url) => hand('external', url),
   openPath: async (path) => {
-    hand('path', path);
-    return '';
+    if (!existsSync(path)) return 'Failed to open path';
+    try {
+      hand('path', path);
+      return '';
+    } catch (error) {
+      return (error as Error).message;
+    }
   },
   showItemInFolder: (path) => hand('folder', path),
   beep: () => {},
 } satisfies Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'beep'>;
 
-/** A system notice, remembered. */
+/** A system notice, remembered for whoever drives the app. Nobody else would ever see it. */
 export class Notification extends EventEmitter {
   static readonly shown: Notification[] = [];
-  static isSupported = () => true;
+  static isSupported = () => dialogControl.attended;
   readonly title: string;
   readonly body: string;
 
@@ -146,6 +162,8 @@ class Theme extends EventEmitter {
   get shouldUseDarkColors() {
     return this.#source === 'dark';
   }
+  readonly shouldUseHighContrastColors = false;
+  readonly shouldUseInvertedColorScheme = false;
 }
 export const nativeTheme = new Theme();
 
@@ -156,11 +174,22 @@ export const systemPreferences = Object.assign(new EventEmitter(), {
   isTrustedAccessibilityClient: () => true,
 });
 
+/** A browser doesn't tell when the user last touched anything outside it. */
 export const powerMonitor = Object.assign(new EventEmitter(), {
   getSystemIdleTime: () => 0,
-  getSystemIdleState: () => 'active' as const,
-  isOnBatteryPower: () => false,
-});
+  getSystemIdleState: () => 'unknown',
+  isOnBatteryPower: () => {
+    const folder = '/sys/class/power_supply';
+    const batteries = existsSync(folder) ? readdirSync(folder) : [];
+    return batteries.some((name) => {
+      const file = join(folder, name, 'status');
+      return existsSync(file) && readFileSync(file, 'utf8').trim() === 'Discharging';
+    });
+  },
+} satisfies Pick<PowerMonitor, 'getSystemIdleTime' | 'getSystemIdleState' | 'isOnBatteryPower'>);
+
+export const isOnline: Net['isOnline'] = () =>
+  Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
 
 interface SourceOptions {
   types: ('screen' | 'window')[];
