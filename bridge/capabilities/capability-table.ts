@@ -1,5 +1,14 @@
+import { clipboardCapability } from './clipboard';
+import { contextDiscovery } from './context-discovery';
 import { filesystem } from './filesystem';
+import { network } from './network';
+import { notifications } from './notifications';
+import { processManager } from './process-manager';
+import { shell } from './shell';
+import { system } from './system';
+import { systemInfo } from './system-info';
 import type { CapabilityModule } from './types';
+import { voiceAgent } from './voice-agent';
 
 /**
  * What this computer can do, by the names that policy, tools and cloud use. Keep the order: filesystem, shell, browser,
@@ -8,4 +17,13 @@ import type { CapabilityModule } from './types';
  */
 export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {
   filesystem,
+  shell,
+  clipboard: clipboardCapability,
+  system,
+  'system-info': systemInfo,
+  notifications,
+  network,
+  'process-manager': processManager,
+  'voice-agent': voiceAgent,
+  'context-discovery': contextDiscovery,
 };

@@ -11,3 +11,5 @@ export function requiredText(params: CapabilityParams, name: string): string {
 export function textOr<D extends string | undefined>(value: unknown, fallback: D): string | D {
   return value === undefined || value === null ? fallback : String(value);
 }
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

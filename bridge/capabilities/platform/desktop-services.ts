@@ -83,6 +83,9 @@ export const themeFacts = () => ({
 });
 
 export const appFacts = () => ({
+  electronVersion: process.versions.electron,
+  nodeVersion: process.versions.node,
+  chromeVersion: process.versions.chrome,
   appVersion: app.getVersion(),
   appName: app.getName(),
   locale: app.getLocale(),

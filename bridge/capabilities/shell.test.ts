@@ -1,0 +1,81 @@
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { processAlive } from '@/system/child-registry';
+import { shell } from './shell';
+
+let home: string;
+let temporary: string;
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'capability-shell-')));
+  temporary = join(home, 'temporary files');
+  mkdirSync(temporary);
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('TMPDIR', temporary);
+  vi.stubEnv('SHELL', '/bin/bash');
+  // What only an interactive shell reads.
+  writeFileSync(join(home, '.bash_profile'), '. ~/.bashrc');
+  writeFileSync(join(home, '.bashrc'), 'case $- in *i*) export FROM_MY_TERMINAL=yes ;; esac');
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('runs a command line as the terminal of the user would', async () => {
+  mkdirSync(join(home, 'work'));
+  const args = ['$FROM_MY_TERMINAL', '&&', 'pwd', '&&', 'echo oh >&2;', 'exit 3'];
+  expect(await shell.runCommand({ command: 'echo', args, cwd: '~/work' })).toEqual({
+    exitCode: 3,
+    stdout: `yes\n${home}/work\n`,
+    stderr: expect.stringMatching(/^oh\n/),
+    timedOut: false,
+  });
+  const nowhere = await shell.runCommand({ command: 'ls', cwd: '~/nowhere' });
+  expect(nowhere).toEqual({ exitCode: 'ENOENT', stdout: '', stderr: '', timedOut: false });
+  await expect(shell.runCommand({ command: 'ls', args: '-la' })).rejects.toThrow('args');
+  await expect(shell.runCommand({ command: 'ls', timeout: -1 })).rejects.toThrow('timeout');
+});
+
+test('ends a command that takes too long with all it started', async () => {
+  const command = 'sleep 60 & echo $!; sleep 60; touch ~/went-on';
+  const { stdout, ...rest } = await shell.runCommand({ command, timeout: 2_500 });
+  expect(rest).toEqual({ exitCode: -1, stderr: 'Command timed out', timedOut: true });
+  expect(Number(stdout)).toBeGreaterThan(1);
+  expect(processAlive(Number(stdout))).toBe(false);
+  expect(readdirSync(home)).not.toContain('went-on');
+});
+
+test('stops a command that never stops printing', async () => {
+  const { exitCode, stdout, timedOut } = await shell.runCommand({ command: 'yes' });
+  expect({ exitCode, timedOut }).toEqual({
+    exitCode: 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER',
+    timedOut: false,
+  });
+  expect(stdout.length).toBe(10 * 1024 * 1024);
+});
+
+test('runs scripts and leaves no file of them', async () => {
+  const code = 'import sys\nprint("it\'s", sys.version_info[0], file=sys.stderr)\nsys.exit(4)';
+  expect(await shell.runPython({ code })).toMatchObject({ exitCode: 4, stderr: "it's 3\n" });
+  expect(await shell.runNode({ code: 'console.log(process.cwd())' })).toMatchObject({ stdout: `${home}\n` });
+  expect(await shell.runNode({ code: 'setInterval(() => {}, 9)', timeout: 1_000 })).toMatchObject({
+    timedOut: true,
+  });
+  expect(readdirSync(temporary)).toEqual([]);
+});
+
+test('starts nothing destructive, whoever allowed it', async () => {
+  const line = { command: 'touch started; rm', args: ['-rf', '/'] };
+  expect(await shell.runCommand(line)).toEqual({
+    exitCode: 126,
+    stdout: '',
+    stderr: expect.stringMatching(/^\[brimlet-guardrail\] Blocked \(rm-rf-broad\): .* safety policy\.$/),
+    timedOut: false,
+    blocked: true,
+  });
+  const code = 'open("started", "w")\nimport os\nos.system("rm -rf ~")';
+  expect(await shell.runPython({ code })).toMatchObject({ exitCode: 126, blocked: true });
+  expect(readdirSync(home)).not.toContain('started');
+});

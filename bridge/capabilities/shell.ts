@@ -1,0 +1,111 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { expandHome } from '@/bridge/bridge-security';
+import { checkCommand } from '@/bridge/guardrails';
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { withoutOwnMode } from '@/quarn/cli/agent-path';
+import { execCommandLine, userShell } from '@/system/login-shell';
+import { type RunOptions, runProcess } from '@/system/run-process';
+import { requiredText, textOr } from './params.pure';
+import type { CapabilityModule } from './types';
+
+const DEFAULT_TIMEOUT = 30_000;
+/** A timer can't wait longer. */
+const MAX_TIMEOUT = 2 ** 31 - 1;
+/** Of each stream, in bytes. */
+const MAX_OUTPUT = 10 * 1024 * 1024;
+
+export interface ShellResult {
+  /** The system's code as text when the command never ran to an end, such as `ENOENT`. */
+  exitCode: number | string;
+  stdout: string;
+  stderr: string;
+  timedOut: boolean;
+  /** Refused before it could start. */
+  blocked?: true;
+}
+
+/** Command lines and scripts, run as in the user's own terminal. What happens to them is told in the result. */
+export const shell = {
+  async runCommand(params): Promise<ShellResult> {
+    const args = params.args ?? [];
+    if (!Array.isArray(args)) throw new Error('The parameter "args" must be a list of texts.');
+    const line = [requiredText(params, 'command'), ...args].join(' ');
+    const timeoutMs = timeoutIn(params);
+    const cwd = resolve(expandHome(textOr(params.cwd, '') || homedir()));
+    return refusalOf(line) ?? runInShell(line, cwd, timeoutMs);
+  },
+
+  runPython: (params) =>
+    runScript(params, process.platform === 'win32' ? 'python' : 'python3', 'bridge_py_', '.py'),
+
+  runNode: (params) => runScript(params, 'node', 'bridge_node_', '.js'),
+} satisfies CapabilityModule;
+
+/** What no approval lets through. A script is judged by its source: the line that runs it only names a file. */
+function refusalOf(text: string): ShellResult | undefined {
+  const verdict = checkCommand(text);
+  if (!verdict.blocked) return undefined;
+  const stderr = `[brimlet-guardrail] Blocked (${verdict.rule}): ${verdict.reason}. This destructive action is disabled by Brimlet's safety policy.`;
+  return { exitCode: 126, stdout: '', stderr, timedOut: false, blocked: true };
+}
+
+async function runScript(
+  params: CapabilityParams,
+  interpreter: string,
+  prefix: string,
+  extension: string,
+): Promise<ShellResult> {
+  const code = requiredText(params, 'code');
+  const timeoutMs = timeoutIn(params);
+  const refusal = refusalOf(code);
+  if (refusal) return refusal;
+  // In a folder of its own, or the script would import what other users left beside it.
+  const folder = await mkdtemp(join(tmpdir(), `${prefix}${Date.now()}`));
+  try {
+    const path = join(folder, `script${extension}`);
+    await writeFile(path, code);
+    return await runInShell(`${interpreter} "${path}"`, homedir(), timeoutMs);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+function timeoutIn({ timeout }: CapabilityParams): number {
+  const wanted = Number(timeout) || DEFAULT_TIMEOUT;
+  if (wanted < 0) throw new Error('The parameter "timeout" must not be negative.');
+  return Math.min(wanted, MAX_TIMEOUT);
+}
+
+async function runInShell(line: string, cwd: string, timeoutMs: number): Promise<ShellResult> {
+  const tooMuch = new AbortController();
+  const bytes = { stdout: 0, stderr: 0 };
+  const options: RunOptions = {
+    cwd,
+    env: withoutOwnMode(process.env),
+    endSignal: 'SIGHUP',
+    timeoutMs,
+    maxChars: MAX_OUTPUT,
+    signal: tooMuch.signal,
+    onOutput(text, from) {
+      bytes[from] += Buffer.byteLength(text);
+      if (bytes[from] > MAX_OUTPUT) tooMuch.abort();
+    },
+  };
+  // Interactive too: many set their PATH in the file that only such a shell reads.
+  const result = await (process.platform === 'win32'
+    ? execCommandLine(line, options)
+    : runProcess(userShell(), ['-l', '-i', '-c', line], options));
+  const { stdout, timedOut } = result;
+  const stderr = result.stderr.replace(NO_TERMINAL, '');
+  if (timedOut) return { exitCode: -1, stdout, stderr: 'Command timed out', timedOut };
+  const exitCode = tooMuch.signal.aborted
+    ? 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+    : (result.error?.code ?? result.code ?? 1);
+  return { exitCode, stdout, stderr, timedOut };
+}
+
+/** Bash's complaints that an interactive shell has no terminal here. */
+const NO_TERMINAL =
+  /^(?:\S*bash: (?:cannot set terminal process group .*|no job control in this shell)\r?\n)+/;
