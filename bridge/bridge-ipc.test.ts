@@ -55,7 +55,10 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   setupBridgeIPC(bridge, {
     configManager,
     logPath: join(temporary(), 'log.json'),
-    capabilities: new CapabilityRouter({ shell: { runCommand: async ({ command }) => ({ ran: command }) } }),
+    capabilities: new CapabilityRouter({
+      shell: { runCommand: async ({ command }) => ({ ran: command }) },
+      clipboard: { readText: async () => ({ text: 'copied' }) },
+    }),
     approvals,
   });
   expect(answered.size).toBe(11);
@@ -83,17 +86,28 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
     { method: 'runCommand', result: 'denied', approvalAction: 'denied' },
   ]);
 
+  // The owner's switches hold for the operation, whatever it is called by.
+  const tools = `/bridge/devices/${bridge.deviceId}/tools`;
+  const copied = { capability: 'tool', action: 'readText' };
+  expect(await send(copied)).toMatchObject({ data: { text: 'copied' } });
+  const { categories } = await page(`GET ${tools}`);
+  expect(categories).toMatchObject([{ name: 'Commands' }, { name: 'Clipboard', tools: [{ enabled: true }] }]);
+  await page(`PUT ${tools}/clipboard/readClipboardText`, { enabled: false });
+  expect((await page(`GET ${tools}`)).categories[1].tools).toMatchObject([{ enabled: false }]);
+  await expect(send(copied)).rejects.toThrow('tool_disabled');
+  await expect(send({ capability: 'clipboard', action: 'readText' })).rejects.toThrow('tool_disabled');
+  vi.mocked(showBox).mockResolvedValueOnce(1);
+  expect(await send(listing)).toMatchObject({ status: 'success' });
+
   await sender(cloud.url)('POST /__dev/bridge/close', { code: 4001 });
   await vi.waitFor(() => expect(status().isLoggedIn).toBe(false));
-  expect(pushed.map(([channel, payload]) => [channel, typeof payload === 'string' ? payload : ''])).toEqual([
+  expect(pushed.filter(([channel]) => channel !== 'bridge:activity')).toEqual([
     ['bridge:stateChanged', 'connecting'],
     ['bridge:stateChanged', 'connected'],
-    ['bridge:activity', ''],
-    ['bridge:activity', ''],
-    ['bridge:activity', ''],
     ['bridge:stateChanged', 'disconnected'],
-    ['bridge:tokenExpired', ''],
+    ['bridge:tokenExpired', undefined],
   ]);
+  expect(pushed).toContainEqual(['bridge:activity', expect.objectContaining({ method: 'getSystemInfo' })]);
   expect(bridge).not.toHaveProperty('authToken');
 
   cleanupBridgeIPC();

@@ -76,8 +76,23 @@ export class BridgeHub {
     return this.connections.some((connection) => connection.device === device);
   }
 
+  /**
+   * Why the owner's switches forbid a command, if they do. An operation can also be called by other names than its
+   * tool's, so once something is off only the names that have a switch count.
+   */
+  switchedOff(device: string, { capability, action }: Command): string | undefined {
+    const { tools = [], disabled_tools: off = [] } = this.store.get('device', device) ?? {};
+    if (off.length === 0 || (capability === 'tool' && action === 'list')) return undefined;
+    if (off.includes(action)) return `The tool "${action}" is switched off on this computer.`;
+    return tools.length === 0 || tools.some(({ name }) => name === action)
+      ? undefined
+      : `"${action}" is no tool of this computer. Call it by the name in its list of tools.`;
+  }
+
   /** Sends a command to the computer and waits for its answer. */
-  command(device: string, command: Command, timeoutMs = COMMAND_MS): Promise<CommandResult> {
+  async command(device: string, command: Command, timeoutMs = COMMAND_MS): Promise<CommandResult> {
+    const off = this.switchedOff(device, command);
+    if (off) return { status: 'denied', error: off };
     const connection = this.connections.findLast((candidate) => candidate.device === device);
     if (!connection)
       throw new Failure(

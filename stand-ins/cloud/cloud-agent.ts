@@ -42,7 +42,11 @@ const schemaOf = ({ name, description, parameters = [] }: ListedTool): ModelTool
   parameters: {
     type: 'object',
     properties: Object.fromEntries(
-      parameters.map((each) => [each.name, { type: each.type, description: each.description }]),
+      parameters.map(({ name, type, description }) => [
+        name,
+        // Models refuse a list that says nothing of its items.
+        { type, description, ...(type === 'array' && { items: {} }) },
+      ]),
     ),
     required: parameters.filter(({ required }) => required).map((each) => each.name),
   },

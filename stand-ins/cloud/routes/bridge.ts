@@ -92,16 +92,28 @@ function status(call: Call) {
   return { state: connected ? 'connected' : 'disconnected', connected, device_id, last_seen };
 }
 
-const RISKS: Record<string, 'LOW' | 'MEDIUM' | 'HIGH'> = {
-  filesystem: 'HIGH',
-  shell: 'HIGH',
-  'input-control': 'HIGH',
-  'process-manager': 'HIGH',
-  browser: 'MEDIUM',
-  clipboard: 'MEDIUM',
-  screenshot: 'MEDIUM',
-  'screen-capture': 'MEDIUM',
-  'window-context': 'MEDIUM',
+type Risk = 'LOW' | 'MEDIUM' | 'HIGH';
+
+const CATEGORIES: Readonly<Record<string, readonly [name: string, description: string, risk: Risk]>> = {
+  'desktop-control': ['Mouse and keyboard', 'Clicks, scrolls and types anywhere on the screen', 'HIGH'],
+  'window-management': ['Windows and applications', 'Finds, arranges, starts and ends them', 'MEDIUM'],
+  'screen-display': ['Screen', 'Takes pictures of what is on it', 'MEDIUM'],
+  'browser-automation': ['Browser', 'Opens pages, reads them and acts on them', 'MEDIUM'],
+  'file-system': ['Files', 'Reads, writes, moves and deletes files in the allowed folders', 'HIGH'],
+  'shell-terminal': ['Commands', 'Runs commands and scripts', 'HIGH'],
+  'system-info': ['About this computer', 'Reads its state and opens applications', 'LOW'],
+  'process-management': ['Programs', 'Lists, ends and opens things', 'HIGH'],
+  clipboard: ['Clipboard', 'Reads it and puts things on it', 'MEDIUM'],
+  notifications: ['Notifications', 'Shows notices and asks in a box', 'LOW'],
+  network: ['Network', 'Checks the connection and looks up addresses', 'LOW'],
+  'voice-agent': ['Voice assistant', 'Speaks to you, asks you and shows what is going on', 'LOW'],
+  'context-discovery': ['What you have open', 'Finds tabs, applications, skills and files', 'LOW'],
+};
+
+/** An identifier as a person would write it: `readFile`, `file-system`. */
+const inWords = (name: string) => {
+  const words = name.replace(/([a-z])([A-Z])/g, '$1 $2').replaceAll('-', ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
 };
 
 /** The computer's own list of tools, asked afresh while it is connected and kept while it is away. */
@@ -120,20 +132,23 @@ async function tools(call: Call) {
     }
   }
   const names = [...new Set(known.map((tool) => tool.category))];
-  const categories = names.map((category) => ({
-    categoryId: category,
-    name: category,
-    description: '',
-    riskLevel: RISKS[category] ?? 'LOW',
-    tools: known
-      .filter((tool) => tool.category === category)
-      .map((tool) => ({
-        toolId: tool.name,
-        name: tool.name,
-        description: tool.description,
-        enabled: !device.disabled_tools.includes(tool.name),
-      })),
-  }));
+  const categories = names.map((category) => {
+    const [name, description, riskLevel] = CATEGORIES[category] ?? [inWords(category), '', 'LOW'];
+    return {
+      categoryId: category,
+      name,
+      description,
+      riskLevel,
+      tools: known
+        .filter((tool) => tool.category === category)
+        .map((tool) => ({
+          toolId: tool.name,
+          name: inWords(tool.name),
+          description: tool.description,
+          enabled: !device.disabled_tools.includes(tool.name),
+        })),
+    };
+  });
   return { categories };
 }
 
@@ -146,14 +161,15 @@ function switchTool(call: Call) {
   return { toolId, enabled };
 }
 
-function command(call: Call) {
+function sendCommand(call: Call) {
   const device = findDevice(call);
   const capability = textOf(call, 'capability');
   const action = textOf(call, 'action');
   if (!capability || !action) throw badRequest('A command names its capability and its action.');
-  if (device.disabled_tools.includes(action))
-    throw new Failure(403, 'tool_disabled', `The tool "${action}" is switched off on this computer.`);
-  return call.cloud.bridge.command(device.id, { capability, action, params: call.body.params });
+  const command = { capability, action, params: call.body.params };
+  const off = call.cloud.bridge.switchedOff(device.id, command);
+  if (off) throw new Failure(403, 'tool_disabled', off);
+  return call.cloud.bridge.command(device.id, command);
 }
 
 export const bridgeRoutes: Routes = {
@@ -164,5 +180,5 @@ export const bridgeRoutes: Routes = {
   'GET /bridge/status/:user/:place': status,
   'GET /bridge/devices/:device/tools': tools,
   'PUT /bridge/devices/:device/tools/:category/:tool': switchTool,
-  'POST /bridge/devices/:device/commands': command,
+  'POST /bridge/devices/:device/commands': sendCommand,
 };
