@@ -6,7 +6,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { GitSourceError, materializeLocalGit } from './git-source';
-import { git, gitWords, headSha } from './repository';
+import { git, gitDo, gitWords, headSha, joinCommits } from './repository';
 
 /** Code leaves this computer as git bundles: app folders have no remote, and nobody's credentials are used. */
 
@@ -77,19 +77,14 @@ async function createSquashedBundle(
   base: string | undefined,
 ): Promise<SourceBundle | undefined> {
   const beside = await mkdtemp(join(tmpdir(), 'quarn-squash-'));
-  const ask = async (folder: string, args: string[], env?: NodeJS.Dict<string>) => {
-    const result = await git(folder, args, { env });
-    if (!result.ok) throw new GitSourceError(gitWords(result));
-    return result.stdout.trim();
-  };
   try {
     const message = `Brimlet Quarn deploy ${ref.slice(0, 7)} (squashed)`;
     const parent = base ? ['-p', base] : [];
-    const squashed = await ask(repoPath, ['commit-tree', `${ref}^{tree}`, ...parent, '-m', message]);
-    const objects = await ask(repoPath, ['rev-parse', '--path-format=absolute', '--git-path', 'objects']);
+    const squashed = await gitDo(repoPath, ['commit-tree', `${ref}^{tree}`, ...parent, '-m', message]);
+    const objects = await gitDo(repoPath, ['rev-parse', '--path-format=absolute', '--git-path', 'objects']);
     const env = { GIT_ALTERNATE_OBJECT_DIRECTORIES: objects };
-    await ask(beside, ['init', '--quiet', '--bare']);
-    await ask(beside, ['update-ref', 'HEAD', squashed], env);
+    await gitDo(beside, ['init', '--quiet', '--bare']);
+    await gitDo(beside, ['update-ref', 'HEAD', squashed], { env });
     return await pack(beside, squashed, base, env);
   } catch {
     return undefined; // The caller says that the code is too big.
@@ -122,10 +117,7 @@ async function heaviestTrackedDirs(repoPath: string): Promise<string> {
 export async function joinSent(repoPath: string, ref: string, sent: string): Promise<void> {
   const head = sent === ref ? undefined : await headSha(repoPath);
   if (!head) return;
-  const message = 'Brimlet: sent without history';
-  const args = ['commit-tree', `${head}^{tree}`, '-p', head, '-p', sent, '-m', message];
-  const { ok, stdout } = await git(repoPath, args);
-  if (ok) await git(repoPath, ['update-ref', 'HEAD', stdout.trim(), head]);
+  await gitDo(repoPath, ['update-ref', 'HEAD', await joinCommits(repoPath, head, head, sent), head]);
 }
 
 // Publishing

@@ -3,10 +3,9 @@ import { join, resolve } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { keepLocalFilesOut } from './local-files';
-import { git, gitWords, headSha, isGitRepo } from './repository';
+import { ensureRepository, GitSourceError, git, gitWords, headSha } from './repository';
 
-/** Why code could not be made ready or sent, as a sentence for the user. */
-export class GitSourceError extends Error {}
+export { GitSourceError } from './repository';
 
 /** An app's folder as one commit. */
 export interface SourceSnapshot {
@@ -36,11 +35,7 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
       "This folder is the project's workspace, not an app's code — publishing it would replace this app's repository with the whole project. Point the app at its own folder (a subdirectory of this one) and try again.",
     );
   }
-  if (!(await isGitRepo(repoPath))) {
-    const made = await git(repoPath, ['init', '--quiet']);
-    if (!made.ok) throw new GitSourceError(`git init failed: ${gitWords(made)}`);
-  }
-  await ensureIdentity(repoPath);
+  await ensureRepository(repoPath);
   await keepLocalFilesOut(repoPath);
   const added = await git(repoPath, ['add', '-A']);
   if (!added.ok) throw new GitSourceError(`git add failed: ${gitWords(added)}`);
@@ -63,12 +58,3 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
  */
 export const isProjectWorkspace = (folder: string) =>
   existsSync(join(folder, PROJECT_MARKER)) && !existsSync(join(folder, APP_MARKER));
-
-const FALLBACK_IDENTITY = { 'user.name': 'Brimlet Quarn', 'user.email': 'brimlet@localhost' };
-
-/** Lets the user's own git commit here too, on a computer where it was never told who they are. */
-async function ensureIdentity(folder: string): Promise<void> {
-  for (const [key, value] of Object.entries(FALLBACK_IDENTITY)) {
-    if (!(await git(folder, ['config', key])).stdout.trim()) await git(folder, ['config', key, value]);
-  }
-}

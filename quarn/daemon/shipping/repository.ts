@@ -19,6 +19,16 @@ export function gitWords({ stderr, stdout, timedOut, error }: RunResult): string
   return stderr.trim() || stdout.trim() || (timedOut ? 'It took too long.' : (error?.message ?? ''));
 }
 
+/** Why code could not be made ready or sent, as a sentence for the user. */
+export class GitSourceError extends Error {}
+
+/** What a command printed. Fails with git's own words. */
+export async function gitDo(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
+  const result = await git(folder, args, options);
+  if (!result.ok) throw new GitSourceError(gitWords(result) || `git ${args[0]} failed.`);
+  return result.stdout.trim();
+}
+
 /**
  * Whether the folder is a repository of its own. One that lies inside a repository is not that repository: taken for it,
  * a new app would be mixed up with all that lies around it.
@@ -28,6 +38,19 @@ export async function isGitRepo(folder: string): Promise<boolean> {
   if (!ok) return false;
   const real = (path: string) => realpath(path).catch(() => resolve(path));
   return (await real(stdout.trim())) === (await real(folder));
+}
+
+const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
+
+/** Makes the folder a repository of its own. Where nobody ever told git who they are, it gets a name to commit under. */
+export async function ensureRepository(folder: string): Promise<void> {
+  if (await isGitRepo(folder)) return;
+  const made = await git(folder, ['init', '--quiet']);
+  if (!made.ok) throw new GitSourceError(`git init failed: ${gitWords(made)}`);
+  const { stdout: known } = await git(folder, ['config', '--name-only', '--get-regexp', '^user\\.']);
+  for (const [key, value] of Object.entries(FALLBACK_IDENTITY)) {
+    if (!known.includes(`user.${key}`)) await git(folder, ['config', `user.${key}`, value]);
+  }
 }
 
 /** The full id of a commit, or nothing when the name stands for none. */
@@ -45,8 +68,20 @@ export async function currentBranch(folder: string): Promise<string | undefined>
   return ok ? stdout.trim() || undefined : undefined;
 }
 
-export const isAncestor = async (folder: string, older: string, newer: string): Promise<boolean> =>
-  (await git(folder, ['merge-base', '--is-ancestor', older, newer])).ok;
-
 /** Names from output that separates them with NUL characters. */
 export const namesIn = (stdout: string) => stdout.split('\0').filter(Boolean);
+
+export const FULL_ID = /^[0-9a-f]{40}$/i;
+
+/** A commit with the files of one and the histories of two others. */
+export const joinCommits = (folder: string, files: string, ours: string, theirs: string): Promise<string> =>
+  gitDo(folder, [
+    'commit-tree',
+    `${files}^{tree}`,
+    '-p',
+    ours,
+    '-p',
+    theirs,
+    '-m',
+    'Brimlet: join histories',
+  ]);

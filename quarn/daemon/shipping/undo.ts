@@ -5,6 +5,8 @@ import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import { isInside } from '@/system/safe-path';
+import { localFiles } from './local-files';
+import { commitAt, git, gitDo, gitWords, headSha, namesIn } from './repository';
 import { runGit } from './run-git';
 
 /**
@@ -22,6 +24,7 @@ export interface RestorePoint {
 
 const GIT_TIMEOUT_MS = 30_000;
 const MAX_SUBJECT_LABEL = 60;
+const KEPT_VERSIONS = 'refs/brimlet/versions';
 
 /** The app's or project's folder that a folder lies in, or nothing for a folder of somebody else's. */
 export function managedFolder(folder: string | undefined): string | undefined {
@@ -33,13 +36,13 @@ export function managedFolder(folder: string | undefined): string | undefined {
 }
 
 /**
- * What belongs to a folder, as arguments for git. The apps below a project are repositories of their own, and
- * installed packages are made again, not kept.
+ * What belongs to a folder, as arguments for git. The apps below a project are repositories of their own, and neither
+ * what is installed or built nor the secrets of this computer are kept.
  */
 export const ownFiles = (root: string): string[] => [
   '--',
   '.',
-  ':(exclude,glob)**/node_modules/**',
+  ...localFiles('exclude,glob'),
   ...listProjectApps(root).map(({ path }) => `:(exclude)${relative(root, path)}`),
 ];
 
@@ -56,8 +59,79 @@ export async function markRestorePoint(
 
 const subjectFor = (label: string) => `Brimlet: before "${label.slice(0, MAX_SUBJECT_LABEL)}"`;
 
+const MARKED = /^Brimlet: before "(.*)"$/;
+
+/** Lists a version that never was this folder's own among those it can go back to. */
+export async function keepVersion(root: string, commit: string, label: string): Promise<void> {
+  const ref = `${KEPT_VERSIONS}/${commit}`;
+  if (await commitAt(root, ref)) return;
+  const args = ['commit-tree', `${commit}^{tree}`, '-p', commit, '-m', subjectFor(label)];
+  await gitDo(root, ['update-ref', ref, await gitDo(root, args)]);
+}
+
+/** Newest first. */
+export async function listRestorePoints(folder: string | undefined, limit = 10): Promise<RestorePoint[]> {
+  const root = managedFolder(folder);
+  if (!root) return [];
+  const count = Math.min(50, Math.max(1, Math.trunc(limit) || 1));
+  const { stdout } = await runGit(
+    root,
+    [
+      ...['log', `-${count}`, '--grep=^Brimlet: before ', '--format=%H%x00%aI%x00%s'],
+      ...['HEAD', `--glob=${KEPT_VERSIONS}`],
+    ],
+    { timeoutMs: GIT_TIMEOUT_MS },
+  );
+  return stdout.split('\n').flatMap((line) => {
+    const [ref, at = '', subject = ''] = line.split('\0');
+    return ref ? [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }] : [];
+  });
+}
+
+export type UndoResult =
+  | {
+      ok: true;
+      /** The commit that records the return. */
+      restoredTo?: string;
+      /** What was there before, to go back to in turn. */
+      savedAs: string;
+      filesChanged?: number;
+    }
+  | { ok: false; error: string };
+
+/**
+ * Puts a folder's files back to what they were at a commit. Nothing is ever lost by it: the present state is committed
+ * first, and the return is one more commit on top.
+ */
+export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
+  const root = managedFolder(folder);
+  if (!root || !(await headSha(root))) {
+    return { ok: false, error: 'This app has no folder to restore on this computer.' };
+  }
+  return withFolderLock(root, async () => {
+    const target = await commitAt(root, ref);
+    if (!target) return { ok: false, error: "That earlier version isn't in this folder any more." };
+    const savedAs = await commitAll(root, 'Brimlet: state before undo');
+    if (!savedAs) {
+      return { ok: false, error: "What is there now couldn't be saved, so nothing was put back. Try again." };
+    }
+    const files = ownFiles(root);
+    const restored = await git(root, ['restore', `--source=${target}`, ...files]);
+    if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
+    const changed = await git(root, ['diff', '--name-only', '-z', ...files]);
+    const restoredTo = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
+    const filesChanged = namesIn(changed.stdout).length;
+    return {
+      ok: true,
+      savedAs,
+      ...(restoredTo && { restoredTo }),
+      ...(filesChanged > 0 && { filesChanged }),
+    };
+  });
+}
+
 /** The commit that holds what is on disk now: a new one, or the last one when nothing has changed since. */
-async function commitAll(root: string, message: string): Promise<string | null> {
+export async function commitAll(root: string, message: string): Promise<string | null> {
   const git = (...args: string[]) => runGit(root, args, { timeoutMs: GIT_TIMEOUT_MS });
   const isOurs = isInside(appsRoot(), root);
   // An app that somebody keeps inside a repository of their own stays there; ours never joins one around it.

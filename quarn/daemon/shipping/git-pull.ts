@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
+import { keepLocalFilesOut } from './local-files';
+import {
+  commitAt,
+  ensureRepository,
+  GitSourceError,
+  git,
+  gitDo,
+  headSha,
+  joinCommits,
+  namesIn,
+} from './repository';
+import { keepVersion } from './undo';
+
+/** The server's copy of an app's code, or of an agent's workspace. */
+export interface ServerCopy {
+  upstream: UpstreamLike;
+  projectId: string;
+  repository: { webAppId: string } | { agentId: string };
+}
+
+export interface SourceReply {
+  bundleBase64?: string;
+  branch?: string;
+  head?: string;
+  shallowBoundaries?: unknown;
+  /** 1 when the server takes only what is new to it. */
+  gitDeltaVersion?: number;
+}
+
+export type SyncState = 'synced' | 'empty' | 'diverged' | 'error' | 'unlinked';
+
+export interface SyncResult {
+  /** Nothing went wrong. */
+  ok: boolean;
+  state: SyncState;
+  message?: string;
+}
+
+const SYNCED: SyncResult = { ok: true, state: 'synced' };
+const EMPTY: SyncResult = { ok: true, state: 'empty' };
+const diverged = (message: string): SyncResult => ({ ok: false, state: 'diverged', message });
+
+export const sourcePath = ({ projectId }: ServerCopy) => `${upstreamPath('projects', projectId)}/source`;
+
+/** The server knows no smaller question: its answer always carries the code. */
+export const readSource = (copy: ServerCopy, branch?: string) =>
+  copy.upstream.call<SourceReply | undefined>({
+    path: sourcePath(copy),
+    query: { branch, ...copy.repository },
+  });
+
+/** Brings the server's branch into the folder. The caller holds the folder's lock. */
+export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
+  try {
+    const fetched = await fetchBranch(copy, cwd, branch);
+    return fetched ? await bringIn(cwd, fetched) : EMPTY;
+  } catch (error) {
+    if (error instanceof GitSourceError) return { ok: false, state: 'error', message: error.message };
+    throw error;
+  }
+}
+
+export interface FetchedBranch {
+  branch: string;
+  commit: string;
+}
+
+/** Has the folder know the server's branch, without any change to its files. Nothing when there is no code on it. */
+export async function fetchBranch(
+  copy: ServerCopy,
+  cwd: string,
+  wanted?: string,
+): Promise<FetchedBranch | undefined> {
+  const answer = await readSource(copy, wanted);
+  if (!answer.ok) {
+    if (answer.status === 404) return undefined;
+    const why = answer.errorMessage || `upstream ${answer.status}`;
+    throw new GitSourceError(`Couldn't fetch the app's code: ${why}`);
+  }
+  const { bundleBase64, branch = wanted, head, shallowBoundaries } = answer.data ?? {};
+  if (!bundleBase64 || !branch) return undefined;
+  await mkdir(cwd, { recursive: true });
+  await ensureRepository(cwd);
+
+  const ref = `${SERVER_REFS}/${branch}`;
+  if (head && (await commitAt(cwd, ref)) === head) return { branch, commit: head };
+  const takeBack = await stageShallowBoundaries(cwd, shallowBoundaries);
+  const temporary = await mkdtemp(join(tmpdir(), 'quarn-pull-'));
+  try {
+    const bundle = join(temporary, 'source.bundle');
+    await writeFile(bundle, bundleBase64, 'base64');
+    await gitDo(cwd, ['fetch', '--quiet', '--no-tags', bundle, `+refs/heads/${branch}:${ref}`]);
+  } catch (error) {
+    await takeBack();
+    throw error;
+  } finally {
+    await rm(temporary, { recursive: true, force: true });
+  }
+  const commit = await commitAt(cwd, ref);
+  return commit ? { branch, commit } : undefined;
+}
+
+const UNRELATED =
+  "This folder was built before Brimlet's copy of the app arrived, and the two histories can't be combined automatically.";
+const BOTH_CHANGED =
+  'This app was changed on this computer and also elsewhere. Nothing was overwritten: this computer goes on with its own version, and the other one is kept among its restore points. Ask your agent to bring the two together.';
+
+/** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
+async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
+  const ours = await headSha(folder);
+  if (!ours) {
+    // Code that was never committed is somebody's own, unless it came from here and the app was stopped meanwhile.
+    const isFree = !hasAppSource(folder) || (await git(folder, ['diff', '--cached', '--quiet', theirs])).ok;
+    if (!isFree) return diverged(UNRELATED);
+    await layUnder(folder, theirs, branch);
+    return SYNCED;
+  }
+  const base = (await git(folder, ['merge-base', ours, theirs])).stdout.trim();
+  if (base === theirs) return SYNCED;
+  const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);
+  if (next && (await fastForward(folder, ours, next))) return SYNCED;
+  if (!next && !hasAppSource(folder) && (await recoverCachedBaseline(folder, branch))) return SYNCED;
+  await keepVersion(folder, theirs, "this computer's version took its place");
+  return diverged(base ? BOTH_CHANGED : UNRELATED);
+}
+
+/** Histories can part although only one side has changed any file: every upload is a commit of its own. */
+async function joinUnchanged(folder: string, ours: string, theirs: string, base: string) {
+  const treeOf = async (commit: string) => commit && gitDo(folder, ['rev-parse', `${commit}^{tree}`]);
+  const [mine, other, before] = await Promise.all([treeOf(ours), treeOf(theirs), treeOf(base)]);
+  if (mine === other || other === before) return joinCommits(folder, ours, ours, theirs);
+  return mine === before ? joinCommits(folder, theirs, ours, theirs) : undefined;
+}
+
+/** Refused by git where it would overwrite what isn't committed yet. */
+async function fastForward(folder: string, from: string, to: string): Promise<boolean> {
+  await keepLocalFilesOut(folder);
+  const merge = async () =>
+    (await git(folder, ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--quiet', to])).ok;
+  if (await merge()) return true;
+  await stageSameFiles(folder, from, to);
+  return merge();
+}
+
+/**
+ * Files that were changed here to just what is coming are no obstacle. An update of the app renews its notes for agents on
+ * every computer by itself.
+ */
+async function stageSameFiles(folder: string, from: string, to: string): Promise<void> {
+  const index = join(tmpdir(), `brimlet-index-${randomUUID()}`);
+  const env = { GIT_INDEX_FILE: index };
+  try {
+    await gitDo(folder, ['read-tree', to], { env });
+    const different = await git(folder, ['diff', '--name-only', '-z'], { env });
+    const coming = await git(folder, [
+      'diff',
+      '--name-only',
+      '--no-renames',
+      '--diff-filter=d',
+      '-z',
+      from,
+      to,
+    ]);
+    const differs = new Set(namesIn(different.stdout));
+    const same = namesIn(coming.stdout).filter((path) => !differs.has(path));
+    const input = same.map((path) => `${path}\0`).join('');
+    await git(folder, ['update-index', '--add', '-z', '--stdin'], { input });
+  } finally {
+    await rm(index, { force: true });
+  }
+}

@@ -1,0 +1,170 @@
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { UpstreamClient } from '@/quarn/daemon/server/upstream';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { seedAppFolder } from './git-seed';
+import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
+import { listRestorePoints, undoTo } from './undo';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const root = mkdtempSync(join(tmpdir(), 'git-sync-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let upstream: UpstreamClient;
+
+beforeAll(async () => {
+  cloud = await startCloud({ port: 0, dataFolder: join(root, 'cloud'), testing: true, env: {} });
+  account = await signUp(cloud.url, 'ada@example.com');
+  upstream = new UpstreamClient({
+    getBridgeJwt: () => account.bridgeToken,
+    getCoreApiUrl: () => cloud.url,
+    getWorkspaceId: () => account.project,
+    getDefaultProjectId: () => account.project,
+  });
+});
+afterAll(async () => {
+  await cloud.close();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, encoding: 'utf8' }).trim();
+
+/** The folder of an app on one of its owner's computers, as setting it up leaves it. */
+function folderOf(webAppId: string, computer: string) {
+  const cwd = join(root, computer, webAppId);
+  const write = (name: string, text: string) => {
+    mkdirSync(dirname(join(cwd, name)), { recursive: true });
+    writeFileSync(join(cwd, name), text);
+  };
+  write('.brimlet-app', JSON.stringify({ appId: webAppId }));
+  write('AGENTS.md', 'Notes');
+  const request = { upstream, projectId: account.project, cwd, target: webAppId };
+  return {
+    cwd,
+    write,
+    read: (name: string) => readFileSync(join(cwd, name), 'utf8'),
+    seed: () => seedAppFolder({ ...request, webAppId }),
+    pull: () => syncPull(request),
+    push: () => syncPush(request),
+    sendChanges: () => syncChanges(request),
+    sync: () => syncBoth(request),
+    switchTo: (branch: string) => switchBranch({ ...request, branch }),
+  };
+}
+
+async function newApp(): Promise<string> {
+  const wanted = { projectId: account.project, type: 'web', name: 'Shop' };
+  const { id } = await account.computer('POST /quarn/apps', wanted);
+  await vi.waitFor(() => account.computer(`GET /quarn/projects/${account.project}/source?webAppId=${id}`));
+  return id;
+}
+
+/** An app with its first code on both computers. */
+async function onTwoComputers() {
+  const app = await newApp();
+  const [laptop, desktop] = [folderOf(app, 'laptop'), folderOf(app, 'desktop')];
+  await Promise.all([laptop.seed(), desktop.seed()]);
+  return { laptop, desktop };
+}
+
+test('an app’s code goes from one computer to the next, without the secrets of either', async () => {
+  const app = await newApp();
+  const laptop = folderOf(app, 'laptop');
+  laptop.write('.env.local', 'KEY=laptop');
+  expect(await laptop.seed()).toMatchObject({ ok: true, seeded: true, ready: true });
+  expect(laptop.read('package.json')).toContain('next');
+  expect(await laptop.seed()).toMatchObject({ seeded: false, ready: true });
+
+  laptop.write('app/cart.tsx', 'one');
+  laptop.write('api/.env', 'KEY=deeper');
+  await laptop.sendChanges();
+  const desktop = folderOf(app, 'desktop');
+  desktop.write('.env.local', 'KEY=desktop');
+  await desktop.seed();
+  expect(desktop.read('app/cart.tsx')).toBe('one');
+  expect(existsSync(join(desktop.cwd, 'api/.env'))).toBe(false);
+
+  // What is unfinished here stays so while other files arrive.
+  desktop.write('app/cart.tsx', 'two');
+  await desktop.sendChanges();
+  laptop.write('app/page.tsx', 'unfinished');
+  expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect([laptop.read('app/cart.tsx'), laptop.read('app/page.tsx')]).toEqual(['two', 'unfinished']);
+  expect([laptop.read('.env.local'), desktop.read('.env.local')]).toEqual(['KEY=laptop', 'KEY=desktop']);
+  expect(await localStatus(laptop.cwd)).toMatchObject({ linked: true, branch: 'dev', dirty: true });
+});
+
+test('a folder that nobody touched is not sent, nor taken for a version of its own', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  await laptop.push();
+  expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+  laptop.write('a.txt', 'laptop');
+  await laptop.sendChanges();
+  expect(await desktop.sendChanges()).toBeUndefined();
+
+  // Commits without a change, and the same change on both sides, leave nothing to settle.
+  git(desktop.cwd, 'commit', '-q', '--allow-empty', '-m', 'Nothing');
+  expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect(desktop.read('a.txt')).toBe('laptop');
+  laptop.write('AGENTS.md', 'Renewed');
+  await laptop.push();
+  desktop.write('AGENTS.md', 'Renewed');
+  expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+});
+
+test('work on two computers at once: neither is overwritten, and either can be taken', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  laptop.write('a.txt', 'laptop');
+  desktop.write('a.txt', 'desktop');
+  await laptop.push();
+  await expect(desktop.push()).rejects.toThrow(/changes that this folder doesn't know/);
+
+  expect(await desktop.pull()).toMatchObject({ ok: false, state: 'diverged' });
+  expect(desktop.read('a.txt')).toBe('desktop');
+  expect(await desktop.sync()).toMatchObject({ ok: true, state: 'diverged' });
+  expect(await laptop.pull()).toMatchObject({ ok: false, state: 'diverged' });
+  expect(laptop.read('a.txt')).toBe('laptop');
+
+  const [other] = await listRestorePoints(laptop.cwd);
+  await undoTo(laptop.cwd, other!.ref);
+  expect(laptop.read('a.txt')).toBe('desktop');
+  expect(await laptop.sync()).toEqual({ ok: true, state: 'synced' });
+  expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+});
+
+test('what isn’t committed stays with the branch it was made on', async () => {
+  const { laptop } = await onTwoComputers();
+  expect(await laptop.switchTo('idea')).toMatchObject({
+    ok: false,
+    message: expect.stringMatching(/no branch "idea"/),
+  });
+  git(laptop.cwd, 'branch', 'idea');
+  laptop.write('a.txt', 'dev');
+  expect(await laptop.switchTo('idea')).toMatchObject({ ok: true });
+  expect(existsSync(join(laptop.cwd, 'a.txt'))).toBe(false);
+  await laptop.switchTo('dev');
+  expect(laptop.read('a.txt')).toBe('dev');
+});
+
+test('an app that can only be sent without its history stays one app on both computers', async () => {
+  vi.stubEnv('BRIMLET_MAX_BUNDLE_BYTES', '20000');
+  const { laptop, desktop } = await onTwoComputers();
+  laptop.write('film', randomBytes(30_000).toString('base64'));
+  git(laptop.cwd, 'add', 'film');
+  git(laptop.cwd, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Too much');
+  rmSync(join(laptop.cwd, 'film'));
+  for (const text of ['one', 'two']) {
+    laptop.write('a.txt', text);
+    await laptop.push();
+    expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+    expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+    expect(desktop.read('a.txt')).toBe(text);
+  }
+  vi.unstubAllEnvs();
+});

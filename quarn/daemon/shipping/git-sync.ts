@@ -1,0 +1,163 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { withFolderLock } from '@/system/folder-lock';
+import { layUnder, SERVER_REFS } from './git-adopt';
+import { fetchBranch, type ServerCopy, type SyncResult, syncPullRaw } from './git-pull';
+import { isUntouched, syncPushRaw } from './git-push';
+import { isProjectWorkspace } from './git-source';
+import {
+  commitAt,
+  currentBranch,
+  ensureRepository,
+  GitSourceError,
+  git,
+  gitDo,
+  headSha,
+  isGitRepo,
+} from './repository';
+import { commitAll } from './undo';
+
+export type { SyncResult, SyncState } from './git-pull';
+
+/**
+ * Keeps an app's folder and the server's copy of its code together. One writer at a time works in a folder, from the first
+ * look to the last byte: two turns may well end in the same second.
+ */
+
+/** An app, also by its bare id, or a cloud agent's workspace. */
+export type RepoTarget = string | { webAppId: string } | { agentId: string };
+
+export interface SyncRequest {
+  upstream: UpstreamLike;
+  projectId: string;
+  cwd: string;
+  /** The one the folder is on, or the app's usual one, when left out. */
+  branch?: string;
+  target: RepoTarget;
+}
+
+/** Server to folder. What can be expected to fail comes back as a result; a target that isn't sure is refused. */
+export const syncPull = (request: SyncRequest): Promise<SyncResult> =>
+  locked(request, 'sync', (copy, branch) => syncPullRaw(copy, request.cwd, branch));
+
+/** Folder to server; gives the commit that was sent, and fails with a sentence. */
+export const syncPush = (request: SyncRequest): Promise<{ ref: string }> =>
+  locked(request, 'publish', (copy, branch) => syncPushRaw(copy, request.cwd, branch));
+
+/** Sends what has changed. A folder that nobody touched may be behind another computer's by now, so it is left alone. */
+export const syncChanges = async (request: SyncRequest): Promise<{ ref: string } | undefined> =>
+  (await isUntouched(request.cwd)) ? undefined : syncPush(request);
+
+export const syncBoth = (request: SyncRequest): Promise<SyncResult> =>
+  locked(request, 'sync', async (copy, branch) => {
+    const { cwd } = request;
+    try {
+      const pulled = await syncPullRaw(copy, cwd, branch);
+      if (pulled.state === 'error') return pulled;
+      if (!hasAppSource(cwd)) {
+        const message = 'Nothing to sync yet — this app has no code on Brimlet or on this computer.';
+        return { ok: true, state: 'empty', message };
+      }
+      await syncPushRaw(copy, cwd, branch);
+      return pulled.state === 'diverged' ? { ...pulled, ok: true } : { ok: true, state: 'synced' };
+    } catch (error) {
+      return { ok: false, state: 'error', message: (error as Error).message };
+    }
+  });
+
+/** Has the folder work on another branch. What isn't committed yet stays with the branch that it was made on. */
+export const switchBranch = (request: SyncRequest & { branch: string }): Promise<SyncResult> =>
+  locked(request, 'switch', async (copy) => {
+    const { cwd, branch } = request;
+    await mkdir(cwd, { recursive: true });
+    await ensureRepository(cwd);
+    try {
+      const isHere = (await commitAt(cwd, `refs/heads/${branch}`)) !== undefined;
+      const fetched = isHere ? undefined : await fetchBranch(copy, cwd, branch);
+      if (!isHere && !fetched) {
+        const message = `This app has no branch "${branch}", neither on this computer nor on Brimlet.`;
+        return { ok: false, state: 'error', message };
+      }
+      if (fetched && !(await headSha(cwd))) {
+        await layUnder(cwd, fetched.commit, branch);
+        return { ok: true, state: 'synced' };
+      }
+      await commitAll(cwd, `Brimlet: before "switching to ${branch}"`);
+      await gitDo(cwd, [
+        'checkout',
+        '--quiet',
+        ...(fetched ? ['-b', branch, fetched.commit] : [branch, '--']),
+      ]);
+      return fetched ? { ok: true, state: 'synced' } : await syncPullRaw(copy, cwd, branch);
+    } catch (error) {
+      if (error instanceof GitSourceError) return { ok: false, state: 'error', message: error.message };
+      throw error;
+    }
+  });
+
+export interface LocalStatus {
+  linked: boolean;
+  state: 'unlinked' | 'empty' | 'synced';
+  branch?: string;
+  head?: string;
+  dirty?: boolean;
+}
+
+/** What can be said about a folder without asking the server. */
+export async function localStatus(cwd: string): Promise<LocalStatus> {
+  if (!existsSync(cwd) || !(await isGitRepo(cwd))) return { linked: false, state: 'unlinked' };
+  const [branch, head, changes] = await Promise.all([
+    currentBranch(cwd),
+    headSha(cwd),
+    git(cwd, ['status', '--porcelain']),
+  ]);
+  return { linked: true, state: head ? 'synced' : 'empty', branch, head, dirty: changes.stdout !== '' };
+}
+
+async function locked<T>(
+  { upstream, projectId, cwd, branch, target }: SyncRequest,
+  verb: string,
+  work: (copy: ServerCopy, branch: string | undefined) => Promise<T>,
+): Promise<T> {
+  const repository = requireRepoTarget(target, verb);
+  refuseOtherFolder(cwd, repository);
+  const copy = { upstream, projectId, repository };
+  return withFolderLock(cwd, async () => work(copy, branch ?? (await sharedBranch(cwd))));
+}
+
+/** The server would take a request that names nobody for the project's primary app. */
+function requireRepoTarget(target: RepoTarget, verb: string): ServerCopy['repository'] {
+  if (typeof target === 'object' && target && 'agentId' in target) {
+    const agentId = target.agentId?.trim();
+    if (agentId) return { agentId };
+    throw new GitSourceError(
+      `Couldn't tell which agent workspace to ${verb} — refusing rather than guessing at one.`,
+    );
+  }
+  const webAppId = (typeof target === 'string' ? target : target?.webAppId)?.trim();
+  if (webAppId) return { webAppId };
+  throw new GitSourceError(
+    `Couldn't tell which app to ${verb} — refusing rather than falling back to this project's primary app, which would write over the wrong app's code.`,
+  );
+}
+
+/** A link may be out of date: folders are moved and renamed. */
+function refuseOtherFolder(cwd: string, repository: ServerCopy['repository']): void {
+  const owner = readAppMarker(cwd)?.appId;
+  const isOthers = 'webAppId' in repository && typeof owner === 'string' && owner !== repository.webAppId;
+  if (!isOthers && !isProjectWorkspace(cwd)) return;
+  throw new GitSourceError(
+    `The folder ${cwd} is not this app's: its code would be mixed up with other work. Set the app up on this computer again, then try once more.`,
+  );
+}
+
+/** The branch that the folder is on, where the server has it too. */
+async function sharedBranch(cwd: string): Promise<string | undefined> {
+  const args = ['for-each-ref', '--format=%(HEAD) %(refname)', 'refs/heads', SERVER_REFS];
+  const refs = (await git(cwd, args)).stdout.split('\n');
+  const branch = refs.find((ref) => ref.startsWith('* '))?.slice('* refs/heads/'.length);
+  return branch && refs.includes(`  ${SERVER_REFS}/${branch}`) ? branch : undefined;
+}
