@@ -8,6 +8,8 @@ import { requiredText, textOr } from './params.pure';
 import type { CapabilityModule } from './types';
 
 const MAX_RESULTS = 100;
+/** The content travels as one message, in several copies at once. */
+const MAX_READ_BYTES = 50 * 1024 * 1024;
 
 /** Plain work on files and folders. The paths named in a call have been judged before it gets here. */
 export const filesystem = {
@@ -21,6 +23,11 @@ export const filesystem = {
     }
     // A device or pipe may never end.
     if (!file.isFile()) throw new Error(`"${path}" is not a file that can be read whole.`);
+    if (file.size > MAX_READ_BYTES) {
+      throw new Error(
+        `"${path}" is larger than 50 MB. Use shell.runCommand to read the part of it that you need.`,
+      );
+    }
     const encoding = textOr(params.encoding, 'utf-8') as BufferEncoding;
     return { content: await readFile(path, encoding), path };
   },
