@@ -9,6 +9,7 @@ import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { consoleFeed, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
+import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
 import { pageChannels } from '@/system/page-channels';
 import { activeScope, setActiveProject } from './active-project';
 import { pressedProductionDeploy, readReply, requestTarget } from './api-fetch.pure';
@@ -129,7 +130,7 @@ async function connect(
 function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
   const idle = {
     healthWatch: getHealthWatchStatus(),
-    progress: { deployPollers: 0, logTails: 0 },
+    progress: getProgressStatus(),
   };
   if (!daemon) return { running: false, activeRuns: [], approvals: [], ...idle };
   const socketPath = daemon.getSocketPath();

@@ -6,6 +6,8 @@ import type { Site } from './rows';
 /** Turns the source of an app into something that can be served, by the usual commands of its kind. */
 
 const MINUTES = 10;
+/** So much of a failed command's output tells why. */
+const LAST_LINES = 6;
 
 export interface BuildContext {
   folder: string;
@@ -51,16 +53,24 @@ function run(
     });
     const stop = () => endTree(child.pid);
     signal.addEventListener('abort', stop, { once: true });
+    const said: string[] = [];
     for (const level of ['stdout', 'stderr'] as const)
       child[level].setEncoding('utf8').on('data', (text: string) => {
-        for (const line of text.split(/\r?\n/)) if (line.trim()) log(level, line);
+        for (const line of text.split(/\r?\n/)) {
+          if (!line.trim()) continue;
+          log(level, line);
+          if (!/^npm (error|ERR!|warn|notice)/.test(line)) said.push(line);
+        }
       });
     child.once('error', fail);
     child.once('close', (code) => {
       signal.removeEventListener('abort', stop);
       if (signal.aborted) fail(new Error(`The build took longer than ${MINUTES} minutes, or was replaced.`));
       else if (code === 0) done();
-      else fail(new Error(`"${command} ${args.join(' ')}" ended with code ${code}.`));
+      else {
+        const reason = said.slice(-LAST_LINES).join('\n');
+        fail(new Error(`"${command} ${args.join(' ')}" ended with code ${code}. It said last:\n${reason}`));
+      }
     });
   });
 }

@@ -1,14 +1,11 @@
+import { once } from 'node:events';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-export function listenOn(server: Server, host: string, port: number): Promise<number> {
-  return new Promise((done, fail) => {
-    server.once('error', fail);
-    server.listen({ host, port }, () => {
-      server.off('error', fail);
-      done((server.address() as AddressInfo).port);
-    });
-  });
+export async function listenOn(server: Server, host: string, port: number): Promise<number> {
+  server.listen({ host, port });
+  await once(server, 'listening');
+  return (server.address() as AddressInfo).port;
 }
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;

@@ -6,6 +6,7 @@ import { pickQuery, refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/se
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
 
 /**
  * The settings with which published apps run. The cloud keeps them in the clear; a page or a shell sees them masked, and one
@@ -61,6 +62,7 @@ async function save(
   const body = await readJsonBody(request);
   // The answer lists every variable, not only those that were sent.
   relayMasked(response, await call(context, target, { method: 'POST', body }));
+  forgetShipped();
 }
 
 async function reveal(
@@ -103,6 +105,7 @@ async function remove(
   const query = { ...pickQuery(context.query, 'webAppId', 'environment'), ...(webAppId && { webAppId }) };
   const path = upstreamPath('projects', projectId, 'env', key);
   relayUpstream(response, await context.upstream.call({ path, method: 'DELETE', query }));
+  forgetShipped();
 }
 
 const aboutApp = ({ query }: RouteContext, { appId }: Target) => ({

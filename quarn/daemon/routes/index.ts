@@ -13,6 +13,7 @@ import { handleAuthority } from './authority';
 import { handleBilling } from './billing';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
+import { handleDeploy } from './deploy';
 import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
 import { handleEnv } from './env';
@@ -93,6 +94,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Parts of projects/:id/…
   handleBilling,
   handleConsole,
+  handleDeploy,
   handleDocuments,
   handleEnv,
   handleLabels,

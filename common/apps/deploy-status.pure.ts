@@ -1,0 +1,37 @@
+import type { CommandActivityStatus } from '@/common/daemon/console';
+
+/** The words in which the cloud says how a deployment stands. Older records use other words for the same. */
+
+type Word = string | null | undefined;
+
+const oneOf = (...words: string[]) => {
+  const known = new Set(words);
+  return (status: Word): boolean => known.has(status?.toLowerCase() ?? '');
+};
+
+/** The published code is what visitors get. */
+export const isReadyStatus = oneOf('ready', 'live', 'success');
+export const isFailedStatus = oneOf('error', 'failed');
+const isCancelledStatus = oneOf('cancelled', 'canceled');
+/** On its way: worth asking about again. */
+export const isPendingStatus = oneOf(
+  'pending',
+  'queued',
+  'building',
+  'initializing',
+  'deploying',
+  'in_progress',
+);
+
+/** Nothing more will happen to the deployment. */
+export const isFinalStatus = (status: Word): boolean =>
+  isReadyStatus(status) || isFailedStatus(status) || isCancelledStatus(status);
+
+const isDone = oneOf('succeeded', 'completed');
+
+export function activityStatusOf(status: string): CommandActivityStatus {
+  if (isFailedStatus(status)) return 'failed';
+  if (isCancelledStatus(status)) return 'cancelled';
+  if (isReadyStatus(status) || isDone(status)) return 'succeeded';
+  return status.toLowerCase() === 'queued' ? 'queued' : 'running';
+}

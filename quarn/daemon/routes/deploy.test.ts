@@ -1,0 +1,185 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { DeployProgressEvent } from '@/common/channels/quarn';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { getUpstream, initUpstream } from '@/quarn/daemon/server/upstream';
+import { shipStatus } from '@/quarn/daemon/shipping/ship-status';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { setPageChannels } from '@/system/page-channels';
+import { type DaemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+
+const home = mkdtempSync(join(tmpdir(), 'deploy-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+/** What the windows were told of publishing. */
+const pushes: DeployProgressEvent[] = [];
+const steps: unknown[] = [];
+
+const MINUTE = 60_000;
+/** How far the app's clock is ahead. */
+let later = 0;
+
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  const clock = Date.now;
+  vi.spyOn(Date, 'now').mockImplementation(() => clock() + later);
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  const { bridgeToken, project: projectId } = account;
+  const hooks = { getActiveRun: (key: string) => activeRuns.get(key) };
+  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken }, projectId, hooks });
+  initUpstream(daemon.daemon.host);
+  const sink = { createStep: async (step: unknown) => void steps.push(step) };
+  activeRuns.set('run', { projectId, autonomy: 'auto', sink } as unknown as ActiveRun);
+  setPageChannels({
+    handle: () => () => {},
+    sendTo: () => {},
+    broadcast: (channel, event) => {
+      if (channel === 'quarn:deploy:progress') pushes.push(event as DeployProgressEvent);
+    },
+  });
+}, 60_000);
+afterAll(async () => {
+  setPageChannels(undefined);
+  activeRuns.clear();
+  daemon.stop();
+  await cloud.close();
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+async function newApp(name: string, files: Record<string, string>): Promise<{ id: string; cwd: string }> {
+  const projectId = account.project;
+  const { id } = (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data;
+  const prepared = await daemon.post('/v1/app-folders/prepare', { projectId, webAppId: id });
+  const cwd = prepared.body.data.localPath;
+  for (const [file, text] of Object.entries(files)) writeFileSync(join(cwd, file), text);
+  return { id, cwd };
+}
+
+const deploy = (body: object, caller: DaemonClient = daemon) =>
+  caller.post(`/v1/projects/${account.project}/deploy`, body);
+const status = (webAppId: string, cwd: string) =>
+  shipStatus(getUpstream(), { projectId: account.project, webAppId, cwd });
+const deployments = async (webAppId: string) =>
+  (await daemon.get(`/v1/projects/${account.project}/deployments?webAppId=${webAppId}`)).body.data
+    .deployments;
+
+/** The last word on a deployment, as the windows hear it. */
+const outcome = (deployId: string) =>
+  vi.waitFor(
+    () => {
+      const last = pushes.findLast((event) => event.deployId === deployId);
+      expect(last?.terminal).toBe(true);
+      return last!;
+    },
+    { timeout: 30_000 },
+  );
+
+/** Answers the next question to the owner. */
+async function decide(allow: boolean): Promise<string> {
+  const question = await vi.waitFor(() => {
+    const [open] = listPendingApprovals();
+    expect(open).toBeDefined();
+    return open!;
+  });
+  resolveApproval(question.id, allow);
+  return question.summary;
+}
+
+test('an app goes to the test site from its folder, then live once the owner allows it', async () => {
+  const { id, cwd } = await newApp('Shop', { 'index.html': '<h1>Shop</h1>' });
+  const sent = (await deploy({ webAppId: id })).body.data;
+  expect(sent).toMatchObject({ environment: 'preview', version: 1 });
+  expect(pushes.flatMap(({ phase }) => phase ?? []).join(' ')).toBe(
+    'committing packaging uploading starting',
+  );
+  const { url } = await outcome(sent.id);
+  expect(await (await fetch(url!)).text()).toContain('Shop');
+  expect(await status(id, cwd)).toMatchObject({ state: 'live', localAhead: 0, production: null });
+
+  // An agent that may do everything else by itself still asks, and is held to its answer.
+  later += MINUTE;
+  const agent = daemon.as({ runId: 'run' });
+  const refused = deploy({ prod: true, webAppId: id }, agent);
+  expect(await decide(false)).toBe('Make Shop live for customers?');
+  expect(await refused).toMatchObject({ status: 423, body: { error: { code: 'awaiting_approval' } } });
+  expect(await deployments(id)).toHaveLength(1);
+  const allowed = deploy({ prod: true, webAppId: id }, agent);
+  await decide(true);
+  expect(await outcome((await allowed).body.data.id)).toMatchObject({ status: 'ready' });
+  expect(steps).toMatchObject([{ type: 'deployment', title: 'Start publishing Shop to the live site' }]);
+  expect((await status(id, cwd)).state).toBe('live');
+
+  writeFileSync(join(cwd, 'index.html'), '<h1>New shop</h1>');
+  expect(await status(id, cwd)).toMatchObject({ state: 'not_previewed', local: { dirty: true } });
+  expect(await deploy({ webAppId: id })).toMatchObject({
+    status: 429,
+    body: { error: { code: 'too_soon', details: { retryAfterSeconds: expect.any(Number) } } },
+  });
+  later += MINUTE;
+  await outcome((await deploy({ webAppId: id })).body.data.id);
+  expect((await status(id, cwd)).state).toBe('not_published');
+});
+
+test('the same code is published again only when that would change something', async () => {
+  const { id, cwd } = await newApp('Blog', { 'index.html': 'Blog' });
+  const again = async () => {
+    later += MINUTE;
+    return (await deploy({ webAppId: id })).body.data;
+  };
+  const first = await again();
+  await outcome(first.id);
+  expect(await again()).toMatchObject({ id: first.id, skipped: true });
+  expect(await outcome(first.id)).toMatchObject({ message: 'This version is online already.' });
+  // The skipped publish made a commit of the same content.
+  expect((await status(id, cwd)).state).toBe('live');
+
+  await daemon.post(`/v1/projects/${account.project}/env`, { webAppId: id, key: 'TITLE', value: 'Hi' });
+  const second = await again();
+  expect(second.skipped).toBeUndefined();
+  await outcome(second.id);
+
+  // Another computer publishes something else.
+  await account.computer(`POST /quarn/projects/${account.project}/deploy`, { webAppId: id });
+  expect((await again()).skipped).toBeUndefined();
+});
+
+test('a build that fails says why, and the same code can be tried again', async () => {
+  const scripts = { build: 'echo "No such module: ./cart" >&2 && exit 1' };
+  const { id, cwd } = await newApp('Broken', { 'package.json': JSON.stringify({ scripts }) });
+  const sent = (await deploy({ webAppId: id })).body.data;
+  const { status: end, message } = await outcome(sent.id);
+  expect([end, message]).toEqual(['error', expect.stringContaining('No such module: ./cart')]);
+  const log = await daemon.get(`/v1/projects/${account.project}/deployments/${sent.id}/logs`);
+  expect(JSON.stringify(log.body.data.events)).toContain('./cart');
+  expect((await status(id, cwd)).state).toBe('not_previewed');
+  later += MINUTE;
+  expect((await deploy({ webAppId: id })).body.data.id).not.toBe(sent.id);
+});
+
+test('only an app’s own folder is ever published, and only within its project', async () => {
+  const shop = await newApp('Store', { 'index.html': 'Store' });
+  const empty = await newApp('Empty', {});
+  const inside = join(shop.cwd, 'images');
+  mkdirSync(inside);
+  const project = dirname(shop.cwd);
+  const answers = async (body: object) => (await deploy(body)).body.error?.message;
+  expect(await answers({ cwd: project })).toMatch(/^Couldn't tell which app to publish\./);
+  expect(await answers({ webAppId: empty.id, cwd: shop.cwd })).toMatch(/^This app has no source code yet\./);
+  expect(await answers({ cwd: inside })).toBeUndefined();
+  expect(existsSync(join(inside, '.git'))).toBe(false);
+
+  const { organization: organization_id } = account;
+  const other = await account.page('POST /projects', { name: 'Next door', organization_id });
+  const foreign = await daemon.post(`/v1/projects/${other.id}/deploy`, { webAppId: shop.id });
+  expect(foreign.body.error.code).toBe('out_of_scope');
+});

@@ -1,0 +1,116 @@
+import { isFailedStatus, isFinalStatus } from '@/common/apps/deploy-status.pure';
+import type { LogProgressEvent } from '@/common/channels/quarn';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { closeIncident, deployIncident, openIncident } from '@/quarn/daemon/server/incidents';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
+import { pageChannels } from '@/system/page-channels';
+import { emitDeployProgress } from './progress';
+import { type Environment, markPublishStatus } from './publish-record';
+import { type DeploymentNow, readDeployment } from './ship-status';
+
+/** Follows deployments until they are through, and their project's log as long as one is on its way. */
+
+const DEPLOY_POLL_INTERVAL_MS = 2_500;
+const LOG_POLL_INTERVAL_MS = 3_000;
+/** Ten minutes of looking. Hours in which the computer slept don't count. */
+const MAX_LOOKS = 600_000 / DEPLOY_POLL_INTERVAL_MS;
+/** An answer that takes longer is lost: the computer has slept or changed its network. */
+const ANSWER_MS = 30_000;
+
+export interface FollowedDeployment {
+  deployId: string;
+  projectId: string;
+  webAppId: string;
+  environment: Environment;
+  /** The folder whose code it is. */
+  cwd?: string;
+}
+
+/** By id. */
+const followed = new Map<string, FollowedDeployment>();
+const tails = new Set<string>();
+/** How far each project's log was read, so that no line is shown twice. */
+const cursors = new Map<string, LogProgressEvent['cursor']>();
+
+export const getProgressStatus = () => ({ deployPollers: followed.size, logTails: tails.size });
+
+/** Tells all windows how the deployment goes on, and settles what hangs on its end. */
+export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDeployment): void {
+  const { deployId, projectId } = deployment;
+  if (!deployId || followed.has(deployId)) return;
+  followed.set(deployId, deployment);
+  follow(upstream, deployment)
+    .catch((error) => console.error('[Brimlet Code] deploy poll error:', error))
+    .finally(() => followed.delete(deployId));
+  if (tails.has(projectId)) return;
+  tails.add(projectId);
+  tailLog(upstream, projectId)
+    .catch((error) => console.error('[Brimlet Code] log tail error:', error))
+    .finally(() => tails.delete(projectId));
+}
+
+async function follow(upstream: UpstreamLike, deployment: FollowedDeployment): Promise<void> {
+  const { deployId, projectId, webAppId } = deployment;
+  let shown: string | undefined;
+  for (let looks = 0; looks < MAX_LOOKS; looks++) {
+    const seen = await readDeployment(patient(upstream), deployId);
+    const terminal = isFinalStatus(seen?.status);
+    if (seen && terminal) await settle(upstream, deployment, seen);
+    if (seen && seen.status !== shown) {
+      emitDeployProgress({ deployId, projectId, webAppId, ...seen, terminal });
+      shown = seen.status;
+    }
+    if (terminal) return;
+    await pause(DEPLOY_POLL_INTERVAL_MS);
+  }
+}
+
+async function settle(
+  upstream: UpstreamLike,
+  { deployId, projectId, webAppId, environment, cwd }: FollowedDeployment,
+  seen: DeploymentNow,
+): Promise<void> {
+  await markPublishStatus(cwd, webAppId, environment, deployId, seen);
+  // A failed preview keeps nobody from anything, and a board full of them is one that nobody opens.
+  if (environment !== 'production') return;
+  // Of one app, not of one deployment: three tries of the same broken code are one broken build.
+  const key = `${webAppId}:${environment}`;
+  if (isFailedStatus(seen.status)) void fileIncident(upstream, { key, projectId, webAppId }, seen.message);
+  else closeIncident('deploy', key);
+}
+
+async function fileIncident(
+  upstream: UpstreamLike,
+  { key, projectId, webAppId }: { key: string; projectId: string; webAppId: string },
+  reason?: string,
+): Promise<void> {
+  const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
+  const words = deployIncident(firstText(recordOf(data).name) ?? 'Your app', 'production', reason);
+  await openIncident(upstream, { source: 'deploy', key, projectId, appId: webAppId, ...words });
+}
+
+async function tailLog(upstream: UpstreamLike, projectId: string): Promise<void> {
+  const isWanted = () => [...followed.values()].some((deployment) => deployment.projectId === projectId);
+  let wanted = true;
+  while (wanted || isWanted()) {
+    // Asked before reading: the last words of the last build are read too.
+    wanted = isWanted();
+    await readNewLines(patient(upstream), projectId);
+    if (wanted) await pause(LOG_POLL_INTERVAL_MS);
+  }
+}
+
+async function readNewLines(upstream: UpstreamLike, projectId: string): Promise<void> {
+  const after = cursors.get(projectId) ?? undefined;
+  const path = `${upstreamPath('projects', projectId)}/logs`;
+  const { data } = await upstream.call({ path, query: { after } });
+  const { entries, cursor = after } = recordOf(data) as Partial<LogProgressEvent>;
+  if (cursor) cursors.set(projectId, cursor);
+  if (!Array.isArray(entries) || entries.length === 0) return;
+  pageChannels().broadcast('quarn:logs:progress', { projectId, entries, cursor });
+}
+
+const patient = (upstream: UpstreamLike) => upstreamUntil(AbortSignal.timeout(ANSWER_MS), upstream);
+
+const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms).unref());

@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+
+/**
+ * What this checkout has published. The cloud commits an upload anew, so a deployment never names a commit that is known
+ * here: only the computer that sent it can say whether its work is online. Nothing here ever fails a publish; without a
+ * record one just can't tell.
+ */
+export interface PublishRecord {
+  /** The commit here whose content was published. */
+  localRef: string;
+  /** The cloud's own commit of it. */
+  ref?: string;
+  deploymentId?: string;
+  /** As last heard. Only one that is ready proves that the content is online. */
+  status?: string;
+  url?: string;
+  /** ISO time. */
+  at: string;
+}
+
+export type Environment = 'preview' | 'production';
+
+/** Within git's own folder it is never committed, and goes with the checkout. */
+function fileIn(folder: string | undefined): string | undefined {
+  const git = folder && join(folder, '.git');
+  return git && existsSync(git) ? join(git, 'brimlet-publish.json') : undefined;
+}
+
+const recordIn = (file: unknown, webAppId: string, environment: Environment): PublishRecord | null => {
+  const record = recordOf(recordOf(file)[webAppId])[environment];
+  return isRecord(record) && typeof record.localRef === 'string' && record.localRef
+    ? (record as unknown as PublishRecord)
+    : null;
+};
+
+export async function readPublishRecord(
+  folder: string | undefined,
+  webAppId: string,
+  environment: Environment,
+): Promise<PublishRecord | null> {
+  const file = fileIn(folder);
+  return file ? recordIn(await readJsonFile(file), webAppId, environment) : null;
+}
+
+/** Changes one record and leaves those of other apps and environments as they are. */
+async function change(
+  folder: string | undefined,
+  webAppId: string,
+  environment: Environment,
+  next: (current: PublishRecord | null) => PublishRecord | null,
+): Promise<void> {
+  const file = fileIn(folder);
+  if (!file || !webAppId) return;
+  try {
+    await updateJsonFile<unknown>(file, (stored) => {
+      const all = recordOf(stored);
+      const record = next(recordIn(all, webAppId, environment));
+      return record ? { ...all, [webAppId]: { ...recordOf(all[webAppId]), [environment]: record } } : all;
+    });
+  } catch {
+    // What is published stays published.
+  }
+}
+
+export async function writePublishRecord(
+  folder: string | undefined,
+  webAppId: string,
+  environment: Environment,
+  record: Omit<PublishRecord, 'at'> & { at?: string },
+): Promise<void> {
+  if (!record.localRef) return;
+  await change(folder, webAppId, environment, () => ({
+    ...record,
+    at: record.at || new Date().toISOString(),
+  }));
+}
+
+/** Notes how a deployment ended, unless something newer was published meanwhile. */
+export async function markPublishStatus(
+  folder: string | undefined,
+  webAppId: string,
+  environment: Environment,
+  deploymentId: string,
+  { status, url }: { status: string; url?: string },
+): Promise<void> {
+  if (!deploymentId) return;
+  await change(folder, webAppId, environment, (current) =>
+    current?.deploymentId === deploymentId
+      ? { ...current, status, url: url || current.url, at: new Date().toISOString() }
+      : null,
+  );
+}
