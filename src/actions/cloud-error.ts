@@ -7,6 +7,8 @@ export class CloudError extends Error {
     /** HTTP status of the refusal; null when there was no answer. */
     readonly status: number | null = null,
     readonly code?: string,
+    /** What the refusal said in full. */
+    readonly reply?: unknown,
   ) {
     super(message);
   }

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type RunningCloud, startCloud } from './index';
+import type { Answer } from './sender';
 import { signUp, type TestAccount } from './test-account';
 
 /** Cloud agents with a model that says what each test wants. */
@@ -94,12 +95,72 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
     expect(await page(`GET /v1/ai-agent-tasks/${task.id}`)).toMatchObject({ status: 'completed' });
   }, 5000);
   expect(done).toEqual(['readFile /a.txt']);
-  expect(asked[0]!.tools?.map((tool) => tool.function.name)).toEqual(['ask_user', 'readFile']);
+  expect(asked[0]!.tools?.map((tool) => tool.function.name)).toEqual(['ask_user', 'show_card', 'readFile']);
   expect(asked[2]!.messages.at(-1)!.content).toContain('the first');
   const steps = await page(`GET /v1/ai-agent-tasks/${task.id}/steps`);
   expect(steps).toMatchObject([{ type: 'tool_call', status: 'completed' }, { type: 'ai-message' }]);
   expect(await page(`GET /credit/${organization}`)).toEqual({ available_credit: 994 });
   socket.close();
+});
+
+test('a card is answered once, and its agent goes on with the answer; a secret is kept nowhere', async () => {
+  const { page } = account;
+  const card = {
+    title: 'A key for the map',
+    key_name: 'MAPS_KEY',
+    fields: [{ name: 'size', label: 'Size', type: 'text' }],
+    allow_resubmit: true,
+  };
+  const show = (type: string) => call('show_card', { type, data: card });
+  answers = [show('display'), show('secret_input'), show('form'), call('ask_user', { question: 'Sure?' })];
+  const task = await page('POST /v1/ai-agent-tasks', { task: 'Draw a map' });
+  const at = `/v1/ai-agent-tasks/${task.id}`;
+  const waiting = () =>
+    vi.waitFor(async () => {
+      const steps = await page(`GET ${at}/steps`);
+      const open = steps.find(({ status }: { status: string }) => status === 'in_progress');
+      expect(open).toBeTruthy();
+      return open;
+    }, 5000);
+  const resume = async (step: Answer, action: object) => {
+    const { waitpoint_token_url: url, waitpoint_public_access_token: token } = step.metadata;
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+    const told = await fetch(url, { method: 'POST', headers, body: JSON.stringify(action) });
+    expect(told.status).toBe(200);
+  };
+
+  const key = await waiting();
+  expect(await page(`GET ${at}`)).toMatchObject({ status: 'waiting_human' });
+  const given = { action_type: 'submit', action_data: { secret_value: 'hunter-22', saved: true } };
+  const reply = `POST ${at}/steps/${key.id}/genui-action`;
+  expect(await page(reply, given)).toMatchObject({ status: 'completed' });
+  await expect(page(reply, { action_type: 'cancel' })).rejects.toThrow('already_answered');
+  await resume(key, given);
+  await resume(key, given);
+
+  const form = await waiting();
+  const answer = (size: string) => ({ action_type: 'submit', action_data: { form_data: { size } } });
+  const submit = async (size: string) => {
+    await page(`POST ${at}/steps/${form.id}/genui-action`, answer(size));
+    await resume(form, answer(size));
+  };
+  await submit('small');
+  const question = await vi.waitFor(async () => {
+    const [open] = await page(`GET /v1/ai-requests/task/${task.id}?status=pending`);
+    expect(open).toBeTruthy();
+    return open;
+  }, 5000);
+  await submit('large');
+  await page(`PUT /v1/ai-requests/${question.id}/respond`, { response: { value: 'yes' } });
+  await vi.waitFor(async () => {
+    expect(await page(`GET ${at}`)).toMatchObject({ status: 'completed' });
+  }, 5000);
+  const said = asked[4]!.messages.map(({ content }) => content);
+  expect(said).toContain('{"action_type":"submit","secret_value":"{{secret:MAPS_KEY}}","saved":true}');
+  expect(said.filter((text) => /small|large/.test(text))).toHaveLength(2);
+  await expect(submit('none')).rejects.toThrow('already_answered');
+  const kept = [await page(`GET ${at}/steps`), asked, cloud.requests.list()];
+  expect(JSON.stringify(kept).includes('hunter-22')).toBe(false);
 });
 
 test('a hosted agent answers in the conversation and its run can be followed from any point', async () => {

@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { changeAiTask, TASK_OVER } from './ai-tasks';
+import { replaceSecrets } from '@/common/cards/card-answer.pure';
+import { changeAiTask, TASK_OVER, waitpoint } from './ai-tasks';
+import { asksSomething, type Card, type CardAnswer, cardFrom, listenForAnswers, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
 import {
   askModel,
@@ -52,7 +54,17 @@ const schemaOf = ({ name, description, parameters = [] }: ListedTool): ModelTool
   },
 });
 
+/** A value of JSON with every text in it changed. */
+const changeTexts = (json: string, change: (text: string) => string): unknown =>
+  JSON.parse(json, (_, value) => (typeof value === 'string' ? change(value) : value));
+
 class CloudAgent {
+  /** What the user entrusted to this task, by the placeholders that its model knows. */
+  private readonly secrets = new Map<string, string>();
+  /** What the user said unasked, for the model's next turn. */
+  private readonly news: string[] = [];
+  private readonly leave: (() => void)[] = [];
+
   constructor(
     private readonly cloud: Cloud,
     private readonly id: string,
@@ -78,11 +90,11 @@ class CloudAgent {
   }
 
   private async tools(device: string | null): Promise<ModelTool[]> {
-    if (!device) return [ASK];
+    if (!device) return [ASK, SHOW_CARD];
     const answer = await this.cloud.bridge.command(device, { capability: 'tool', action: 'list' });
     const off = this.cloud.store.get('device', device)?.disabled_tools ?? [];
     const listed = Array.isArray(answer.data) ? (answer.data as ListedTool[]) : [];
-    return [ASK, ...listed.filter(({ name }) => !off.includes(name)).map(schemaOf)];
+    return [ASK, SHOW_CARD, ...listed.filter(({ name }) => !off.includes(name)).map(schemaOf)];
   }
 
   private step(type: string, name: string, status: string, more: object = {}): string {
@@ -130,13 +142,57 @@ class CloudAgent {
     }
   }
 
+  /** An answer as the model may read it: secrets are only named. */
+  private told(card: Card, { action_type, action_data }: CardAnswer): string {
+    const shown = replaceSecrets(card, action_data, (name, value) => {
+      const place = `{{secret:${name}}}`;
+      this.secrets.set(place, value);
+      return place;
+    });
+    return JSON.stringify({ action_type, ...shown });
+  }
+
+  private async show(card: Card | null): Promise<string> {
+    if (!card) return 'There is no such card. Name one of the types, and give its data.';
+    const { store } = this.cloud;
+    const title = String(card.genui_data.title ?? 'Card');
+    const asks = asksSomething(card);
+    const step = this.step('genui', title, asks ? 'in_progress' : 'completed', { metadata: card });
+    if (!asks) return 'The user can see it.';
+    waitpoint(this.cloud, store.get('ai_task_step', step)!);
+    let answer: CardAnswer | undefined;
+    const hear = (given: CardAnswer) => {
+      if (answer) this.news.push(`The user changed the answer to “${title}”: ${this.told(card, given)}`);
+      else answer = given;
+    };
+    this.leave.push(listenForAnswers(step, hear));
+    changeAiTask(this.cloud, this.task!, { status: 'waiting_human' });
+    while (!answer) {
+      await sleep(200);
+      if (this.isOver) return '';
+    }
+    changeAiTask(this.cloud, this.task!, { status: 'in_progress' });
+    return this.told(card, answer);
+  }
+
+  private filled(text: string): string {
+    return [...this.secrets].reduce((rest, [place, value]) => rest.replaceAll(place, () => value), text);
+  }
+
+  private masked(text: string): string {
+    return [...this.secrets].reduce((rest, [place, value]) => rest.replaceAll(value, () => place), text);
+  }
+
   private async act(device: string | null, name: string, input: string): Promise<string> {
     const params = JSON.parse(input || '{}') as Record<string, unknown>;
     if (name === ASK.name) return this.ask(String(params.question));
+    if (name === SHOW_CARD.name) return this.show(cardFrom(params));
     const step = this.step('tool_call', name, 'in_progress', { metadata: { input: params } });
-    const result = device
-      ? await this.cloud.bridge.command(device, { capability: 'tool', action: name, params })
+    const sent = changeTexts(JSON.stringify(params), (text) => this.filled(text));
+    const answer = device
+      ? await this.cloud.bridge.command(device, { capability: 'tool', action: name, params: sent })
       : { status: 'error', error: 'The computer is not connected.' };
+    const result = changeTexts(JSON.stringify(answer), (text) => this.masked(text)) as typeof answer;
     const failed = result.status !== 'success';
     this.cloud.store.change('ai_task_step', step, {
       status: failed ? 'failed' : 'completed',
@@ -174,6 +230,7 @@ class CloudAgent {
       { role: 'user', content: task.task },
     ];
     for (let turn = 0; turn < TURNS; turn++) {
+      for (const content of this.news.splice(0)) messages.push({ role: 'user', content });
       const answer = await askModel(this.cloud, model, messages, tools);
       if (this.isOver) return;
       const { content, tool_calls = [] } = answer.message;
@@ -194,6 +251,11 @@ class CloudAgent {
     throw new Error(`The task was not done after ${TURNS} steps of thinking.`);
   }
 
+  end(): void {
+    for (const leave of this.leave) leave();
+    this.secrets.clear();
+  }
+
   fail(error: Error): void {
     if (!this.isOver)
       changeAiTask(this.cloud, this.task!, { status: 'failed', error_message: error.message });
@@ -205,7 +267,12 @@ export function startCloudAgent(cloud: Cloud, task: AiTask): AiTask {
   if (!hasModel(cloud)) return changeAiTask(cloud, task, { status: 'failed', error_message: NO_MODEL });
   const agent = new CloudAgent(cloud, task.id);
   // The task is answered as it was made, before the agent changes it.
-  setImmediate(() => cloud.store.inBackground(agent.work().catch((error: Error) => agent.fail(error))));
+  const work = () =>
+    agent
+      .work()
+      .catch((error: Error) => agent.fail(error))
+      .finally(() => agent.end());
+  setImmediate(() => cloud.store.inBackground(work()));
   return task;
 }
 

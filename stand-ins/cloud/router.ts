@@ -10,6 +10,8 @@ export interface Route {
   takes?: 'json' | 'bytes' | 'stream';
   /** The most bytes of a body. */
   limit?: number;
+  /** What is sent here may hold secrets: it stays out of the log of requests. */
+  confidential?: boolean;
   /** Refuses pages of other sites, where no token stands between them and the records. */
   ownPages?: boolean;
   /** Refusals are plain text, because this caller shows the body as it comes. */

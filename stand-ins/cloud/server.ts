@@ -105,7 +105,7 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
       const { takes = 'json', limit = JSON_LIMIT } = route;
       const bytes = takes === 'stream' ? Buffer.alloc(0) : await readBytes(request, limit);
       const body = takes === 'json' ? readJson(bytes) : {};
-      seen.body = takes === 'json' ? body : `${bytes.length} bytes`;
+      seen.body = takes === 'json' && !route.confidential ? body : `${bytes.length} bytes`;
       const call = new Call(cloud, request, path, params, query, body, bytes, caller);
       if (!route.open) {
         call.who;

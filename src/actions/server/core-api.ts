@@ -82,7 +82,7 @@ function refusal(status: number, reply: unknown): CloudError {
     typeof said === 'string' && said.trim()
       ? said
       : `The server refused this (${status}) without saying why.`;
-  return new CloudError(words, status, error?.code);
+  return new CloudError(words, status, error?.code, reply);
 }
 
 /** For reads whose page can do without them: the failure is logged and the fallback given. */

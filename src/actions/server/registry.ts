@@ -5,6 +5,7 @@ import * as aiRequests from './ai-requests';
 import * as auth from './auth';
 import * as bridgeDevices from './bridge-devices';
 import * as composio from './composio';
+import * as genui from './genui';
 import * as organizations from './organizations';
 import * as projectChannels from './project-channels';
 import * as projects from './projects';
@@ -22,6 +23,7 @@ export const ACTIONS = {
   'ai-requests': aiRequests,
   'bridge-devices': bridgeDevices,
   composio,
+  genui,
   organizations,
   'project-channels': projectChannels,
   projects,

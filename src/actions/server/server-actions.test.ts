@@ -2,6 +2,7 @@ import { NextRequest } from 'next/server';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { reauthorizeComposioToolkit } from './composio';
 import { cloudRequest, segment } from './core-api';
+import { submitGenUIAction } from './genui';
 import { deleteProjectChannel, listProjectChannels } from './project-channels';
 import { runAction } from './run-action';
 
@@ -81,4 +82,30 @@ test('only a page of this server runs actions, and only exported ones', async ()
   expect(await run('projects.getProject', { 'content-type': 'text/plain' })).toBe(403);
   expect(await run('projects.constructor')).toBe(404);
   expect(await run('__proto__.toString')).toBe(404);
+});
+
+test('an answer is recorded first, and only the agent that waits gets its secrets', async () => {
+  const bodies: unknown[] = [];
+  let status = 200;
+  fetch.mockImplementation(async (_, { body }) => {
+    bodies.push(JSON.parse(String(body)));
+    return reply({ message: 'Already answered', step: { id: 's' } }, status);
+  });
+  const answer = (token_url: string, public_access_token?: string) =>
+    submitGenUIAction('t', 's', 'submit', { key: 'm-22' }, { token_url, public_access_token }, { key: '•' });
+  expect(await answer('https://wait.test/w', 'token')).toMatchObject({ success: true });
+  expect(sent()).toEqual(['POST /v1/ai-agent-tasks/t/steps/s/genui-action', 'POST /w']);
+  expect(bodies).toMatchObject([{ action_data: { key: '•' } }, { action_data: { key: 'm-22' } }]);
+
+  // Nobody waits there: the answer isn't used up.
+  expect(await answer('https://wait.test/w')).toMatchObject({ success: false });
+  expect(fetch).toHaveBeenCalledTimes(2);
+  // An address of the agent's choice doesn't lead to the services of this computer.
+  expect(await answer('http://127.0.0.1:9000/w', 'token')).toMatchObject({ unheard: {} });
+  expect(fetch).toHaveBeenCalledTimes(3);
+  status = 409;
+  expect(await answer('https://wait.test/w', 'token')).toMatchObject({
+    ...{ isConflict: true, updatedStep: { id: 's' } },
+  });
+  expect(fetch).toHaveBeenCalledTimes(4);
 });

@@ -141,7 +141,7 @@ async function addComputerTasks(ask: Send, project_id: string): Promise<void> {
     await ask(`POST /v1/ai-agent-tasks/${task.id}/steps`, {
       name: String(genui_data.title),
       type: 'genui',
-      status: 'pending',
+      status: 'in_progress',
       metadata: { genui_type, genui_data },
     });
   for (const [type, question] of Object.entries(QUESTIONS))

@@ -1,9 +1,12 @@
+import { replaceSecrets } from '@/common/cards/card-answer.pure';
+import { recordOf } from '@/common/daemon/json.pure';
 import { changeAiTask, insertAiTask, TASK_OVER, waitpoint } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { bearer } from '@/stand-ins/cloud/caller';
+import { type CardAnswer, passOnAnswer } from '@/stand-ins/cloud/cards';
 import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { collection } from '@/stand-ins/cloud/collection';
-import { conflict, unauthorized } from '@/stand-ins/cloud/failure';
+import { badRequest, conflict, unauthorized } from '@/stand-ins/cloud/failure';
 import {
   anything,
   type Fields,
@@ -162,27 +165,44 @@ function changeStep(call: Call) {
   });
 }
 
-/** A card is answered once; whoever comes second learns how. */
+const withWaitpoint = ({ metadata, ...rest }: AiTaskStep) => ({
+  ...rest,
+  metadata,
+  waitpoint_token_url: metadata.waitpoint_token_url,
+  waitpoint_public_access_token: metadata.waitpoint_public_access_token,
+});
+
+/**
+ * A card is answered once; whoever comes second learns how. Only a form that says so takes changed answers, as long as
+ * its task goes on.
+ */
 function answerCard(call: Call) {
   const step = currentStep(call);
-  const withWaitpoint = ({ metadata, ...rest }: AiTaskStep) => ({
-    ...rest,
-    metadata,
-    waitpoint_token_url: metadata.waitpoint_token_url,
-    waitpoint_public_access_token: metadata.waitpoint_public_access_token,
-  });
-  if (step.metadata.genui_state)
-    throw conflict('This was already answered.', 'already_answered', { step: withWaitpoint(step) });
+  const { genui_state: given, genui_type, genui_data } = step.metadata;
+  const card = { genui_type, genui_data: recordOf(genui_data) };
   const action = readNew(
     {
       action_type: oneOf(['select', 'submit', 'approve', 'execute', 'cancel', 'dismiss'], { required: true }),
-      action_data: anything({ initial: {} }),
+      action_data: record({ initial: {} }),
     },
     call.body,
-  );
-  const genui_state = { ...action, acted_at: call.store.now() };
+  ) as unknown as CardAnswer;
+  const changes =
+    card.genui_data.allow_resubmit === true &&
+    recordOf(given).action_type === 'submit' &&
+    action.action_type === 'submit' &&
+    !TASK_OVER.includes(current(call).status);
+  if (given && !changes)
+    throw conflict('This was already answered.', 'already_answered', { step: withWaitpoint(step) });
+  if (!given && FINAL.includes(step.status)) throw badRequest('Nobody waits for this answer any more.');
+  const action_data = replaceSecrets(card, action.action_data);
+  const genui_state = { ...action, action_data, acted_at: call.store.now() };
   return withWaitpoint(
-    call.store.change('ai_task_step', step.id, { metadata: { ...step.metadata, genui_state } }),
+    call.store.change('ai_task_step', step.id, {
+      status: action.action_type === 'cancel' ? 'failed' : 'completed',
+      duration_ms: Date.now() - new Date(step.created_at).getTime(),
+      metadata: { ...step.metadata, genui_state },
+    }),
   );
 }
 
@@ -192,7 +212,12 @@ function completeWaitpoint(call: Call) {
   const access = call.store.recognise('card', bearer(call.headers.authorization) ?? '')?.owner;
   if (!step || step !== access) throw unauthorized('This waitpoint needs the token of its card.');
   const { metadata } = call.store.get('ai_task_step', step)!;
-  call.store.change('ai_task_step', step, { metadata: { ...metadata, waitpoint_completed: true } });
+  const { acted_at } = recordOf(metadata.genui_state);
+  // Told again after an answer got lost, it has nothing new to say.
+  if (!acted_at || metadata.waitpoint_completed === acted_at) return { success: true };
+  call.store.change('ai_task_step', step, { metadata: { ...metadata, waitpoint_completed: acted_at } });
+  const { action_type, action_data } = call.body;
+  passOnAnswer(step, { action_type: String(action_type), action_data: recordOf(action_data) });
   return { success: true };
 }
 
@@ -213,8 +238,8 @@ export const aiTaskRoutes: Routes = {
   'GET /v1/ai-agent-tasks/:task/steps': steps,
   'POST /v1/ai-agent-tasks/:task/steps': addStep,
   'PUT /v1/ai-agent-tasks/:task/steps/:step': changeStep,
-  'POST /v1/ai-agent-tasks/:task/steps/:step/genui-action': answerCard,
-  'POST /waitpoints/:token': { open: true, answer: completeWaitpoint },
+  'POST /v1/ai-agent-tasks/:task/steps/:step/genui-action': { confidential: true, answer: answerCard },
+  'POST /waitpoints/:token': { open: true, confidential: true, answer: completeWaitpoint },
   ...collection({
     kind: 'ai_task_artifact',
     path: '/v1/ai-agent-tasks/:task/artifacts',

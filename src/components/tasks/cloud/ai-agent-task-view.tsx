@@ -10,6 +10,7 @@ import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
+import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import {
   Conversation,
   ConversationContent,
@@ -43,6 +44,8 @@ export interface AIAgentTaskViewProps
   hideInput?: boolean;
   onOpenArtifact?: (artifact: PreviewedFile) => void;
   activeArtifactId?: string | null;
+  /** An answer to an agent's card was recorded. */
+  onAnswered?: () => void;
 }
 
 const LIVE = ['in_progress', 'waiting_human'];
@@ -79,6 +82,7 @@ export function AIAgentTaskView({
   hideInput = false,
   onOpenArtifact,
   activeArtifactId,
+  onAnswered,
   ...composer
 }: AIAgentTaskViewProps) {
   const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
@@ -91,7 +95,7 @@ export function AIAgentTaskView({
       key={entry.task.id}
       {...entry}
       requests={aiRequests.filter((request) => request.task_id === entry.task.id)}
-      {...{ onRespondToRequest, onCancelRequest, onOpenArtifact, activeArtifactId }}
+      {...{ onRespondToRequest, onCancelRequest, onOpenArtifact, activeArtifactId, onAnswered }}
     />
   );
   return (
@@ -112,9 +116,11 @@ export function AIAgentTaskView({
       </header>
       <Conversation label="What happened">
         <ConversationContent className="space-y-8 pt-6">
-          {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
-          {stepsError ? <ErrorNote reason={stepsError} /> : null}
-          {followUpTasks.map(records)}
+          <KeepsState>
+            {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
+            {stepsError ? <ErrorNote reason={stepsError} /> : null}
+            {followUpTasks.map(records)}
+          </KeepsState>
           {isLoadingFollowUps && !isLive(task) ? <Spinner label="Loading updates..." /> : null}
         </ConversationContent>
         <ProjectChatNewActivityButton />
@@ -161,10 +167,11 @@ function Records({
   onCancelRequest,
   onOpenArtifact,
   activeArtifactId,
+  onAnswered,
 }: TaskRecords &
   Pick<
     AIAgentTaskViewProps,
-    'onRespondToRequest' | 'onCancelRequest' | 'onOpenArtifact' | 'activeArtifactId'
+    'onRespondToRequest' | 'onCancelRequest' | 'onOpenArtifact' | 'activeArtifactId' | 'onAnswered'
   > & { requests: readonly AiRequest[] }) {
   return (
     <section aria-label={taskTitle(task)} className="space-y-4">
@@ -173,7 +180,7 @@ function Records({
         <p className="whitespace-pre-wrap break-words text-base">{task.task}</p>
         <GivenFiles files={task.files} onOpen={onOpenArtifact} />
       </div>
-      <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} />
+      <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
       {artifacts.length > 0 ? (
         <div className="grid gap-2 sm:grid-cols-2">

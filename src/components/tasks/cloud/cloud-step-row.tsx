@@ -1,55 +1,35 @@
 'use client';
 
-import {
-  ChevronRight,
-  CircleCheck,
-  CircleSlash,
-  CircleX,
-  ExternalLink,
-  FileText,
-  Globe,
-  type LucideIcon,
-  MessageCircleQuestion,
-  Monitor,
-} from 'lucide-react';
+import { ChevronRight, CircleSlash, CircleX, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cn, Spinner } from '@/src/components/kit';
-import { stepToTimelineItem, type TaskTimelineItem, type TimelineKind } from './task-timeline.pure';
+import { cardOf, GenUIRenderer } from '@/src/components/tasks/genui/genui-renderer';
+import { formatStepResults } from '@/src/components/tasks/steps/step-results.pure';
+import { StepResultsBlock } from '@/src/components/tasks/steps/step-results-block';
+import { toolCategoryOf } from '@/src/components/tasks/steps/tool-category.pure';
+import { TOOL_ICON } from '@/src/components/tasks/steps/tool-icons';
+import { stepToTimelineItem } from './task-timeline.pure';
 
-const KIND_ICON: Readonly<Partial<Record<TimelineKind, LucideIcon>>> = {
-  decision: MessageCircleQuestion,
-  browser: Globe,
-  file: FileText,
-  desktop: Monitor,
-};
-
-/** What a step gave back, as text; tools often wrap it, and store it as text of JSON. */
-export function stepResultText(results: unknown, depth = 0): string {
-  if (results === null || results === undefined) return '';
-  if (typeof results === 'string') {
-    const text = results.trim();
-    if (depth < 6 && (/^\{[\s\S]*\}$/.test(text) || /^\[[\s\S]*\]$/.test(text))) {
-      try {
-        return stepResultText(JSON.parse(text), depth + 1);
-      } catch {
-        return text;
-      }
-    }
-    return text;
-  }
-  if (typeof results !== 'object') return String(results);
-  const [only, ...others] = Object.entries(results);
-  if (!only) return '';
-  if (others.length === 0 && depth < 6 && ['result', 'results', 'output'].includes(only[0])) {
-    return stepResultText(only[1], depth + 1);
-  }
-  return JSON.stringify(results, null, 2);
+interface StepProps {
+  step: TaskStep;
+  /** An answer to its card was recorded. */
+  onAnswered?: () => void;
 }
 
-/** One step of a cloud task; what it gave back, or why it failed, is one press away. */
-export function AiAgentTaskChatStep({ step }: { step: TaskStep }) {
+/** One step of a cloud task: its card, or what was done. */
+export function AiAgentTaskChatStep({ step, onAnswered }: StepProps) {
+  if (!cardOf(step)) return <PlainStep step={step} />;
+  return (
+    <li>
+      <GenUIRenderer step={step} taskId={step.ai_agent_task_id} onActionComplete={onAnswered} />
+    </li>
+  );
+}
+
+/** What a step gave back, or why it failed, is one press away. */
+function PlainStep({ step }: Pick<StepProps, 'step'>) {
   const [open, setOpen] = useState(false);
   const item = stepToTimelineItem(step);
   const { title, summary, detail, technical, status } = item;
@@ -57,10 +37,10 @@ export function AiAgentTaskChatStep({ step }: { step: TaskStep }) {
   const address =
     detail?.kind === 'browser' && /^https?:\/\//i.test(detail.url ?? '') ? detail.url : undefined;
   const picture = detail?.kind === 'browser' || detail?.kind === 'desktop' ? detail.screenshotUrl : undefined;
-  const results = picture ? '' : stepResultText(step.results);
+  const results = formatStepResults(picture ? null : step.results);
   const row = (
     <>
-      <StepMark item={item} cancelled={step.status === 'cancelled'} />
+      <StepMark step={step} />
       <span className="min-w-0 flex-1">
         <span className={cn('block', technical && status !== 'failed' && 'text-faint')}>{title}</span>
         {summary && summary !== title ? (
@@ -69,7 +49,7 @@ export function AiAgentTaskChatStep({ step }: { step: TaskStep }) {
       </span>
     </>
   );
-  if (!results && !reason && !picture && !address) {
+  if (!results.body && !reason && !picture && !address) {
     return <li className="flex items-start gap-2 px-2 py-1.5">{row}</li>;
   }
   return (
@@ -103,29 +83,23 @@ export function AiAgentTaskChatStep({ step }: { step: TaskStep }) {
             <img src={picture} alt="What the agent saw" className="max-h-80 rounded-md border" />
           ) : null}
           {reason ? <p className="whitespace-pre-wrap break-words text-danger text-xs">{reason}</p> : null}
-          {results && results !== reason ? (
-            <pre className="max-h-72 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted p-3 font-mono text-xs">
-              {results}
-            </pre>
-          ) : null}
+          {results.body && results.body !== reason ? <StepResultsBlock {...results} /> : null}
         </div>
       ) : null}
     </li>
   );
 }
 
-function StepMark({ item: { status, kind }, cancelled }: { item: TaskTimelineItem; cancelled: boolean }) {
+function StepMark({ step: { status, type } }: Pick<StepProps, 'step'>) {
   const look = 'mt-0.5 size-4 shrink-0';
-  if (status === 'active') return <Spinner className="mt-0.5 [&_svg]:size-4" />;
+  if (status === 'in_progress') return <Spinner className="mt-0.5 [&_svg]:size-4" />;
   if (status === 'failed') return <CircleX aria-label="Failed" className={cn(look, 'text-danger')} />;
-  if (cancelled) return <CircleSlash aria-label="Stopped" className={cn(look, 'text-faint')} />;
+  if (status === 'cancelled') return <CircleSlash aria-label="Stopped" className={cn(look, 'text-faint')} />;
   if (status === 'completed') {
-    const Icon = KIND_ICON[kind];
-    return Icon ? (
-      <Icon aria-label="Done" className={cn(look, 'text-muted-foreground')} />
-    ) : (
-      <CircleCheck aria-label="Done" className={cn(look, 'text-success')} />
-    );
+    const category = toolCategoryOf(type);
+    const Icon = TOOL_ICON[category] ?? TOOL_ICON.default!;
+    const tone = category === 'default' ? 'text-success' : 'text-muted-foreground';
+    return <Icon aria-label="Done" className={cn(look, tone)} />;
   }
   return <span aria-hidden="true" className="m-1 mt-1.5 size-2 shrink-0 rounded-full border border-input" />;
 }

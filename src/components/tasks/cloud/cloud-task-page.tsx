@@ -108,6 +108,7 @@ function CloudTask({ taskId }: { taskId: string }) {
         onCancelRequest={(id) => settle(cancelRequest(call, id))}
         onCancelTask={cancel}
         onSubtaskCreated={reload}
+        onAnswered={reload}
         onOpenArtifact={open}
         activeArtifactId={file?.id}
       />

@@ -5,7 +5,8 @@ import { initialsFor, plural } from '@/common/text/title-case.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { Button, StatusDot } from '@/src/components/kit';
+import { Button, cn, StatusDot } from '@/src/components/kit';
+import { cardOf, isWaitingCard } from '@/src/components/tasks/genui/genui-renderer';
 import { AiAgentTaskChatStep } from './cloud-step-row';
 
 export interface StepGroup {
@@ -35,40 +36,45 @@ export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; cl
   return last && isSaid(last) ? { done: own.slice(0, -1), closing: last } : { done: own, closing: null };
 }
 
+/** Cards stand by themselves between the lists of what was done. */
+function besideCards(steps: readonly TaskStep[]): TaskStep[][] {
+  const blocks: TaskStep[][] = [];
+  for (const step of steps) {
+    const last = blocks.at(-1);
+    if (last && !cardOf(step) && !cardOf(last[0]!)) last.push(step);
+    else blocks.push([step]);
+  }
+  return blocks;
+}
+
+interface StepsProps {
+  steps: readonly TaskStep[];
+  settled: boolean;
+  /** An answer to a card was recorded. */
+  onAnswered?: () => void;
+}
+
 /** What the agents of a cloud task did, each with its own steps. */
 export function CloudTaskSteps({
   task,
   steps,
-  settled,
-}: {
-  task: Parameters<typeof resolveTaskAgent>[0];
-  steps: readonly TaskStep[];
-  settled: boolean;
-}) {
+  ...rest
+}: StepsProps & { task: Parameters<typeof resolveTaskAgent>[0] }) {
   return groupByAgent(steps).map(({ agent, steps: own }) => (
-    <AgentSteps key={agent ?? ''} {...resolveTaskAgent(task, agent)} steps={own} settled={settled} />
+    <AgentSteps key={agent ?? ''} {...resolveTaskAgent(task, agent)} steps={own} {...rest} />
   ));
 }
 
 const FOLDS_FROM = 4;
 
-function AgentSteps({
-  name,
-  icon,
-  steps,
-  settled,
-}: {
-  name: string;
-  icon: string;
-  steps: readonly TaskStep[];
-  settled: boolean;
-}) {
+function AgentSteps({ name, icon, steps, settled, onAnswered }: StepsProps & { name: string; icon: string }) {
   const [open, setOpen] = useState(true);
   const { done: rows, closing } = closingWords(steps);
   const work = rows.filter((step) => !isSaid(step));
   const done = work.filter(({ status }) => status === 'completed').length;
   const works = !settled && work.some(({ status }) => status === 'in_progress');
   const folds = work.length >= FOLDS_FROM;
+  const shown = open || !folds ? rows : rows.filter(isWaitingCard);
   return (
     <section aria-label={name} className="space-y-2">
       <header className="flex h-7 items-center gap-2">
@@ -102,19 +108,19 @@ function AgentSteps({
           </Button>
         ) : null}
       </header>
-      {rows.length > 0 && (open || !folds) ? (
-        <ol className="rounded-lg border bg-surface p-1.5">
-          {rows.map((step) =>
+      {besideCards(shown).map((block) => (
+        <ol key={block[0]!.id} className={cn(!cardOf(block[0]!) && 'rounded-lg border bg-surface p-1.5')}>
+          {block.map((step) =>
             isSaid(step) ? (
               <li key={step.id} className="px-2 py-1.5">
                 <MarkdownView compact isAssistantContent content={step.description!} />
               </li>
             ) : (
-              <AiAgentTaskChatStep key={step.id} step={step} />
+              <AiAgentTaskChatStep key={step.id} step={step} onAnswered={onAnswered} />
             ),
           )}
         </ol>
-      ) : null}
+      ))}
       {closing ? <MarkdownView isAssistantContent content={closing.description!} /> : null}
     </section>
   );

@@ -3,7 +3,6 @@ import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskStep } from '@/src/actions/task-records';
 import { threadState } from './ai-agent-task-view';
 import { sizeLabel } from './cloud-artifact-tile';
-import { stepResultText } from './cloud-step-row';
 import { closingWords, groupByAgent } from './cloud-task-steps';
 import { cloudTaskRecord, modelOfTask } from './start-cloud-task';
 
@@ -77,15 +76,6 @@ test('the closing words stand apart, also when notes of the app follow on them',
   ]);
   expect(read(step('a', 'ai-message'), step('b', 'tool-call'))).toEqual(['ab', undefined]);
   expect(read(step('a', 'ai-message'), { ...note, status: 'failed' })).toEqual(['an', undefined]);
-});
-
-test.each([
-  [{ result: '{"output":{"rows":2}}' }, '{\n  "rows": 2\n}'],
-  ['{not json}', '{not json}'],
-  [{}, ''],
-  [0, '0'],
-])('the result %j is read as %j', (results, text) => {
-  expect(stepResultText(results)).toBe(text);
 });
 
 test.each([

@@ -1,0 +1,96 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { anything, flag, maybe, number, record, records, text } from './card-data.pure';
+
+/** Which fields of a form show, and whether their values can be sent. */
+
+export const readFields = records({
+  name: text,
+  type: text,
+  label: text,
+  placeholder: text,
+  required: flag,
+  default_value: anything,
+  disabled: flag,
+  helper_text: text,
+  rows: number,
+  options: records({ value: text, label: text, disabled: flag }),
+  min: number,
+  max: number,
+  step: number,
+  conditions: records({ field: text, operator: text, value: anything }),
+  validation: maybe(record({ pattern: text, custom_message: text, min_length: number, max_length: number })),
+});
+export type FormField = ReturnType<typeof readFields>[number];
+
+export type FormValues = Readonly<Record<string, unknown>>;
+
+const valueAt = (values: FormValues, name: string) =>
+  Object.hasOwn(values, name) ? values[name] : undefined;
+
+/** What a form starts with. Secrets that were sent before don't come back. */
+export function initialValues(fields: readonly FormField[], sent?: unknown): FormValues {
+  const given = isRecord(sent) ? sent : {};
+  const secrets = new Set(fields.filter(({ type }) => type === 'password').map(({ name }) => name));
+  return Object.fromEntries([
+    ...fields.flatMap((field) =>
+      field.default_value === undefined ? [] : [[field.name, field.default_value]],
+    ),
+    ...Object.entries(given).filter(([name]) => !secrets.has(name)),
+  ]);
+}
+
+export const isShown = ({ conditions }: FormField, values: FormValues): boolean =>
+  conditions.every(({ field, operator, value: wanted }) => {
+    const value = valueAt(values, field);
+    switch (operator) {
+      case 'equals':
+        return same(value, wanted);
+      case 'not_equals':
+        return !same(value, wanted);
+      case 'contains':
+        return typeof value === 'string' && value.includes(String(wanted));
+      case 'not_empty':
+        return value !== undefined && value !== null && value !== '';
+    }
+    return true;
+  });
+
+const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
+
+/** Why a text doesn't fit an agent's pattern; empty when it does, or when there is none. */
+export function patternProblem(pattern: string | undefined, value: string, message?: string): string {
+  if (!pattern) return '';
+  try {
+    return new RegExp(pattern).test(value) ? '' : message || 'Invalid format';
+  } catch {
+    return 'The agent’s rule for this field can’t be read. Cancel, and tell the agent.';
+  }
+}
+
+function problemOf({ required, validation }: FormField, value: unknown): string {
+  const { pattern, custom_message: message, min_length: least, max_length: most } = validation ?? {};
+  const missing = value === undefined || value === null || value === '';
+  let problem = required && missing ? message || 'Required' : '';
+  if (typeof value !== 'string') return problem;
+  problem = patternProblem(pattern, value, message) || problem;
+  if (least && value.length < least) problem = `Minimum ${least} characters`;
+  if (most && value.length > most) problem = `Maximum ${most} characters`;
+  return problem;
+}
+
+/** What is wrong with the fields on show, by their names. */
+export function formProblems(fields: readonly FormField[], values: FormValues): Record<string, string> {
+  const problems = fields
+    .filter((field) => isShown(field, values))
+    .map((field) => [field.name, problemOf(field, valueAt(values, field.name))] as const);
+  return Object.fromEntries(problems.filter(([, problem]) => problem));
+}
+
+/** An answer as the summary writes it; undefined where there is none. */
+export function summaryOf({ name, type }: FormField, sent: FormValues): string | undefined {
+  const value = valueAt(sent, name);
+  if (value === undefined || value === null) return undefined;
+  if (type === 'password') return '••••••';
+  if (Array.isArray(value)) return value.join(', ');
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}

@@ -1,0 +1,45 @@
+import { isRecord } from '@/common/daemon/json.pure';
+
+/** How the tables of a report are searched and sorted. */
+
+export interface TableRow {
+  cells: Readonly<Record<string, unknown>>;
+}
+
+/** What a cell says to search and sorting. */
+export function cellText(value: unknown): string {
+  if (value === null || value === undefined) return '';
+  if (typeof value !== 'object') return String(value);
+  if (isRecord(value) && value.type === 'link') return '';
+  return isRecord(value) && 'value' in value ? cellText(value.value) : JSON.stringify(value);
+}
+
+const cell = ({ cells }: TableRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
+
+export interface TableSort {
+  key: string;
+  descending: boolean;
+}
+
+/** The rows that hold the searched text, also where no column shows it, in the order that was chosen. */
+export function arrangeRows<T extends TableRow>(
+  rows: readonly T[],
+  search: string,
+  sort: TableSort | null,
+): readonly T[] {
+  const wanted = search.toLowerCase();
+  const found = wanted
+    ? rows.filter(({ cells }) =>
+        Object.values(cells).some((value) => cellText(value).toLowerCase().includes(wanted)),
+      )
+    : rows;
+  if (!sort) return found;
+  const direction = sort.descending ? -1 : 1;
+  return found.toSorted((a, b) => direction * cell(a, sort.key).localeCompare(cell(b, sort.key)));
+}
+
+/** The same column again turns the order round. */
+export const sortBy = (key: string, sort: TableSort | null): TableSort => ({
+  key,
+  descending: sort?.key === key && !sort.descending,
+});

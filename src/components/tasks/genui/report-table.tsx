@@ -1,0 +1,125 @@
+'use client';
+
+import { ChevronDown, ChevronUp, Search } from 'lucide-react';
+import { type ReactNode, useMemo, useState } from 'react';
+import { isRecord } from '@/common/daemon/json.pure';
+import { Button, cn, Input, StatusPill } from '@/src/components/kit';
+import { text } from './card-data.pure';
+import { CardLink, CardTable, InlineCode, TONES } from './card-kit';
+import type { Section } from './report-sections';
+import { arrangeRows, sortBy, type TableSort } from './report-table.pure';
+
+const ROW: Readonly<Record<string, string>> = {
+  success: 'bg-(--bm-success-dot)/8',
+  warning: 'bg-(--bm-warning-dot)/10',
+  error: 'bg-(--bm-danger-dot)/8',
+  info: 'bg-primary-soft',
+};
+const ALIGN: Readonly<Record<string, string>> = { center: 'text-center', right: 'text-right tabular-nums' };
+const SHOWN = 10;
+
+export function DataTableSection({
+  section: { headers, rows, sortable, searchable, max_visible_rows: most = SHOWN },
+  widthOf,
+}: {
+  section: Section;
+  widthOf: (value: unknown) => string | number | undefined;
+}) {
+  const [search, setSearch] = useState('');
+  const [sort, setSort] = useState<TableSort | null>(null);
+  const [expanded, setExpanded] = useState(false);
+  const found = useMemo(
+    () => arrangeRows(rows, searchable ? search : '', sort),
+    [rows, searchable, search, sort],
+  );
+  const shown = expanded ? found : found.slice(0, most);
+  const Chevron = sort?.descending ? ChevronDown : ChevronUp;
+  return (
+    <>
+      {searchable ? (
+        <div className="relative">
+          <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
+          <Input
+            type="search"
+            aria-label="Search the table"
+            placeholder="Search..."
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+            className="pl-8"
+          />
+        </div>
+      ) : null}
+      <CardTable>
+        <thead>
+          <tr>
+            {headers.map(({ at, key, label, align, width, sortable: own }) => {
+              const chosen = sort?.key === key;
+              return (
+                <th
+                  key={at}
+                  scope="col"
+                  aria-sort={chosen ? (sort.descending ? 'descending' : 'ascending') : undefined}
+                  className={ALIGN[align]}
+                  style={{ width: widthOf(width) }}
+                >
+                  {sortable && own !== false ? (
+                    <button
+                      type="button"
+                      onClick={() => setSort(sortBy(key, sort))}
+                      className="bm-focus inline-flex cursor-pointer items-center gap-1 rounded-sm hover:text-foreground"
+                    >
+                      {label}
+                      {chosen ? <Chevron aria-hidden="true" className="size-3" /> : null}
+                    </button>
+                  ) : (
+                    label
+                  )}
+                </th>
+              );
+            })}
+          </tr>
+        </thead>
+        <tbody>
+          {shown.map(({ at, cells, status }) => (
+            <tr key={at} className={ROW[status]}>
+              {headers.map((header) => (
+                <td key={header.at} className={ALIGN[header.align]}>
+                  <DataCellValue value={Object.hasOwn(cells, header.key) ? cells[header.key] : null} />
+                </td>
+              ))}
+            </tr>
+          ))}
+          {shown.length === 0 ? (
+            <tr>
+              <td colSpan={headers.length} className="text-center text-faint">
+                No data
+              </td>
+            </tr>
+          ) : null}
+        </tbody>
+      </CardTable>
+      {found.length > most ? (
+        <Button size="xs" variant="ghost" aria-expanded={expanded} onClick={() => setExpanded(!expanded)}>
+          {expanded ? 'Show less' : `Show ${found.length - most} more rows`}
+        </Button>
+      ) : null}
+    </>
+  );
+}
+
+export function DataCellValue({ value }: { value: unknown }): ReactNode {
+  if (value === null || value === undefined) return <span className="text-faint">—</span>;
+  if (typeof value === 'boolean')
+    return <span className={cn(value ? 'text-success' : 'text-faint')}>{value ? 'Yes' : 'No'}</span>;
+  if (typeof value !== 'object') return String(value);
+  const cell = isRecord(value) ? value : {};
+  switch (cell.type) {
+    case 'badge':
+      return <StatusPill tone={TONES[text(cell.color)]} label={text(cell.value)} />;
+    case 'link':
+      return <CardLink url={text(cell.url)}>{text(cell.label)}</CardLink>;
+    case 'code':
+      return <InlineCode>{text(cell.value)}</InlineCode>;
+  }
+  return JSON.stringify(value);
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { formProblems, initialValues, isShown, readFields, summaryOf } from './form-rules.pure';
+import { arrangeRows, sortBy } from './report-table.pure';
+
+const fieldOf = (field: object) => readFields([{ name: 'a', type: 'text', ...field }]);
+
+test.each([
+  [{ required: true }, undefined, 'Required'],
+  [{ required: true, validation: { custom_message: 'Say it' } }, '', 'Say it'],
+  [{ required: true, validation: { min_length: 3 } }, '', 'Minimum 3 characters'],
+  [{ required: true, type: 'checkbox' }, false, undefined],
+  [{ required: true, type: 'multi_select' }, [], undefined],
+  [{ required: true, type: 'number' }, 0, undefined],
+  [{ validation: { pattern: '\\d' } }, '', 'Invalid format'],
+  [{ validation: { pattern: '\\d' } }, undefined, undefined],
+  [{ validation: { pattern: '^a', max_length: 2 } }, 'abc', 'Maximum 2 characters'],
+  [{ validation: { pattern: '(' } }, 'x', expect.stringContaining('can’t be read')],
+  [{ required: true, conditions: [{ field: 'b', operator: 'not_empty' }] }, '', undefined],
+])('a field %j with the value %j: %s', (field, value, problem) => {
+  expect(formProblems(fieldOf(field), { a: value }).a).toEqual(problem);
+});
+
+test.each([
+  ['equals', 1, '1', false],
+  ['equals', ['x'], ['x'], true],
+  ['not_equals', 1, undefined, true],
+  ['contains', 'ell', 'hello', true],
+  ['contains', 1, 1, false],
+  ['not_empty', null, false, true],
+  ['not_empty', null, '', false],
+  ['some_day', null, null, true],
+])('a field that shows when another %s %j, which is %j: %s', (operator, value, other, shown) => {
+  const [field] = fieldOf({ conditions: [{ field: 'b', operator, value }] });
+  expect(isShown(field!, { b: other })).toBe(shown);
+});
+
+test('a form opens again with what was sent, but for its secrets', () => {
+  const fields = readFields([
+    { name: 'city', type: 'text', default_value: 'Rome' },
+    { name: 'code', type: 'password' },
+    { name: 'food', type: 'multi_select' },
+  ]);
+  const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
+  expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
+  expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);
+});
+
+test('a table is searched in all its cells, and sorted by what they say', () => {
+  const rows = [
+    { id: 1, cells: { name: 'Cup', stock: { type: 'badge', value: 'Low' } } },
+    { id: 2, cells: { name: 'Bowl', link: { type: 'link', label: 'Low', url: 'x' } } },
+    { id: 3, cells: { name: 'Pot', hidden: true, stock: null } },
+  ];
+  const ids = (...how: [string, Parameters<typeof arrangeRows>[2]]) =>
+    arrangeRows(rows, ...how).map(({ id }) => id);
+  expect([ids('low', null), ids('TRUE', null), ids('yes', null)]).toEqual([[1], [3], []]);
+  const once = sortBy('name', null);
+  expect([ids('', once), ids('', sortBy('name', once))]).toEqual([
+    [2, 1, 3],
+    [3, 1, 2],
+  ]);
+  expect(sortBy('stock', sortBy('name', once)).descending).toBe(false);
+});
