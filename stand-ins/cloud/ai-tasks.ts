@@ -49,6 +49,33 @@ export function changeAiTask(cloud: Cloud, task: AiTask, changes: Partial<AiTask
   return changed;
 }
 
+/** What an agent does or says inside a task. */
+export function addTaskStep(
+  { store }: Cloud,
+  task: string,
+  type: string,
+  name: string,
+  status: string,
+  more: Partial<AiTaskStep> = {},
+): AiTaskStep {
+  return store.insert('ai_task_step', task, {
+    ai_agent_task_id: task,
+    name,
+    type,
+    status,
+    description: null,
+    category: null,
+    agent_id: null,
+    results: null,
+    errors: null,
+    error_message: null,
+    metadata: {},
+    duration_ms: null,
+    step_order: store.next(`ai-step:${task}`),
+    ...more,
+  });
+}
+
 /** The address at which an agent waits until its card is answered, and the token that opens it. */
 export function waitpoint(cloud: Cloud, step: AiTaskStep): AiTaskStep {
   const { metadata } = step;

@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { replaceSecrets } from '@/common/cards/card-answer.pure';
-import { changeAiTask, TASK_OVER, waitpoint } from './ai-tasks';
-import { asksSomething, type Card, type CardAnswer, cardFrom, listenForAnswers, SHOW_CARD } from './cards';
+import { addTaskStep, changeAiTask, TASK_OVER } from './ai-tasks';
+import { Cards, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
 import {
   askModel,
@@ -54,21 +53,15 @@ const schemaOf = ({ name, description, parameters = [] }: ListedTool): ModelTool
   },
 });
 
-/** A value of JSON with every text in it changed. */
-const changeTexts = (json: string, change: (text: string) => string): unknown =>
-  JSON.parse(json, (_, value) => (typeof value === 'string' ? change(value) : value));
-
 class CloudAgent {
-  /** What the user entrusted to this task, by the placeholders that its model knows. */
-  private readonly secrets = new Map<string, string>();
-  /** What the user said unasked, for the model's next turn. */
-  private readonly news: string[] = [];
-  private readonly leave: (() => void)[] = [];
+  private readonly cards: Cards;
 
   constructor(
     private readonly cloud: Cloud,
     private readonly id: string,
-  ) {}
+  ) {
+    this.cards = new Cards(cloud, id);
+  }
 
   private get task(): AiTask | undefined {
     return this.cloud.store.get('ai_task', this.id);
@@ -98,23 +91,7 @@ class CloudAgent {
   }
 
   private step(type: string, name: string, status: string, more: object = {}): string {
-    const { store } = this.cloud;
-    return store.insert('ai_task_step', this.id, {
-      ai_agent_task_id: this.id,
-      name,
-      type,
-      status,
-      description: null,
-      category: null,
-      agent_id: null,
-      results: null,
-      errors: null,
-      error_message: null,
-      metadata: {},
-      duration_ms: null,
-      step_order: store.next(`ai-step:${this.id}`),
-      ...more,
-    }).id;
+    return addTaskStep(this.cloud, this.id, type, name, status, more).id;
   }
 
   private async ask(question: string): Promise<string> {
@@ -142,57 +119,15 @@ class CloudAgent {
     }
   }
 
-  /** An answer as the model may read it: secrets are only named. */
-  private told(card: Card, { action_type, action_data }: CardAnswer): string {
-    const shown = replaceSecrets(card, action_data, (name, value) => {
-      const place = `{{secret:${name}}}`;
-      this.secrets.set(place, value);
-      return place;
-    });
-    return JSON.stringify({ action_type, ...shown });
-  }
-
-  private async show(card: Card | null): Promise<string> {
-    if (!card) return 'There is no such card. Name one of the types, and give its data.';
-    const { store } = this.cloud;
-    const title = String(card.genui_data.title ?? 'Card');
-    const asks = asksSomething(card);
-    const step = this.step('genui', title, asks ? 'in_progress' : 'completed', { metadata: card });
-    if (!asks) return 'The user can see it.';
-    waitpoint(this.cloud, store.get('ai_task_step', step)!);
-    let answer: CardAnswer | undefined;
-    const hear = (given: CardAnswer) => {
-      if (answer) this.news.push(`The user changed the answer to “${title}”: ${this.told(card, given)}`);
-      else answer = given;
-    };
-    this.leave.push(listenForAnswers(step, hear));
-    changeAiTask(this.cloud, this.task!, { status: 'waiting_human' });
-    while (!answer) {
-      await sleep(200);
-      if (this.isOver) return '';
-    }
-    changeAiTask(this.cloud, this.task!, { status: 'in_progress' });
-    return this.told(card, answer);
-  }
-
-  private filled(text: string): string {
-    return [...this.secrets].reduce((rest, [place, value]) => rest.replaceAll(place, () => value), text);
-  }
-
-  private masked(text: string): string {
-    return [...this.secrets].reduce((rest, [place, value]) => rest.replaceAll(value, () => place), text);
-  }
-
   private async act(device: string | null, name: string, input: string): Promise<string> {
     const params = JSON.parse(input || '{}') as Record<string, unknown>;
     if (name === ASK.name) return this.ask(String(params.question));
-    if (name === SHOW_CARD.name) return this.show(cardFrom(params));
+    if (name === SHOW_CARD.name) return this.cards.show(params);
     const step = this.step('tool_call', name, 'in_progress', { metadata: { input: params } });
-    const sent = changeTexts(JSON.stringify(params), (text) => this.filled(text));
-    const answer = device
-      ? await this.cloud.bridge.command(device, { capability: 'tool', action: name, params: sent })
+    const sent = { capability: 'tool', action: name, params: this.cards.withSecrets(params) };
+    const result = device
+      ? this.cards.withoutSecrets(await this.cloud.bridge.command(device, sent))
       : { status: 'error', error: 'The computer is not connected.' };
-    const result = changeTexts(JSON.stringify(answer), (text) => this.masked(text)) as typeof answer;
     const failed = result.status !== 'success';
     this.cloud.store.change('ai_task_step', step, {
       status: failed ? 'failed' : 'completed',
@@ -230,7 +165,7 @@ class CloudAgent {
       { role: 'user', content: task.task },
     ];
     for (let turn = 0; turn < TURNS; turn++) {
-      for (const content of this.news.splice(0)) messages.push({ role: 'user', content });
+      for (const content of this.cards.news.splice(0)) messages.push({ role: 'user', content });
       const answer = await askModel(this.cloud, model, messages, tools);
       if (this.isOver) return;
       const { content, tool_calls = [] } = answer.message;
@@ -252,8 +187,7 @@ class CloudAgent {
   }
 
   end(): void {
-    for (const leave of this.leave) leave();
-    this.secrets.clear();
+    this.cards.close();
   }
 
   fail(error: Error): void {

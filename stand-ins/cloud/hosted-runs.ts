@@ -1,10 +1,12 @@
 import { EventEmitter, once } from 'node:events';
 import type { ServerResponse } from 'node:http';
+import { changeAiTask, insertAiTask } from './ai-tasks';
+import { Cards, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
-import { askModel, hasModel, NO_MODEL } from './cloud-model';
+import { askModel, hasModel, type ModelMessage, NO_MODEL } from './cloud-model';
 import { balanceOf, settleCharge } from './credits';
 import { Failure } from './failure';
-import type { AgentRun, HostedAgent } from './rows';
+import type { AgentRun, AiTask, Conversation, HostedAgent, Step } from './rows';
 
 /** Runs of hosted agents, with the stream of events that tells of them. */
 
@@ -25,27 +27,10 @@ async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<vo
   try {
     if (!hasModel(cloud)) throw new Error(NO_MODEL);
     const role = agent.instructions || `You are ${agent.name}. Your role: ${agent.role}.`;
-    const answer = await askModel(cloud, agent.model, [
+    const output = await converse(cloud, agent, run, [
       { role: 'system', content: role },
       { role: 'user', content: run.input.message },
     ]);
-    const output = answer.message.content ?? '';
-    const { organization_id } = store.get('project', run.project_id)!;
-    settleCharge(store, organization_id, {
-      turn_id: run.id,
-      surface: 'agent_cloud',
-      model: agent.model,
-      costUsd: answer.costUsd,
-      task_id: null,
-      project_id: run.project_id,
-      remark: `Run of ${agent.name}`,
-      measured: {
-        inputTokens: answer.inputTokens,
-        outputTokens: answer.outputTokens,
-        modelCalls: 1,
-        agent: agent.id,
-      },
-    });
     tell(cloud, run.id, 'message.delta', { text: output });
     reply(cloud, agent, run, output);
     store.change('agent_run', run.id, { status: 'completed', output, ended_at: store.now() });
@@ -56,6 +41,108 @@ async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<vo
     store.change('agent_run', run.id, { status: 'failed', error: message, ended_at: store.now() });
     tell(cloud, run.id, 'run.failed', { error: message });
   }
+}
+
+const TURNS = 20;
+
+/** Has the agent's model speak until it has nothing more to ask. */
+async function converse(cloud: Cloud, agent: HostedAgent, run: AgentRun, messages: ModelMessage[]) {
+  const talk = run.input.conversation_id && cloud.store.get('conversation', run.input.conversation_id);
+  const desk = talk ? new CardsInTalk(cloud, talk, run) : null;
+  try {
+    for (let turn = 0; turn < TURNS; turn++) {
+      const answer = await askModel(cloud, agent.model, messages, desk ? [SHOW_CARD] : []);
+      pay(cloud, agent, run, turn, answer);
+      const { content, tool_calls = [] } = answer.message;
+      if (!desk || tool_calls.length === 0) return content ?? '';
+      messages.push(answer.message);
+      for (const { id, function: call } of tool_calls) {
+        const said = await desk.show(JSON.parse(call.arguments || '{}'));
+        messages.push({ role: 'tool', tool_call_id: id, content: said });
+      }
+    }
+    throw new Error(`There was no answer after ${TURNS} turns.`);
+  } finally {
+    desk?.close();
+  }
+}
+
+/** Cards belong to a task. A conversation shows those of the tasks that its steps refer to. */
+class CardsInTalk {
+  private task: AiTask | undefined;
+  private cards: Cards | undefined;
+  private step: Step | undefined;
+
+  constructor(
+    private readonly cloud: Cloud,
+    private readonly talk: Conversation,
+    private readonly run: AgentRun,
+  ) {}
+
+  show(asked: Record<string, unknown>): Promise<string> {
+    this.cards ??= this.open();
+    return this.cards.show(asked);
+  }
+
+  private open(): Cards {
+    const { cloud, talk, run } = this;
+    const { store } = cloud;
+    const place = { project_id: run.project_id, user_id: talk.user_id };
+    const task = insertAiTask(cloud, place, { task: run.input.message, is_primary: false });
+    this.task = changeAiTask(cloud, task, { status: 'in_progress', by_cloud_agent: true });
+    this.step = store.insert('step', talk.id, {
+      seq: store.next(`step:${run.project_id}`),
+      conversation_id: talk.id,
+      run_id: null,
+      subtask_id: null,
+      message_id: null,
+      type: 'task',
+      title: 'Asked you',
+      status: 'in_progress',
+      agent: null,
+      input: null,
+      output: null,
+      error: null,
+      ref_type: 'ai_agent_task',
+      ref_id: task.id,
+      started_at: store.now(),
+      ended_at: null,
+    });
+    return new Cards(cloud, task.id);
+  }
+
+  close(): void {
+    const { cloud, task, step } = this;
+    this.cards?.close();
+    if (!task || !step || !cloud.store.get('ai_task', task.id)) return;
+    changeAiTask(cloud, task, { status: 'completed' });
+    cloud.store.change('step', step.id, { status: 'completed', ended_at: cloud.store.now() });
+  }
+}
+
+function pay(
+  { store }: Cloud,
+  agent: HostedAgent,
+  run: AgentRun,
+  turn: number,
+  answer: Awaited<ReturnType<typeof askModel>>,
+): void {
+  const { organization_id } = store.get('project', run.project_id)!;
+  settleCharge(store, organization_id, {
+    turn_id: turn === 0 ? run.id : `${run.id}:${turn}`,
+    surface: 'agent_cloud',
+    model: agent.model,
+    costUsd: answer.costUsd,
+    task_id: null,
+    project_id: run.project_id,
+    remark: `Run of ${agent.name}`,
+    measured: {
+      inputTokens: answer.inputTokens,
+      outputTokens: answer.outputTokens,
+      modelCalls: 1,
+      agent: agent.id,
+    },
+  });
 }
 
 /** The agent's answer stands in the conversation that it was asked from. */

@@ -122,10 +122,33 @@ async function addTalks(ask: Send, projectId: string): Promise<void> {
     await ask(`${at}/messages`, { role: 'assistant', sender: 'codex', agentType: 'codex', content });
   }
   const [channel] = await ask(`GET /projects/${projectId}/channels`);
-  await ask(`POST /projects/${projectId}/channels/${channel.id}/messages`, {
-    content: 'Example: good morning, team!',
+  const inChannel = (what: string, body: object) =>
+    ask(`POST /projects/${projectId}/channels/${channel.id}/${what}`, body);
+  await inChannel('messages', { content: 'Example: good morning, team!' });
+
+  // An agent of the cloud asks in the channel from the task in which it works.
+  const { id } = await ask('POST /v1/ai-agent-tasks', {
+    ...{ project_id: projectId, task: 'Example: send the parcel', is_primary: false, skip_agent_call: true },
   });
+  await ask(`PUT /v1/ai-agent-tasks/${id}`, { status: 'waiting_human' });
+  await addCard(ask, id, 'choice');
+  const { id: message_id } = await inChannel('messages', {
+    content: 'Example: the parcel is packed. Where should it go?',
+    agent_role: 'operations',
+    agent_type: 'opencode',
+    agent_model: 'deepseek-v4-pro',
+  });
+  const step = { type: 'task', title: 'Asked you', status: 'in_progress', ref_type: 'ai_agent_task' };
+  await inChannel('steps', { ...step, ref_id: id, message_id });
 }
+
+const addCard = (ask: Send, task: string, genui_type: string) =>
+  ask(`POST /v1/ai-agent-tasks/${task}/steps`, {
+    name: String(CARDS[genui_type]!.title),
+    type: 'genui',
+    status: 'in_progress',
+    metadata: { genui_type, genui_data: CARDS[genui_type] },
+  });
 
 async function addComputerTasks(ask: Send, project_id: string): Promise<void> {
   const add = (task: string, more: object = {}) =>
@@ -137,13 +160,7 @@ async function addComputerTasks(ask: Send, project_id: string): Promise<void> {
       ...more,
     });
   const task = await add('sort the invoices');
-  for (const [genui_type, genui_data] of Object.entries(CARDS))
-    await ask(`POST /v1/ai-agent-tasks/${task.id}/steps`, {
-      name: String(genui_data.title),
-      type: 'genui',
-      status: 'in_progress',
-      metadata: { genui_type, genui_data },
-    });
+  for (const type of Object.keys(CARDS)) await addCard(ask, task.id, type);
   for (const [type, question] of Object.entries(QUESTIONS))
     await ask('POST /v1/ai-requests', {
       task_id: task.id,

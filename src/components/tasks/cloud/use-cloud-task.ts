@@ -41,6 +41,10 @@ function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) 
   return kept;
 }
 
+/** What the agents of a cloud task did so far. */
+export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] | null) => boolean) =>
+  useKept(`cloud-task-steps ${taskId}`, () => getAiAgentTaskSteps(taskId), live);
+
 /**
  * A cloud task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there
  * first, the steps and the rest as they come.
@@ -58,11 +62,7 @@ export function useCloudTask(taskId: string) {
     () => readThread(first),
     (data) => isLive(head.data, data?.followUps),
   );
-  const steps = useKept(
-    `cloud-task-steps ${first}`,
-    () => getAiAgentTaskSteps(first),
-    () => isLive(head.data),
-  );
+  const steps = useTaskSteps(first, () => isLive(head.data));
   const reload = () => {
     for (const read of [head, steps, thread]) read.reload();
   };
