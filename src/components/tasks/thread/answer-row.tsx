@@ -6,6 +6,7 @@ import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
 import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { Button } from '@/src/components/kit';
+import { CloudTaskCards } from '@/src/components/tasks/cloud/task-cards';
 import { AnsweredAskCard } from '@/src/components/tasks/steps/answered-ask-card';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
 import type { WorkNote } from '@/src/components/tasks/steps/work-log.pure';
@@ -69,6 +70,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       {tells ? (
         <ActivityLine steps={steps} startedAt={turn.prompt?.created_at} onStop={thread.onStop} />
       ) : null}
+      <CloudTaskCards steps={steps} />
       <Cards cards={cards} />
       {past.map(({ ask, answer, answerSource }) => (
         <div key={ask.id} className="mt-2 max-w-[40rem]">
