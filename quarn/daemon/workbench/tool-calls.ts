@@ -52,7 +52,7 @@ export async function callTool(
     const decision = await requestApproval(
       {
         action: `tool.${capability}.${method}`,
-        summary: `An agent on this computer wants to do this:\n${getHumanDescription(call, SHOWN_CODE)}`,
+        summary: `An agent on this computer wants to do this.\n${getHumanDescription(call, SHOWN_CODE)}`,
         details: params,
       },
       undefined,

@@ -51,10 +51,11 @@ export function toApprovalDecision(request: PendingApproval & { resourceLabel?: 
   };
 }
 
-/** Actions without a title of their own are named after their id. */
+/** Actions without a title of their own are named after their id, the tools of this computer after what they do. */
 export function approvalTitle(action: string): string {
   if (Object.hasOwn(TITLES, action)) return TITLES[action]!;
   const words = action
+    .replace(/^tool\.[^.]+\./, '')
     .split(/[.:_-]/)
     .filter(Boolean)
     .map((piece) => piece.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase())

@@ -32,6 +32,8 @@ export function DecisionCard({
   className?: string;
 }) {
   const { id, source, risk, action, destination, expiresAt } = decision;
+  // What follows the sentence is a command, a script or a path, to be read as it is written.
+  const [sentence, ...wording] = decision.summary.split('\n');
   const titleId = useId();
   const [answering, setAnswering] = useState<Answer | null>(null);
   const presentedAt = useRef(0);
@@ -75,7 +77,12 @@ export function DecisionCard({
       <h2 id={titleId} className="mt-1.5 font-semibold text-lg">
         {decision.title}
       </h2>
-      <p className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">{decision.summary}</p>
+      <p className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">{sentence}</p>
+      {wording.length > 0 ? (
+        <pre className="mt-2 max-h-64 overflow-y-auto whitespace-pre-wrap rounded-md border bg-sunken px-3 py-2 text-xs [overflow-wrap:anywhere]">
+          {wording.join('\n')}
+        </pre>
+      ) : null}
       <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
         {destination ? <Fact name="Where" value={destination} /> : null}
         <Fact name="Can be undone" value={undoneLabel(decision.reversible)} />
