@@ -56,6 +56,24 @@ export async function resolveAppFolder(
   return own?.local_path || undefined;
 }
 
+export interface AppOnDisk {
+  webAppId: string;
+  folder: string;
+}
+
+/** The apps of a project that lie on this computer. A link outlives a folder that was deleted by hand. */
+export async function appsOnDisk({ upstream }: WithUpstream, projectId: string): Promise<AppOnDisk[]> {
+  const found = new Map<string, AppOnDisk>();
+  for (const row of await readFolders(upstream, { project: projectId })) {
+    const webAppId = row.web_app_id?.trim();
+    const folder = row.local_path?.trim();
+    if (webAppId && folder && !found.has(webAppId) && existsSync(folder)) {
+      found.set(webAppId, { webAppId, folder });
+    }
+  }
+  return [...found.values()];
+}
+
 /** The project's own folder, beside its apps: files written into an app would be published with it. */
 export async function resolveProjectWorkspace(
   { upstream }: WithUpstream,

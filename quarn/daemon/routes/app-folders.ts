@@ -11,6 +11,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
 import { passApp } from './apps';
 import { ownProject, passScope } from './record-scope';
 
@@ -82,6 +83,22 @@ async function prepare(request: IncomingMessage, response: ServerResponse, conte
   sendData(response, { localPath: path, created, isDefault: !localPath, folder: linked.data, docs });
 }
 
+async function seed(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  if (await refuseUnreadableBody(request, response)) return;
+  const body = await readFields(request);
+  const [projectId, webAppId] = [textOf(body.projectId), textOf(body.webAppId)];
+  if (!projectId || !webAppId) return refuseUnnamed(response);
+  const cwd = textOf(body.localPath);
+  if (!cwd || !isAbsolute(cwd)) return sendError(response, 'bad_request', 'localPath is required.');
+  if (appFolderOwner(cwd) !== webAppId) return refuseUnmarked(response);
+  try {
+    const app = { projectId, webAppId, cwd };
+    sendData(response, await fillAppFolder(context, app, body.requireSource === true));
+  } catch (error) {
+    sendError(response, 'folder_unavailable', (error as Error).message, 409);
+  }
+}
+
 async function install(request: IncomingMessage, response: ServerResponse) {
   if (await refuseUnreadableBody(request, response)) return;
   const localPath = textOf((await readFields(request)).localPath);
@@ -89,9 +106,7 @@ async function install(request: IncomingMessage, response: ServerResponse) {
     return sendError(response, 'bad_request', 'localPath is required.');
   }
   // An install runs scripts of the folder, so only in one that Brimlet marked itself.
-  if (!appFolderOwner(localPath)) {
-    return sendError(response, 'folder_unavailable', "That folder isn't set up yet.", 409);
-  }
+  if (!appFolderOwner(localPath)) return refuseUnmarked(response);
   sendData(response, installAnswer(await ensureDependencies(localPath)));
 }
 
@@ -147,6 +162,7 @@ const OWN: Readonly<Record<string, Answer>> = {
   'GET default': defaultFolder,
   'POST install': install,
   'POST prepare': prepare,
+  'POST seed': seed,
 };
 
 const RECORDS: Readonly<Record<string, Answer>> = {
@@ -162,6 +178,9 @@ const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? 
 
 const refuseUnnamed = (response: ServerResponse) =>
   sendError(response, 'bad_request', 'projectId and webAppId are required.');
+
+const refuseUnmarked = (response: ServerResponse) =>
+  sendError(response, 'folder_unavailable', "That folder isn't set up yet.", 409);
 
 function refuse(response: ServerResponse, { message, adoptable }: { message: string; adoptable?: boolean }) {
   const details = adoptable === undefined ? undefined : { adoptable };

@@ -17,6 +17,7 @@ import { handleDeploy } from './deploy';
 import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
 import { handleEnv } from './env';
+import { handleGit } from './git';
 import { handleHealth } from './health';
 import { handleJobs } from './jobs';
 import { handleLabels } from './labels';
@@ -38,6 +39,7 @@ import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
 import { handleTeamNotes } from './team-notes';
 import { handleTool } from './tool';
+import { handleUndo } from './undo';
 import { handleUnfurl } from './unfurl';
 import { handleVerify } from './verify';
 import { handleWorkItems } from './work-items';
@@ -71,6 +73,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleTasks,
   handleTeamNotes,
   handleTool,
+  handleUndo,
   handleUnfurl,
   handleVerify,
   handleMeta,
@@ -97,6 +100,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleDeploy,
   handleDocuments,
   handleEnv,
+  handleGit,
   handleLabels,
   handleMemory,
   handleMemoryEntities,

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
-import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
+import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { type LiveTurn, tell } from './live-turn';
@@ -53,16 +52,9 @@ export async function syncTargets(
   const isProjectFolder = existsSync(join(folder, PROJECT_MARKER));
   if (webAppId && !isProjectFolder) return [{ projectId, webAppId, folder }];
 
-  const linked = await upstream.call({ path: '/app-folders', method: 'GET', query: { project: projectId } });
-  const targets = new Map<string, SyncTarget>();
-  for (const row of linked.ok ? folderRowsOf(linked.data) : []) {
-    const app = row.web_app_id?.trim();
-    const path = row.local_path?.trim();
-    if (!app || !path || targets.has(app) || !existsSync(path)) continue;
-    targets.set(app, { projectId, webAppId: app, folder: path });
-  }
-  if (webAppId) return [targets.get(webAppId) ?? []].flat();
-  if (targets.size > 0) return [...targets.values()];
+  const targets = (await appsOnDisk({ upstream }, projectId)).map((app) => ({ projectId, ...app }));
+  if (webAppId) return targets.filter((target) => target.webAppId === webAppId);
+  if (targets.length > 0) return targets;
 
   if (isProjectFolder || !existsSync(join(folder, APP_MARKER))) return [];
   const named = readAppMarker(folder)?.appId;

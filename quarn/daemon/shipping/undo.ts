@@ -24,7 +24,8 @@ export interface RestorePoint {
 
 const GIT_TIMEOUT_MS = 30_000;
 const MAX_SUBJECT_LABEL = 60;
-const KEPT_VERSIONS = 'refs/brimlet/versions';
+const OWN_POINTS = 'refs/brimlet/points';
+const OTHER_VERSIONS = 'refs/brimlet/versions';
 
 /** The app's or project's folder that a folder lies in, or nothing for a folder of somebody else's. */
 export function managedFolder(folder: string | undefined): string | undefined {
@@ -53,7 +54,13 @@ export async function markRestorePoint(
 ): Promise<RestorePoint | null> {
   const root = managedFolder(folder);
   if (!root) return null;
-  const ref = await withFolderLock(root, () => commitAll(root, subjectFor(label)));
+  const ref = await withFolderLock(root, async () => {
+    const before = await headSha(root);
+    const head = await commitAll(root, subjectFor(label));
+    // Nothing has changed since the last commit, which says nothing about this point.
+    if (head && head === before) await listCommit(root, `${OWN_POINTS}/${head}`, head, label);
+    return head;
+  });
   return ref ? { ref, at: new Date().toISOString(), label } : null;
 }
 
@@ -61,27 +68,38 @@ const subjectFor = (label: string) => `Brimlet: before "${label.slice(0, MAX_SUB
 
 const MARKED = /^Brimlet: before "(.*)"$/;
 
-/** Lists a version that never was this folder's own among those it can go back to. */
+/** Keeps a version that was made elsewhere among those that the folder can go back to. */
 export async function keepVersion(root: string, commit: string, label: string): Promise<void> {
-  const ref = `${KEPT_VERSIONS}/${commit}`;
-  if (await commitAt(root, ref)) return;
+  const ref = `${OTHER_VERSIONS}/${commit}`;
+  if (!(await commitAt(root, ref))) await listCommit(root, ref, commit, label);
+}
+
+/** Beside the branch, so that the folder itself counts as unchanged. */
+async function listCommit(root: string, ref: string, commit: string, label: string): Promise<void> {
   const args = ['commit-tree', `${commit}^{tree}`, '-p', commit, '-m', subjectFor(label)];
   await gitDo(root, ['update-ref', ref, await gitDo(root, args)]);
 }
 
 /** Newest first. */
-export async function listRestorePoints(folder: string | undefined, limit = 10): Promise<RestorePoint[]> {
+export const listRestorePoints = (folder: string | undefined, limit = 10): Promise<RestorePoint[]> =>
+  readPoints(folder, limit, [OWN_POINTS, OTHER_VERSIONS]);
+
+/** The state before the last change that was made here. */
+export const lastRestorePoint = async (folder: string): Promise<RestorePoint | undefined> =>
+  (await readPoints(folder, 1, [OWN_POINTS]))[0];
+
+async function readPoints(
+  folder: string | undefined,
+  limit: number,
+  besideBranch: readonly string[],
+): Promise<RestorePoint[]> {
   const root = managedFolder(folder);
   if (!root) return [];
   const count = Math.min(50, Math.max(1, Math.trunc(limit) || 1));
-  const { stdout } = await runGit(
-    root,
-    [
-      ...['log', `-${count}`, '--grep=^Brimlet: before ', '--format=%H%x00%aI%x00%s'],
-      ...['HEAD', `--glob=${KEPT_VERSIONS}`],
-    ],
-    { timeoutMs: GIT_TIMEOUT_MS },
-  );
+  const { stdout } = await git(root, [
+    ...['log', `-${count}`, '--grep=^Brimlet: before ', '--format=%H%x00%aI%x00%s', 'HEAD'],
+    ...besideBranch.map((refs) => `--glob=${refs}`),
+  ]);
   return stdout.split('\n').flatMap((line) => {
     const [ref, at = '', subject = ''] = line.split('\0');
     return ref ? [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }] : [];

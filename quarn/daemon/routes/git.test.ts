@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
+import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const home = mkdtempSync(join(tmpdir(), 'git-routes-'));
+let cloud: RunningCloud;
+let account: TestAccount;
+let daemon: TestDaemon;
+let projectId: string;
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  account = await signUp(cloud.url, 'jane@example.com');
+  projectId = account.project;
+  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, projectId });
+}, 60_000);
+afterAll(async () => {
+  daemon.stop();
+  await cloud.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** An app with its code on this computer, as its page sets it up. */
+async function newApp(name: string): Promise<{ id: string; folder: string }> {
+  const { id } = (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data;
+  const app = { projectId, webAppId: id };
+  const { localPath: folder } = (await daemon.post('/v1/app-folders/prepare', app)).body.data;
+  const wanted = { ...app, localPath: folder, requireSource: true };
+  const seeded = await daemon.post('/v1/app-folders/seed', wanted);
+  expect(seeded.body.data).toMatchObject({ ok: true, ready: true });
+  return { id, folder };
+}
+
+const sync = (verb: string, body: object) => daemon.post(`/v1/projects/${projectId}/git/${verb}`, body);
+
+test('an agent sends the app it stands in, and from the project’s folder all of them', async () => {
+  const shop = await newApp('Shop');
+  const inside = join(shop.folder, 'app/cart');
+  mkdirSync(inside, { recursive: true });
+  writeFileSync(join(inside, 'page.tsx'), 'one');
+  expect((await sync('push', { cwd: inside })).body.data.ref).toMatch(/^[0-9a-f]{40}$/);
+  const blog = await newApp('Blog');
+  const project = dirname(shop.folder);
+  expect((await sync('switch', { cwd: project, branch: 'main' })).body.error.message).toBe(
+    "Couldn't tell which app to switch. Run this from the app's folder, or say which app.",
+  );
+
+  // Another computer has sent a change of the shop that doesn't fit the one here.
+  const source = `/quarn/projects/${projectId}/source?webAppId=${shop.id}`;
+  const before = await account.computer(`GET ${source}`);
+  rmSync(join(shop.folder, '.git'), { recursive: true });
+  await sync('pull', { cwd: shop.folder });
+  writeFileSync(join(blog.folder, 'new.txt'), '');
+  const { data } = (await sync('pull', { cwd: project })).body;
+  expect(data).toEqual([
+    {
+      webAppId: shop.id,
+      cwd: shop.folder,
+      ok: false,
+      error: expect.stringMatching(/histories can't be combined/),
+    },
+    { webAppId: blog.id, cwd: blog.folder, ok: true },
+  ]);
+  expect((await account.computer(`GET ${source}`)).head).toBe(before.head);
+  const shown = listCommandActivities(projectId, []).map(({ title, status }) => `${title}: ${status}`);
+  expect(shown.slice(0, 2).sort()).toEqual([
+    'Bring source to this computer: failed',
+    'Bring source to this computer: succeeded',
+  ]);
+});
+
+test('a folder goes back to a checkpoint, for whoever may work on its project', async () => {
+  const { folder: cwd } = await newApp('Notes');
+  const page = join(cwd, 'app/page.tsx');
+  const first = readFileSync(page, 'utf8');
+  expect((await daemon.post('/v1/undo', { cwd })).body.error.message).toBe(
+    "There's nothing to undo yet for this app.",
+  );
+  await daemon.post('/v1/checkpoints', { cwd });
+  writeFileSync(page, 'broken');
+  const { points } = (await daemon.get(`/v1/checkpoints?cwd=${encodeURIComponent(cwd)}`)).body.data;
+  expect(points).toMatchObject([{ label: 'a manual checkpoint' }]);
+
+  const stranger = join(home, 'elsewhere');
+  mkdirSync(join(stranger, '.brimlet'), { recursive: true });
+  const other = { projectId: 'other', orgId: 'other' };
+  writeFileSync(join(stranger, '.brimlet/project.json'), JSON.stringify(other));
+  expect((await daemon.as({ cwd: stranger }).post('/v1/undo', { cwd })).status).toBe(403);
+  expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ ok: true, filesChanged: 1 });
+  expect(readFileSync(page, 'utf8')).toBe(first);
+});

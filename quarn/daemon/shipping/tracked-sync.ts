@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { appFolderOwner } from '@/quarn/daemon/apps/app-workspace';
+import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
+import { appsOnDisk, resolveAppFolder, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
+import {
+  type CommandActivityInput,
+  recordCommandActivity,
+} from '@/quarn/daemon/server/command-center-activity';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { type SeedResult, seedAppFolder } from './git-seed';
+import { type SyncRequest, type SyncResult, switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
+import { managedFolder } from './undo';
+
+/** Syncing as somebody asked for it, which the command centre shows while it goes on and after it has ended. */
+
+export type SyncVerb = 'push' | 'pull' | 'sync' | 'switch';
+export type SyncAnswer = SyncResult | { ref: string };
+
+const VERBS: Record<SyncVerb, { title: string; run(request: SyncRequest): Promise<SyncAnswer> }> = {
+  push: { title: 'Send source to Brimlet', run: syncPush },
+  pull: { title: 'Bring source to this computer', run: syncPull },
+  sync: { title: 'Sync app source', run: syncBoth },
+  switch: {
+    title: 'Switch source branch',
+    run: ({ branch = '', ...request }) => switchBranch({ ...request, branch }),
+  },
+};
+
+export function runTrackedSync(verb: SyncVerb, request: SyncRequest): Promise<SyncAnswer> {
+  const { projectId, target } = request;
+  const { title, run } = VERBS[verb];
+  const appId = typeof target === 'string' ? target : 'webAppId' in target ? target.webAppId : undefined;
+  const activity = { id: `source-${verb}:${randomUUID()}`, kind: 'sync', title, projectId, appId } as const;
+  const words = {
+    running: "Reconciling the app's source safely. You can wait.",
+    succeeded: 'Source is in sync.',
+    failed: 'Source sync stopped and needs review.',
+  };
+  return track(activity, words, () => run(request));
+}
+
+/**
+ * Brings the code and the settings of an app into its new folder, as often as it is asked to; a folder with code stays as it
+ * is. Without `needsCode` an app that has none yet is fine, and not waited for long.
+ */
+export async function fillAppFolder(
+  { upstream }: WithUpstream,
+  app: { projectId: string; webAppId: string; cwd: string },
+  needsCode: boolean,
+): Promise<SeedResult> {
+  const seed = async (): Promise<SeedResult> => {
+    const result = await seedAppFolder({ upstream, ...app, ...(!needsCode && { timeoutMs: 5_000 }) });
+    return needsCode && !result.ready ? { ...result, ok: false } : result;
+  };
+  const { projectId, webAppId, cwd: localPath } = app;
+  if (hasAppSource(localPath)) return seed();
+  const activity = {
+    id: `app-setup:${randomUUID()}`,
+    kind: 'setup',
+    title: 'Bring an app to this computer',
+    projectId,
+    appId: webAppId,
+  } as const;
+  const words = {
+    running: 'Its code is on the way. You can wait.',
+    succeeded: 'Its folder is ready.',
+    failed: "Its code hasn't arrived.",
+  };
+  const result = await track(activity, words, seed);
+  if (result.seeded) {
+    const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
+    const framework = firstText(recordOf(data).framework);
+    await syncCloudEnvToLocal({ upstream, projectId, webAppId, localPath, framework });
+  }
+  return result;
+}
+
+type Answer = { ok: boolean; message?: string } | { ref: string };
+
+/** Has the command centre show an operation from its beginning to its end, however that comes. */
+async function track<T extends Answer>(
+  activity: Omit<CommandActivityInput, 'status'>,
+  words: Record<'running' | 'succeeded' | 'failed', string>,
+  run: () => Promise<T>,
+): Promise<T> {
+  const record = (status: keyof typeof words, error?: string) =>
+    recordCommandActivity({ ...activity, status, detail: words[status], error });
+  record('running');
+  try {
+    const answer = await run();
+    const error = failureOf(answer);
+    if (error === undefined) record('succeeded');
+    else record('failed', error);
+    return answer;
+  } catch (error) {
+    record('failed', (error as Error).message);
+    throw error;
+  }
+}
+
+const failureOf = (answer: Answer): string | undefined =>
+  'ok' in answer && !answer.ok ? answer.message || 'Source sync failed.' : undefined;
+
+export interface SyncedApp {
+  webAppId: string;
+  cwd: string;
+  ok: boolean;
+  error?: string;
+}
+
+/** Every app of the project that lies on this computer, each in its own folder. One that fails holds up no other. */
+export async function syncAllApps(
+  { upstream }: WithUpstream,
+  projectId: string,
+  verb: 'push' | 'pull' | 'sync',
+  branch?: string,
+): Promise<SyncedApp[]> {
+  const results: SyncedApp[] = [];
+  for (const { webAppId, folder: cwd } of await appsOnDisk({ upstream }, projectId)) {
+    const error = await runTrackedSync(verb, { upstream, projectId, cwd, branch, target: webAppId }).then(
+      failureOf,
+      (error: Error) => error.message,
+    );
+    results.push({ webAppId, cwd, ok: error === undefined, ...(error !== undefined && { error }) });
+  }
+  return results;
+}
+
+/**
+ * The app's folder on this computer: the one somebody stands in, however deep, else the one that is linked. Any other place
+ * would be sent, or filled, as the app's code.
+ */
+export async function folderOfApp(
+  context: WithUpstream,
+  webAppId: string,
+  standing?: string,
+): Promise<string | undefined> {
+  const root = managedFolder(standing);
+  return root && appFolderOwner(root) === webAppId ? root : resolveAppFolder(context, webAppId);
+}

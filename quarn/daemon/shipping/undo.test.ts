@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const root = mkdtempSync(join(tmpdir(), 'undo-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+function appFolder(name: string): string {
+  const app = join(root, name);
+  mkdirSync(app);
+  writeFileSync(join(app, '.brimlet-app'), '{"appId":"a"}');
+  writeFileSync(join(app, 'page.txt'), 'one');
+  return app;
+}
+
+const subjects = (app: string) =>
+  execFileSync('git', ['log', '--format=%s'], { cwd: app, encoding: 'utf8' }).trim().split('\n');
+
+test('a change is taken back as a whole, and so is taking it back', async () => {
+  const app = appFolder('shop');
+  const read = () => readFileSync(join(app, 'page.txt'), 'utf8');
+  const point = await markRestorePoint(app, 'Add a cart');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  writeFileSync(join(app, 'cart.txt'), 'new');
+  writeFileSync(join(app, '.env'), 'KEY=1');
+
+  const undone = await undoTo(app, point!.ref);
+  expect(undone).toMatchObject({ ok: true, filesChanged: 2 });
+  expect(readdirSync(app).sort()).toEqual(['.brimlet-app', '.env', '.git', 'page.txt']);
+  expect(read()).toBe('one');
+  expect(subjects(app)).toEqual([
+    `Brimlet: undo — back to ${point!.ref.slice(0, 7)}`,
+    'Brimlet: state before undo',
+    'Brimlet: before "Add a cart"',
+  ]);
+
+  await undoTo(app, undone.ok ? undone.savedAs : '');
+  expect([read(), readFileSync(join(app, 'cart.txt'), 'utf8')]).toEqual(['two', 'new']);
+  expect(await undoTo(app, 'f'.repeat(40))).toEqual({
+    ok: false,
+    error: "That earlier version isn't in this folder any more.",
+  });
+});
+
+test('the last change can be taken back also when all before it was committed already', async () => {
+  const app = appFolder('blog');
+  await markRestorePoint(app, 'First');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qam', 'Sent'], { cwd: app });
+  const second = await markRestorePoint(app, 'x'.repeat(80));
+  expect(second!.label).toHaveLength(80);
+  writeFileSync(join(app, 'page.txt'), 'three');
+  await undoTo(app, (await lastRestorePoint(app))!.ref);
+  expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
+  expect((await listRestorePoints(app)).map(({ label }) => label)).toEqual(['x'.repeat(60), 'First']);
+  expect(await listRestorePoints(app, 0)).toHaveLength(1);
+});
+
+test('leaves folders alone that are not an app’s or a project’s', async () => {
+  writeFileSync(join(root, 'letter.txt'), '');
+  expect(await markRestorePoint(root, 'x')).toBeNull();
+  expect(await undoTo(root, 'HEAD')).toMatchObject({ ok: false });
+  expect(readdirSync(root)).not.toContain('.git');
+});
