@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { app } from '@/main/desktop';
+import { writeWholeFileSync } from '@/system/whole-file';
 
 const MOST = 1_000;
 
@@ -34,7 +34,7 @@ export function pathMemory(fileName: string, what: string) {
     if (!file) return;
     try {
       mkdirSync(dirname(file), { recursive: true });
-      writeFileAtomic.sync(file, JSON.stringify([...paths]));
+      writeWholeFileSync(file, JSON.stringify([...paths]));
     } catch (error) {
       console.warn(`[Collab] Could not persist ${what}:`, error);
     }

@@ -1,7 +1,7 @@
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { serialQueue } from './serial-queue';
+import { writeWholeFile } from './whole-file';
 
 export interface WriteJsonOptions {
   /** 0600 for anything secret. */
@@ -60,5 +60,5 @@ async function write(path: string, value: unknown, options: WriteJsonOptions): P
     await rename(path, `${path}.unreadable-${Date.now()}`).catch(() => {});
   }
   const text = JSON.stringify(value, null, options.indent ?? 2) + (options.trailingNewline ? '\n' : '');
-  await writeFileAtomic(path, text, options.mode === undefined ? {} : { mode: options.mode });
+  await writeWholeFile(path, text, options.mode === undefined ? {} : { mode: options.mode });
 }

@@ -1,5 +1,22 @@
 import { randomUUID } from 'node:crypto';
-import { access, chmod, chown, constants, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import {
+  accessSync,
+  chmodSync,
+  chownSync,
+  constants,
+  realpathSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { access, chmod, chown, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+
+interface WholeFileOptions {
+  /** 0600 for anything secret. A file that exists keeps its own mode without it. */
+  mode?: number;
+}
 
 /**
  * Writes a file whole or not at all, also when the disk fills up on the way: readers see the old content or the new
@@ -8,15 +25,15 @@ import { access, chmod, chown, constants, realpath, rename, rm, stat, writeFile 
 export async function writeWholeFile(
   path: string,
   content: string | Uint8Array,
-  { mode }: { mode?: number } = {},
+  { mode }: WholeFileOptions = {},
 ): Promise<void> {
   const target = await realpath(path).catch(() => path);
   const before = await stat(target).catch(() => undefined);
   // Renaming would replace a file that is protected against writing.
   if (before) await access(target, constants.W_OK);
-  const draft = `${target}.${randomUUID().slice(0, 8)}`;
+  const draft = draftOf(target);
   try {
-    await writeFile(draft, content, { flag: 'wx', mode: mode ?? before?.mode, flush: true });
+    await writeFile(draft, content, draftOptions(before, mode));
     if (before) {
       await chown(draft, before.uid, before.gid).catch(() => {}); // Only some may give files away.
       await chmod(draft, mode ?? before.mode);
@@ -25,5 +42,41 @@ export async function writeWholeFile(
   } catch (error) {
     await rm(draft, { force: true });
     throw error;
+  }
+}
+
+/** The same in one step, for small files whose old content was just read and that must not change in between. */
+export function writeWholeFileSync(
+  path: string,
+  content: string | Uint8Array,
+  { mode }: WholeFileOptions = {},
+): void {
+  const target = attempt(() => realpathSync(path)) ?? path;
+  const before = statSync(target, { throwIfNoEntry: false });
+  if (before) accessSync(target, constants.W_OK);
+  const draft = draftOf(target);
+  try {
+    writeFileSync(draft, content, draftOptions(before, mode));
+    if (before) {
+      attempt(() => chownSync(draft, before.uid, before.gid));
+      chmodSync(draft, mode ?? before.mode);
+    }
+    renameSync(draft, target);
+  } catch (error) {
+    rmSync(draft, { force: true });
+    throw error;
+  }
+}
+
+const draftOf = (target: string) => `${target}.${randomUUID().slice(0, 8)}`;
+
+const draftOptions = (before: Stats | undefined, mode: number | undefined) =>
+  ({ flag: 'wx', mode: mode ?? before?.mode, flush: true }) as const;
+
+function attempt<T>(step: () => T): T | undefined {
+  try {
+    return step();
+  } catch {
+    return undefined;
   }
 }

@@ -8,7 +8,7 @@ import {
   realpathSync,
 } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
+import { writeWholeFileSync } from '@/system/whole-file';
 
 /**
  * Changes a text file that belongs to the user and says whether it did. Bytes we don't understand come
@@ -23,7 +23,7 @@ export function changeUserFile(path: string, change: (text: string) => string): 
   if (changed.equals(bytes)) return false;
   if (bytes.length > 0) accessSync(target, constants.W_OK);
   mkdirSync(dirname(target), { recursive: true });
-  writeFileAtomic.sync(target, changed);
+  writeWholeFileSync(target, changed);
   return true;
 }
 

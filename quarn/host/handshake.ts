@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
-import writeFileAtomic from 'write-file-atomic';
 import type { SessionHandshake } from '@/common/daemon/session';
 import { clearSession, writeSession } from '@/quarn/cli/session-file';
 import { socketAlive } from '@/quarn/daemon/server/listeners';
 import { brimletFile } from '@/system/home-paths';
 import { portOpen } from '@/system/loopback';
+import { writeWholeFileSync } from '@/system/whole-file';
 
 /**
  * The session file leads the `brimlet` tool to one daemon, and two apps may run side by side (an installed
@@ -24,7 +24,7 @@ export function forgetHandshake(own: SessionHandshake | undefined): void {
   if (!current || (own && sameDoor(current, own))) {
     if (takenOver) {
       const text = JSON.stringify(takenOver, null, 2);
-      writeFileAtomic.sync(brimletFile('session.json'), text, { mode: 0o600 });
+      writeWholeFileSync(brimletFile('session.json'), text, { mode: 0o600 });
     } else clearSession();
   }
   takenOver = undefined;

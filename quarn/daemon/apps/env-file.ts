@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/env-lines.pure';
+import { writeWholeFileSync } from '@/system/whole-file';
 
 /** An app's settings on this computer: what its dev server and the agent in its folder see. */
 
@@ -73,7 +73,7 @@ export function writeAppEnv(
     existsSync(path) ? readFileSync(path, 'utf8') : '',
   );
   // Only its owner may read it, also when it was there before with wider rights.
-  writeFileAtomic.sync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
+  writeWholeFileSync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
   const skipped = updates.filter((update) => !isWanted(update)).map(({ key }) => key);
   return { file, written: wanted.length, skipped };
 }
@@ -86,7 +86,7 @@ export function deleteAppEnv(folder: string, key: string): { removedFrom: string
     const after = removeEnvKey(before, key);
     if (after === before) return false;
     const isComplete = after === '' || after.endsWith('\n');
-    writeFileAtomic.sync(path, isComplete ? after : `${after}\n`, { mode: statSync(path).mode & 0o777 });
+    writeWholeFileSync(path, isComplete ? after : `${after}\n`, { mode: statSync(path).mode & 0o777 });
     return true;
   });
   return { removedFrom };

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { onceBuilt } from '@/common/workspace/coming-commands';
 import { resolveBundle } from '@/quarn/cli/cli-bundle';
 import { resolveInside } from '@/system/safe-path';
+import { writeWholeFileSync } from '@/system/whole-file';
 import { type AgentDocsContext, renderAppAgentsMd } from './agent-docs-text.pure';
 import { shippedFile } from './shipped-files';
 
@@ -30,7 +30,7 @@ export function writeGenerated(target: string, body: string): Outcome {
       if (text === body) return 'unchanged';
     }
     mkdirSync(dirname(target), { recursive: true });
-    writeFileAtomic.sync(target, `${body}\n<!-- brimlet:generated ${fingerprint(body)} -->\n`);
+    writeWholeFileSync(target, `${body}\n<!-- brimlet:generated ${fingerprint(body)} -->\n`);
     return found === undefined ? 'created' : 'refreshed';
   } catch {
     return 'kept';

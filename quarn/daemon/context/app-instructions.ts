@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { resolveInside } from '@/system/safe-path';
+import { writeWholeFile } from '@/system/whole-file';
 import { shippedFile } from './shipped-files';
 
 /**
@@ -37,7 +37,7 @@ async function place(appDir: string, name: string | undefined, sourceFile?: stri
     const content = await readFile(source, 'utf8');
     if (!target || content === (await readFile(target, 'utf8').catch(() => undefined))) return [];
     await mkdir(dirname(target), { recursive: true });
-    await writeFileAtomic(target, content);
+    await writeWholeFile(target, content);
     return [`.brimlet/instructions/${name}`];
   } catch {
     return [];

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
+import { writeWholeFileSync } from '@/system/whole-file';
 
 /**
  * What the steps of one plan know of each other. Each runs as a process of its own, often on another tool, and shares no
@@ -65,7 +65,7 @@ export function addTeamNote(
   const file = fileOf(projectDir, taskId);
   try {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileAtomic.sync(file, JSON.stringify(next, null, 2));
+    writeWholeFileSync(file, JSON.stringify(next, null, 2));
   } catch {
     // The next step goes without it.
   }

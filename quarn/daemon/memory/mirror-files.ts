@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, posix } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { resolveInside, safeLeafName } from '@/system/safe-path';
+import { writeWholeFile } from '@/system/whole-file';
 
 /**
  * Markdown copies of a project's records in the project's own folder, for people, git and agents. They are written after
@@ -37,7 +37,7 @@ export async function writeMirror(
     if (!file) throw new Error('It would lie outside the project.');
     await mkdir(dirname(file), { recursive: true });
     await setEditedAside(file, text);
-    await writeFileAtomic(file, text);
+    await writeWholeFile(file, text);
     await remember(file, hashOf(text));
     return path;
   } catch (error) {
@@ -73,7 +73,7 @@ async function setEditedAside(file: string, next: string): Promise<void> {
   const hashes = await readJsonFile<Hashes>(hashFile());
   if (hashes?.[file] === hashOf(present)) return;
   const time = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
-  await writeFileAtomic(file.replace(/\.md$/, `.edited-${time}.md`), present);
+  await writeWholeFile(file.replace(/\.md$/, `.edited-${time}.md`), present);
 }
 
 const hashFile = () => brimletFile('mirrors.json');

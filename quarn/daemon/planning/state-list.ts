@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { brimletFile } from '@/system/home-paths';
+import { writeWholeFileSync } from '@/system/whole-file';
 
 export interface StateList<T> {
   get(): readonly T[];
@@ -31,7 +31,7 @@ export function stateList<T>(name: string, isEntry: (value: unknown) => value is
       entries = next;
       try {
         mkdirSync(dirname(path), { recursive: true });
-        writeFileAtomic.sync(path, JSON.stringify(next));
+        writeWholeFileSync(path, JSON.stringify(next));
       } catch (error) {
         console.warn(`[Brimlet Code] Could not keep ${name}:`, (error as Error).message);
       }

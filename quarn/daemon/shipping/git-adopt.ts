@@ -1,7 +1,7 @@
 import { lstat, readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import writeFileAtomic from 'write-file-atomic';
 import { hasAppSource, isAppSource } from '@/quarn/daemon/apps/app-source';
+import { writeWholeFile } from '@/system/whole-file';
 import { keepLocalFilesOut } from './local-files';
 import {
   currentBranch,
@@ -88,9 +88,9 @@ export async function stageShallowBoundaries(folder: string, given: unknown): Pr
   const before = await readFile(file, 'utf8').catch(() => undefined);
   const lines = (before ?? '').split('\n').map((line) => line.trim());
   const all = new Set([...lines.filter(Boolean), ...boundaries.map((id) => id.toLowerCase())]);
-  await writeFileAtomic(file, `${[...all].join('\n')}\n`);
+  await writeWholeFile(file, `${[...all].join('\n')}\n`);
   return () =>
-    (before === undefined ? rm(file, { force: true }) : writeFileAtomic(file, before)).catch(() => {});
+    (before === undefined ? rm(file, { force: true }) : writeWholeFile(file, before)).catch(() => {});
 }
 
 const isFullId = (id: unknown): id is string => typeof id === 'string' && FULL_ID.test(id);
