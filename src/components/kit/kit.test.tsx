@@ -88,6 +88,9 @@ test('icons come from an address, by name, or as a circle', async () => {
   expect([image.getAttribute('width'), image.getAttribute('height')]).toEqual(['20', '20']);
   rerender(<IconRenderer icon="NoSuchIcon" fallback="NeitherThis" />);
   await vi.waitFor(() => expect(container.querySelector('.lucide-circle')).toBeTruthy(), 5000);
+  // A name that the set has since changed.
+  rerender(<IconRenderer icon="TriangleAlert" />);
+  expect(container.querySelector('[class*=lucide-triangle]')).toBeTruthy();
 });
 
 test.each([
