@@ -26,6 +26,13 @@ export function GeneralSettings() {
             Choose tools
           </Link>
         </SettingsRow>
+        {inApp ? (
+          <SettingsRow label="Agent activity" hint="What agents did on this computer, and what they may do">
+            <Link href="/bridge?tab=activity" className={buttonVariants({ size: 'sm', variant: 'outline' })}>
+              Open the log
+            </Link>
+          </SettingsRow>
+        ) : null}
       </SettingsGroup>
     </SettingsPage>
   );

@@ -136,7 +136,7 @@ const RESERVED = ['home', 'settings'];
  */
 export function sidebarProject(path: string, currentProjectId: string): string | null {
   const [, area, first] = path.split('/');
-  if (area === 'settings') return currentProjectId || null;
+  if (area === 'settings' || area === 'bridge') return currentProjectId || null;
   if (area !== 'projects') return null;
   const named = first && !RESERVED.includes(first);
   return named ? decodeURIComponent(first) : currentProjectId || null;

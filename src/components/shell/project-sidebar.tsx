@@ -61,7 +61,7 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
           href="/settings/project"
           label="Settings"
           icon={<ShellIcon name="settings" />}
-          active={path.startsWith('/settings')}
+          active={/^\/(settings|bridge)(\/|$)/.test(path)}
           collapsed={collapsed}
         />
       </nav>

@@ -1,0 +1,5 @@
+import { BridgePage } from '@/src/components/bridge/bridge-page';
+
+export default async function Page({ searchParams }: { searchParams: Promise<{ tab?: string }> }) {
+  return <BridgePage tab={(await searchParams).tab} />;
+}
