@@ -180,10 +180,20 @@ function needsQuestion(request: CapabilityRequest, { capabilities, approvals, se
   );
 }
 
-/** What does the same as another operation is asked for like it: a click by name is a click. */
-const SAME_AS: Readonly<Record<string, string>> = {
-  'input-control.clickOnRef': 'mouseClick',
-  'filesystem.organizeFiles': 'moveFile',
+/**
+ * What comes to the same as another operation is asked for like it: a click by name is a click, a file that a page is
+ * given has been read, and cookies are what a script would take.
+ */
+const SAME_AS: Readonly<Record<string, readonly [capability: string, method: string]>> = {
+  'input-control.clickOnRef': ['input-control', 'mouseClick'],
+  'input-control.handleNativeFileDialog': ['filesystem', 'readFile'],
+  'filesystem.organizeFiles': ['filesystem', 'moveFile'],
+  'browser.uploadFile': ['filesystem', 'readFile'],
+  'browser.uploadFileViaChooser': ['filesystem', 'readFile'],
+  'browser.uploadFileDragDrop': ['filesystem', 'readFile'],
+  'browser.getCookies': ['browser', 'evalJs'],
+  'browser.connectCDP': ['browser', 'evalJs'],
+  'browser.nativeMessage': ['browser', 'evalJs'],
 };
 
 function requiresApproval(
@@ -193,7 +203,7 @@ function requiresApproval(
   const twin = SAME_AS[`${capability}.${method}`];
   return (
     security.requiresApproval(capability, method) ||
-    (twin !== undefined && security.requiresApproval(capability, twin))
+    (twin !== undefined && security.requiresApproval(...twin))
   );
 }
 

@@ -21,6 +21,7 @@ test.each<[string, Record<string, unknown>, string]>([
   ['filesystem.readFile', { path: '{url}$&', url: 'x' }, 'Read file: {url}$&'],
   // A text that is written backwards or hides a part of itself shows how it does.
   ['filesystem.deleteFile', { path: '/a\u202etxt.b\u200b' }, 'Delete file: /a\\u202etxt.b\\u200b'],
+  ['browser.uploadFile', { filePaths: ['/a', '/b'] }, 'Give the page a file: ["/a","/b"]'],
   ['clipboard.writeText', { text: 'secret' }, 'Write to clipboard (6 chars)'],
   ['input-control.mouseClick', { x: 0, y: 7 }, 'Click mouse at (0, 7) with left button'],
   ['input-control.keyboardPress', { keys: ['ctrl', 'c'] }, 'Press keys: ctrl+c'],
