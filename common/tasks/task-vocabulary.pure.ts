@@ -17,7 +17,7 @@ export const CATEGORY_META: Readonly<Record<string, TaskWord>> = {
   service: { icon: 'Server', label: 'Service' },
   automation: { icon: 'Workflow', label: 'Automation' },
   docs: { icon: 'FileText', label: 'Docs' },
-  incident: { icon: 'TriangleAlert', label: 'Incident' },
+  incident: { icon: 'TriangleExclamationPoint', label: 'Incident' },
 };
 
 export const TASK_CATEGORY_OPTIONS = Object.entries(CATEGORY_META).map(([value, { label }]) => ({

@@ -1,8 +1,12 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { icons } from 'lucide-react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { APP_TYPE_META } from '@/common/apps/app-types.pure';
+import { ROLES } from '@/common/tasks/roles.pure';
+import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';
 import { Input } from './field';
 import { IconRenderer } from './icon-renderer';
@@ -88,9 +92,16 @@ test('icons come from an address, by name, or as a circle', async () => {
   expect([image.getAttribute('width'), image.getAttribute('height')]).toEqual(['20', '20']);
   rerender(<IconRenderer icon="NoSuchIcon" fallback="NeitherThis" />);
   await vi.waitFor(() => expect(container.querySelector('.lucide-circle')).toBeTruthy(), 5000);
-  // A name that the set has since changed.
-  rerender(<IconRenderer icon="TriangleAlert" />);
-  expect(container.querySelector('[class*=lucide-triangle]')).toBeTruthy();
+});
+
+test('the icons of tasks, apps and roles are in the set, which renames some now and then', () => {
+  const words = [
+    ...Object.values(CATEGORY_META),
+    ...INFRA_OPTIONS,
+    ...Object.values(APP_TYPE_META),
+    ...ROLES,
+  ];
+  expect(words.map(({ icon }) => icon).filter((icon) => !(icon in icons))).toEqual([]);
 });
 
 test.each([
