@@ -3,13 +3,15 @@ import {
   clearAlwaysAllowRules,
   getAlwaysAllowRules,
   isAlwaysAllowed,
-  isAsking,
   loadAlwaysAllowRules,
   requestApproval,
 } from './bridge-approval';
 import { showBox } from './capabilities/platform/desktop-services';
 
-vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
+vi.mock('./capabilities/platform/desktop-services', () => ({
+  showBox: vi.fn(),
+  isBoxOpen: () => false,
+}));
 const box = vi.mocked(showBox);
 const [DENY, ONCE, ALWAYS] = [0, 1, 2];
 
@@ -72,8 +74,8 @@ test('nobody answering is a no; a late "Allow Always" counts the next time', asy
   const answer = requestApproval(listing);
   await vi.advanceTimersByTimeAsync(90_000);
   expect(await answer).toBe('deny');
-  expect([isAsking(), isAlwaysAllowed(listing)]).toEqual([true, false]);
+  expect(isAlwaysAllowed(listing)).toBe(false);
   press(ALWAYS);
   await vi.advanceTimersByTimeAsync(0);
-  expect([isAsking(), isAlwaysAllowed(listing)]).toEqual([false, true]);
+  expect(isAlwaysAllowed(listing)).toBe(true);
 });

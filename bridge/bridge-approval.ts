@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { CapabilityRequest } from '@/common/bridge/bridge-types';
 import { getHumanDescription } from '@/common/bridge/request-description.pure';
 import { isRecord } from '@/common/daemon/json.pure';
-import { showBox } from './capabilities/platform/desktop-services';
+import { isBoxOpen, showBox } from './capabilities/platform/desktop-services';
 
 /** Asks the owner, in a box of the system, before a command of the cloud runs. Only a clear yes is a yes. */
 
@@ -14,7 +14,6 @@ export type ApprovalDecision = (typeof DECISIONS)[number];
 
 /** What needs no question any more: exactly these requests, never a whole kind of them. */
 const rules = new Set<string>();
-let openBoxes = 0;
 
 export async function requestApproval(request: CapabilityRequest): Promise<ApprovalDecision> {
   if (isAlwaysAllowed(request)) return 'allow_once';
@@ -27,7 +26,6 @@ export async function requestApproval(request: CapabilityRequest): Promise<Appro
 
 /** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
 async function ask(request: CapabilityRequest): Promise<ApprovalDecision> {
-  openBoxes += 1;
   try {
     const button = await showBox({
       type: 'warning',
@@ -49,13 +47,11 @@ async function ask(request: CapabilityRequest): Promise<ApprovalDecision> {
   } catch (error) {
     console.error('[bridge-approval] dialog failed:', error);
     return 'deny';
-  } finally {
-    openBoxes -= 1;
   }
 }
 
-/** Whether a question stands on the screen now. */
-export const isAsking = () => openBoxes > 0;
+/** Whether the owner is being asked something now, by whoever. */
+export const isAsking = isBoxOpen;
 
 export function isAlwaysAllowed(request: CapabilityRequest): boolean {
   const key = ruleKey(request);

@@ -12,7 +12,10 @@ import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from './bridge-ipc'
 import { CapabilityRouter } from './capabilities/capability-router';
 import { showBox } from './capabilities/platform/desktop-services';
 
-vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
+vi.mock('./capabilities/platform/desktop-services', () => ({
+  showBox: vi.fn(),
+  isBoxOpen: () => false,
+}));
 
 /** Plays the pages: calls what is answered and collects what is pushed. */
 const answered = new Map<string, PageAnswer<never>>();

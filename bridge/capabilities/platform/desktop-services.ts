@@ -16,14 +16,24 @@ import { updateVoiceHudContent } from '@/main/voice-hud';
 
 /** What the capabilities use of the desktop around them, so that they themselves run and are tested in plain Node. */
 
+let openBoxes = 0;
+
 /** Shows a box and answers the index of the button that was pressed. */
 export async function showBox(options: MessageBoxOptions): Promise<number> {
-  const window = BrowserWindow.getFocusedWindow();
-  const { response } = await (window
-    ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options));
-  return response;
+  openBoxes += 1;
+  try {
+    const window = BrowserWindow.getFocusedWindow();
+    const { response } = await (window
+      ? dialog.showMessageBox(window, options)
+      : dialog.showMessageBox(options));
+    return response;
+  } finally {
+    openBoxes -= 1;
+  }
 }
+
+/** Whether a box waits for the owner now. */
+export const isBoxOpen = () => openBoxes > 0;
 
 export type Urgency = 'normal' | 'critical' | 'low';
 
