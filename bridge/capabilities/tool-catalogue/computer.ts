@@ -16,8 +16,8 @@ export const fileSystemTools = group('file-system', [
   tool('createDirectory', 'filesystem', 'Create a folder, and the folders above it that are missing.', {
     path: folder,
   }),
-  tool('deleteFile', 'filesystem', 'Delete a file.', { path: file }),
-  tool('moveFile', 'filesystem', 'Move or rename a file.', {
+  tool('deleteFile', 'filesystem', 'Delete a file, or a folder with everything in it.', { path: file }),
+  tool('moveFile', 'filesystem', 'Move or rename a file or folder.', {
     source: text('Absolute path of the file as it is'),
     destination: text('Absolute path it gets'),
   }),
