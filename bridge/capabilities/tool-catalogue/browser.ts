@@ -24,7 +24,10 @@ export const browserAutomationTools = group('browser-automation', [
     headless: optional(flag('Whether to run it without a window')),
     reason: optional(text('Why it is needed, in a few words that the user is shown')),
   }),
-  tool('attachToExistingBrowser', 'browser', 'Work in the browser that the user has open.'),
+  tool('attachToExistingBrowser', 'browser', 'Work in the browser that the user has open.', {
+    browser: optional(text("Part of the browser's name, where several are open")),
+    reason: optional(text('Why it is needed, in a few words that the user is shown')),
+  }),
   tool('closeBrowser', 'browser', 'End the automated browser session.'),
   tool('getPageContent', 'browser', 'Read the title and text of a page.', {
     url,
