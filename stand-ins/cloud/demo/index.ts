@@ -134,7 +134,6 @@ async function addTalks(ask: Send, projectId: string): Promise<void> {
   await addCard(ask, id, 'choice');
   const { id: message_id } = await inChannel('messages', {
     content: 'Example: the parcel is packed. Where should it go?',
-    agent_role: 'operations',
     agent_type: 'opencode',
     agent_model: 'deepseek-v4-pro',
   });
@@ -146,7 +145,8 @@ const addCard = (ask: Send, task: string, genui_type: string) =>
   ask(`POST /v1/ai-agent-tasks/${task}/steps`, {
     name: String(CARDS[genui_type]!.title),
     type: 'genui',
-    status: 'in_progress',
+    // It only tells something.
+    status: genui_type === 'display' ? 'completed' : 'in_progress',
     metadata: { genui_type, genui_data: CARDS[genui_type] },
   });
 

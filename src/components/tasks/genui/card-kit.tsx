@@ -35,7 +35,7 @@ export function GenUICard({
     <Pictures value={{ allowed, allow: () => setAllowed(true) }}>
       <section
         className={cn(
-          'w-full max-w-[40rem] space-y-3 rounded-lg border px-3.5 py-3',
+          '@container w-full max-w-[40rem] space-y-3 rounded-lg border px-3.5 py-3',
           VARIANT[variant],
           answered && 'opacity-90',
           className,

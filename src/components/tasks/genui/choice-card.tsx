@@ -68,7 +68,7 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
         badge={state ? <GenUICompletedBadge state={state} /> : null}
       />
       {shown.length > 0 ? (
-        <div className={cn('grid gap-1.5', layout === 'grid' && 'sm:grid-cols-2')}>
+        <div className={cn('grid gap-1.5', layout === 'grid' && '@md:grid-cols-2')}>
           {shown.map((choice) =>
             given ? (
               <div

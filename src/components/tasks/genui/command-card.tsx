@@ -98,6 +98,8 @@ function Proposed({
                 spellCheck={false}
                 value={edited[index]}
                 onChange={({ target }) => setEdited(edited.with(index, target.value))}
+                // Line breaks of the agent stay; a person's Enter belongs to no command.
+                onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
                 className="field-sizing-content min-w-0 flex-1 resize-none break-all bg-transparent outline-none"
               />
             ) : (

@@ -55,7 +55,7 @@ export function GenUIComparisonCard({ data, state, stepStatus, onAction }: GenUI
         description={card.description}
         badge={state ? <GenUICompletedBadge state={state} /> : null}
       />
-      <div className={cn('grid gap-2', card.items.length === 3 ? 'sm:grid-cols-3' : 'sm:grid-cols-2')}>
+      <div className={cn('grid gap-2', card.items.length === 3 ? '@md:grid-cols-3' : '@md:grid-cols-2')}>
         {card.items.map((option) => {
           const picked = option.id === chosen;
           const look = cn(

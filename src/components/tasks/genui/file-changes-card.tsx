@@ -185,7 +185,7 @@ function Row({
 }
 
 export const BeforeAfterDiff = ({ before, after }: { before: string; after: string }) => (
-  <div className="grid gap-2 sm:grid-cols-2">
+  <div className="grid gap-2 @md:grid-cols-2">
     <Side title="Before" text={before} className="text-danger" />
     <Side title="After" text={after} className="text-success" />
   </div>

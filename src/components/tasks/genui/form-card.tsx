@@ -37,7 +37,7 @@ const readCard = record({
 type Card = ReturnType<typeof readCard>;
 
 const LAYOUT: Readonly<Record<string, string>> = {
-  grid: 'grid gap-3 sm:grid-cols-2',
+  grid: 'grid gap-3 @md:grid-cols-2',
   horizontal: 'flex flex-wrap gap-3 [&>*]:min-w-40 [&>*]:flex-1',
 };
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { CircleAlert } from 'lucide-react';
-import { Suspense } from 'react';
+import { Suspense, useRef } from 'react';
 import { create } from 'zustand';
 import { replaceSecrets } from '@/common/cards/card-answer.pure';
 import { isRecord } from '@/common/daemon/json.pure';
@@ -70,6 +70,7 @@ export function GenUIRenderer({
   /** For dark translucent surfaces. */
   glass?: boolean;
 }) {
+  const root = useRef<HTMLDivElement>(null);
   const { known = null, problem = null } = useAnswers((answers) => answers[step.id]) ?? {};
   const setKnown = (value: Known | null) => note(step.id, { known: value });
   const setProblem = (value: Problem | null) => note(step.id, { problem: value });
@@ -83,6 +84,8 @@ export function GenUIRenderer({
 
   const onAction: GenUICardProps['onAction'] = async (type, data) => {
     if (own?.sending) return;
+    // What was pressed goes: whoever moves by keyboard stays at this card.
+    root.current?.focus({ preventScroll: true });
     const shown = replaceSecrets(card, data);
     const now = new Date().toISOString();
     const given: Known = {
@@ -127,7 +130,12 @@ export function GenUIRenderer({
   };
 
   return (
-    <div data-theme={glass ? 'dark' : undefined} className="min-w-0 space-y-2">
+    <div
+      ref={root}
+      tabIndex={-1}
+      data-theme={glass ? 'dark' : undefined}
+      className="min-w-0 space-y-2 outline-none"
+    >
       <CardId value={step.id}>
         <Suspense fallback={<GenUILoading glass={glass} />}>
           <Card
