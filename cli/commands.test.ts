@@ -175,6 +175,20 @@ test.each<[string, object, number, string]>([
   expect(calls[0]!.body).toEqual({ type: 'choice', title: 'Which colour?', message: 'Which colour?' });
 });
 
+test.each([
+  ['ready', { exitCode: 0, out: 'Published: https://shop.test' }, ['POST /runs/run-1/artifacts']],
+  ['error', { exitCode: 1, out: 'npm run build\nNo such module' }, []],
+])('a publish that ends as %s is told, and what can be seen is handed over', async (status, told, after) => {
+  const events = [{ text: 'npm run build' }, { text: 'No such module' }];
+  const deployments = [{ id: 'd2' }, { id: 'd1', status, url: 'https://shop.test' }];
+  answers['POST /projects/p1/deploy'] = { body: { data: { id: 'd1', status: 'queued', url: null } } };
+  answers['GET /projects/p1/deployments/d1/logs'] = { body: { data: { status, events } } };
+  answers['GET /projects/p1/deployments'] = { body: { data: { deployments } } };
+  expect(await run(['deploy'], RUN)).toEqual(told);
+  expect(calls[0]!.body).toEqual({ prod: false, cwd: folder });
+  expect(calls.slice(3).map(({ at }) => at)).toEqual(after);
+});
+
 test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
   const error = { code: 'awaiting_approval', message: 'Waiting for approval in Brimlet Code.', status: 423 };
   answers['GET /projects'] = { status: 423, body: { ok: false, error } };
@@ -208,6 +222,10 @@ test('keeps the picture of a tool as a file that an agent can look at', async ()
   const { out } = await run(['tool', 'run', 'takeScreenshot', '--save', 'screen.png', '--json'], RUN);
   expect(JSON.parse(out!).data).toEqual({ format: 'png', savedTo: join(folder, 'screen.png') });
   expect(readFileSync(join(folder, 'screen.png'), 'utf8')).toBe('hi');
+  // An agent that may write no files gets no other way to.
+  for (const file of ['screen.png', '.bashrc']) {
+    expect((await run(['tool', 'run', 'takeScreenshot', '--save', file], RUN)).exitCode).toBe(2);
+  }
 });
 
 test('the texts that teach agents name commands that work as written', async () => {

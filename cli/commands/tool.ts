@@ -6,12 +6,20 @@ import { lines, table } from '@/cli/print';
 import type { ToolListing } from '@/common/bridge/bridge-types';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
 
-/** A picture as text is of no use to whoever has to look at it. */
+/**
+ * A picture as text is of no use to whoever has to look at it. Agents that may write no files may still run this tool,
+ * so it adds a picture and replaces nothing.
+ */
 function savePicture(result: unknown, file: string) {
   if (!isRecord(result) || typeof result.data !== 'string')
     throw misuse('This tool returned no picture, so there is nothing to save. Run it without --save.');
   const savedTo = resolve(file);
-  writeFileSync(savedTo, Buffer.from(result.data, 'base64'));
+  try {
+    writeFileSync(savedTo, Buffer.from(result.data, 'base64'), { flag: 'wx' });
+  } catch (error) {
+    const exists = (error as NodeJS.ErrnoException).code === 'EEXIST';
+    throw misuse(exists ? `${savedTo} is there already. Name a new file.` : (error as Error).message);
+  }
   return { ...result, data: undefined, savedTo };
 }
 
@@ -37,14 +45,16 @@ it: say what needs their approval, and why, in place of trying again.`,
       about: 'Run one of them',
       options: {
         '--body <json>': 'its parameters as one JSON object',
-        '--save <file>': 'write the picture it returns to this file',
+        '--save <file>': 'write the picture it returns to this new file, such as screen.png',
       },
       async run(input, { post }) {
         const text = input.text('body') ?? '{}';
         const params = parseRecord(text);
         if (!params) throw misuse(`--body takes one JSON object, such as '{"path": "/tmp/a.txt"}'.`);
-        const result = await post(`/tool${to(input.need('name'))}`, params);
         const file = input.text('save');
+        if (file && !/\.(png|jpe?g|webp)$/i.test(file))
+          throw misuse('--save takes the name of a new picture, such as screen.png.');
+        const result = await post(`/tool${to(input.need('name'))}`, params);
         return file ? savePicture(result, file) : result;
       },
       print: (result) => lines(typeof result === 'string' ? result : JSON.stringify(result, null, 2)),
