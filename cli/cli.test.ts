@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -142,6 +142,21 @@ test('an agent at work hands over a file and waits for the owner', async () => {
   await daemon.post(`/v1/asks/${question}/respond`, { response: { approved: false } });
   expect(await answer).toEqual({ code: 1, out: 'Declined\n', err: '' });
   activeRuns.delete('run-1');
+});
+
+test('an agent tries something, and has the folder back as it was', async () => {
+  const folder = join(home, 'cafe');
+  mkdirSync(folder);
+  writeFileSync(join(folder, '.brimlet-app'), JSON.stringify({ appId: 'a1', projectId: account.project }));
+  const menu = join(folder, 'menu.txt');
+  writeFileSync(menu, 'Soup');
+  expect((await brimlet(['checkpoint', 'a', 'new menu'], {}, folder)).out).toMatch(/^Saved/);
+  writeFileSync(menu, '');
+  expect((await brimlet(['restore', '--list'], {}, folder)).out).toMatch(/before "a new menu"/);
+  const { out } = await brimlet(['restore'], {}, folder);
+  expect(readFileSync(menu, 'utf8')).toBe('Soup');
+  await brimlet(out.match(/`brimlet (restore \w+)`/)![1]!.split(' '), {}, folder);
+  expect(readFileSync(menu, 'utf8')).toBe('');
 });
 
 test('says in one sentence what is wrong when the app is closed', async () => {

@@ -16,6 +16,7 @@ import { task } from './task';
 import { tool } from './tool';
 import { urls } from './urls';
 import { verify } from './verify';
+import { versionControl } from './version-control';
 
 /** Everything the tool can do, in the order its help lists it. */
 export const GROUPS: readonly Group[] = [
@@ -26,6 +27,7 @@ export const GROUPS: readonly Group[] = [
   urls,
   env,
   verify,
+  versionControl,
   task,
   goal,
   decision,

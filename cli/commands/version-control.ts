@@ -1,0 +1,101 @@
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { lines, table } from '@/cli/print';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { needProject } from './project';
+
+interface Synced {
+  ok?: boolean;
+  state?: string;
+  message?: string;
+  /** The commit that was sent. */
+  ref?: string;
+}
+
+interface SyncedApp {
+  cwd: string;
+  ok: boolean;
+  error?: string;
+}
+
+/** One answer for the app somebody stands in, or one for each app of the project. */
+type SyncAnswer = Synced | SyncedApp[];
+
+const APP = { '--app <id>': "another app than this folder's" };
+
+const sync = (usage: string, about: string, verb: string) =>
+  command<SyncAnswer>({
+    usage,
+    about,
+    options: APP,
+    run: (input: Input, { place, post }: Desk) =>
+      post(to('projects', needProject(place), 'git', verb), {
+        cwd: place.cwd,
+        webAppId: input.text('app') ?? place.appId,
+        branch: input.text('branch'),
+      }),
+    print: (answer) =>
+      Array.isArray(answer)
+        ? table(
+            answer.map(({ cwd, ok, error }) => [ok ? 'done' : 'FAILED', cwd, error]),
+            'No app of this project is on this computer.',
+          )
+        : (answer.message ?? (answer.state === 'empty' ? 'There is no code to bring yet.' : 'Done.')),
+    exitCode: (answer) => ([answer].flat().some(({ ok }) => ok === false) ? 1 : 0),
+  });
+
+interface Point {
+  ref: string;
+  at: string;
+  label: string;
+}
+
+type Restored = { points: Point[] } | { filesChanged?: number; savedAs: string };
+
+const NOT_THE_APPS =
+  "These are the project's own files. Each app below has checkpoints of its own, made in its folder.";
+
+export const versionControl: Group = {
+  name: 'version-control',
+  about: 'save the state of a folder, go back to an earlier one, bring code to and from Brimlet',
+  guide: `Every app's folder is a git repository that Brimlet keeps. Before an agent's turn the app's code is brought up to date and
+its state saved; after the turn the code is sent. So there is nothing to commit, and no remote to push to.
+
+Take a checkpoint before you try something that may go wrong. \`brimlet restore\` brings the files back to the last one, with all
+that was added since taken away. The present state is saved first, so that this can be taken back too.
+
+Where an app was changed on two computers at once, neither version is overwritten. The other one is in the list of
+\`brimlet restore --list\`: read it with \`git show\`, put what is missing into the files here, then run \`brimlet sync\`.`,
+  commands: [
+    command<{ point: Point; isApp: boolean }>({
+      usage: 'checkpoint [what...]',
+      about: 'Save the state of this folder before you try something',
+      run: async (input, { place, post }) => ({
+        ...(await post<{ point: Point }>('/checkpoints', { cwd: place.cwd, label: input.text('what') })),
+        isApp: place.appId !== undefined,
+      }),
+      print: ({ isApp }) => lines('Saved. `brimlet restore` brings this state back.', !isApp && NOT_THE_APPS),
+    }),
+    command<Restored>({
+      usage: 'restore [point]',
+      about: 'Bring the files of this folder back to the last checkpoint, or to another one',
+      options: { '--list': 'only show what there is to go back to' },
+      run: (input, { place, get, post }) =>
+        input.has('list')
+          ? get('/undo', { cwd: place.cwd })
+          : post('/undo', { cwd: place.cwd, ref: input.text('point') }),
+      print: (answer) =>
+        'points' in answer
+          ? table(
+              answer.points.map(({ ref, at, label }) => [ref.slice(0, 10), timeAgo(at), `before "${label}"`]),
+              'There is nothing to go back to yet.',
+            )
+          : `${answer.filesChanged ?? 0} files are back. \`brimlet restore ${answer.savedAs.slice(0, 10)}\` undoes this.`,
+    }),
+    sync('sync', 'Bring this folder and Brimlet’s copy of the code together', 'sync'),
+    sync('sync pull', 'Only bring in what is new on Brimlet', 'pull'),
+    sync('sync push', 'Only send what is new here', 'push'),
+    sync('sync switch <branch>', 'Work on another branch of the app', 'switch'),
+  ],
+};
