@@ -3,6 +3,7 @@ import { search, status, whoami } from './account';
 import { agent } from './agent';
 import { board } from './board';
 import { decision } from './decision';
+import { deploy, deployments, versions } from './deploy';
 import { doc } from './doc';
 import { env } from './env';
 import { goal } from './goal';
@@ -28,6 +29,9 @@ export const GROUPS: readonly Group[] = [
   env,
   verify,
   versionControl,
+  deploy,
+  deployments,
+  versions,
   task,
   goal,
   decision,

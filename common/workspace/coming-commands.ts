@@ -9,12 +9,9 @@ export const COMING: ReadonlySet<string> = new Set([
   'business',
   'connection',
   'db',
-  'deploy',
-  'deployments',
   'design',
   'image',
   'storage',
-  'versions',
   // The screen on which an owner sets what an app is configured with.
   'Keys & secrets',
   // The library that apps reach the project's data with.

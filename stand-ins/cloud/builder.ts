@@ -59,7 +59,8 @@ function run(
         for (const line of text.split(/\r?\n/)) {
           if (!line.trim()) continue;
           log(level, line);
-          if (!/^npm (error|ERR!|warn|notice)/.test(line)) said.push(line);
+          // What npm says of itself tells nothing about the app.
+          if (!/^(>|npm (error|ERR!|warn|notice)) /.test(line)) said.push(line);
         }
       });
     child.once('error', fail);

@@ -82,24 +82,23 @@ function output(call: Call) {
   };
 }
 
+/** Of an app, of a cloud agent's workspace, or of all that the project has. */
 function versions(call: Call) {
   const agent = call.asked('agentId');
   const owner = agent
-    ? (call.needBelow('hosted_agent', call.project, agent) as { id: string })
-    : namedApp(call);
-  const deployments = call.store.list('deployment', {
-    under: owner.id,
-    where: { status: 'ready' },
-    order: 'newest',
-  });
-  const live = deployments.find(({ environment }) => environment === 'production')?.version;
+    ? call.needBelow('hosted_agent', call.project, agent)
+    : call.asked('webAppId') && namedApp(call);
+  const place = owner ? { under: (owner as { id: string }).id } : { project: call.project };
+  const ready = call.store.list('deployment', { ...place, where: { status: 'ready' }, order: 'newest' });
+  const liveVersion = (app: string) =>
+    ready.find(({ environment, web_app_id }) => environment === 'production' && web_app_id === app)?.version;
   return call.store
-    .list('version', { under: owner.id, order: 'newest', limit: call.window(20).limit })
+    .list('version', { ...place, order: 'newest', limit: call.window(20).limit })
     .map(({ ref, head, message, branch, created_at }) => {
-      const preview = deployments.find(
+      const preview = ready.find(
         ({ environment, commit_sha }) => environment === 'preview' && [ref, head].includes(commit_sha),
       );
-      const deployed = preview !== undefined && preview.version === live;
+      const deployed = preview !== undefined && preview.version === liveVersion(preview.web_app_id);
       return { ref, message, branch, createdAt: created_at, url: preview?.url ?? null, deployed };
     });
 }

@@ -1,0 +1,217 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { lines, table } from '@/cli/print';
+import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { type App, needProject } from './project';
+
+interface Deployment {
+  id: string;
+  status: string;
+  environment?: string;
+  version?: number;
+  url?: string | null;
+  webAppName?: string;
+  /** Why it failed. */
+  message?: string | null;
+  created_at?: string;
+}
+
+interface Published extends Deployment {
+  warn?: string;
+  skipped?: boolean;
+  /** The end of its build log, when the build failed. */
+  log?: string;
+}
+
+interface BuildLog {
+  status: string;
+  events: { text: string }[];
+}
+
+const APP = { '--app <id>': "another app than this folder's" };
+
+const deploymentsOf = ({ place }: Desk, ...more: string[]) =>
+  to('projects', needProject(place), 'deployments', ...more);
+
+const listed = async (desk: Desk, webAppId?: string, environment?: string) =>
+  (await desk.get<{ deployments: Deployment[] }>(deploymentsOf(desk), { webAppId, environment })).deployments;
+
+const LOOK_MS = 3_000;
+/** The shells of most agents end a command after two minutes. */
+const PATIENCE_MS = 100_000;
+const LAST_LINES = 20;
+
+/** Waits until the build is over, or until it takes too long to wait for. */
+async function follow(desk: Desk, sent: Published, until: number): Promise<Published> {
+  for (;;) {
+    // The app publishes on, also while it can't be asked.
+    const log = await desk.get<BuildLog>(deploymentsOf(desk, sent.id, 'logs')).catch(() => undefined);
+    if (log && isFinalStatus(log.status)) {
+      const seen = (await listed(desk)).find(({ id }) => id === sent.id);
+      const last = log.events.slice(-LAST_LINES).map(({ text }) => text);
+      return {
+        ...sent,
+        ...seen,
+        status: log.status,
+        ...(isFailedStatus(log.status) && { log: lines(...last) }),
+      };
+    }
+    if (Date.now() >= until) return sent;
+    await sleep(LOOK_MS);
+  }
+}
+
+/** What an agent puts on the test site is a result that the owner wants to see. */
+async function handOver({ place, post }: Desk, { status, url, webAppName }: Published): Promise<void> {
+  if (!place.runId || !url || !isReadyStatus(status)) return;
+  await post(to('runs', place.runId, 'artifacts'), { url, kind: 'app', title: webAppName }).catch(() => {});
+}
+
+export const deploy: Group = {
+  name: 'deploy',
+  about: 'put the app of this folder on the test site, or live',
+  guide: `It saves the state of the app's folder, builds it online and prints the address at which it can be tried. Nothing has to be
+committed before. An app can be published once a minute.
+
+\`brimlet deploy --prod\` makes what the test site shows live for customers. That is the owner's decision: the owner is
+asked, and it exits with 5 when the owner has not allowed it.`,
+  commands: [
+    command<Published>({
+      usage: 'deploy',
+      about: 'Publish the app of this folder to the test site and print its address',
+      options: {
+        '--prod': 'make what the test site shows live for customers, once the owner allows it',
+        '--watch': 'wait for the end of the build however long it takes, not only a minute or two',
+        ...APP,
+      },
+      async run(input, desk) {
+        const { appId, cwd } = desk.place;
+        const prod = input.has('prod');
+        const sent = await desk.post<Published>(to('projects', needProject(desk.place), 'deploy'), {
+          prod,
+          cwd,
+          webAppId: input.text('app') ?? appId,
+        });
+        const patience = input.has('watch') ? Number.POSITIVE_INFINITY : PATIENCE_MS;
+        const published = await follow(desk, sent, Date.now() + patience);
+        if (!prod) await handOver(desk, published);
+        return published;
+      },
+      print: ({ status, url, message, log, skipped, warn }) =>
+        lines(
+          isReadyStatus(status)
+            ? `${skipped ? 'Nothing has changed since it was published' : 'Published'}${url ? `: ${url}` : '.'}`
+            : isFinalStatus(status)
+              ? log || message || 'It was not published.'
+              : 'It is still being built. `brimlet deployments` tells when it is online.',
+          warn,
+        ),
+      exitCode: ({ status }) => (isFinalStatus(status) && !isReadyStatus(status) ? 1 : 0),
+    }),
+  ],
+};
+
+/** The app in whose folder one stands, or the only one there is. */
+async function meantApp(input: Input, { place, get }: Desk): Promise<string> {
+  const named = input.text('app') ?? place.appId;
+  if (named) return named;
+  const [only, ...more] = await get<App[]>('/apps', { project: needProject(place) });
+  if (only && more.length === 0) return only.id;
+  throw misuse('Name the app with --app <id>, or go to its folder.');
+}
+
+const makeLive = (desk: Desk, webAppId: string, version?: string) =>
+  desk.post<Deployment>(deploymentsOf(desk, 'promote'), { webAppId, version });
+
+const printLive = ({ version }: Deployment) =>
+  `Version ${version} is going live. \`brimlet deployments\` tells when it is online.`;
+
+export const deployments: Group = {
+  name: 'deployments',
+  about: 'what was published, and how it went',
+  commands: [
+    command<Deployment[]>({
+      usage: 'deployments',
+      about: 'What was published lately, to which site, and where it can be seen',
+      options: APP,
+      run: (input, desk) => listed(desk, input.text('app') ?? desk.place.appId),
+      print: (all) =>
+        table(
+          all.map(({ id, webAppName, version, environment, status, url, message, created_at }) => [
+            id,
+            webAppName,
+            `version ${version}`,
+            environment === 'production' ? 'live site' : 'test site',
+            status,
+            created_at && timeAgo(created_at),
+            url ?? message?.split('\n', 1)[0],
+          ]),
+          'Nothing was published yet.',
+        ),
+    }),
+    command<BuildLog>({
+      usage: 'deployments logs <id>',
+      about: 'What the build of one of them printed',
+      run: (input, desk) => desk.get(deploymentsOf(desk, input.need('id'), 'logs')),
+      print: ({ events, status }) => lines(...events.map(({ text }) => text), `It is now: ${status}.`),
+    }),
+    command<Deployment>({
+      usage: 'deployments promote [version]',
+      about: 'Make a version of the test site live, the newest unless named, once the owner allows it',
+      options: APP,
+      run: async (input, desk) => makeLive(desk, await meantApp(input, desk), input.text('version')),
+      print: printLive,
+    }),
+    command<Deployment>({
+      usage: 'deployments rollback',
+      about: 'Go back to the version that was live before, once the owner allows it',
+      options: APP,
+      async run(input, desk) {
+        const webAppId = await meantApp(input, desk);
+        const online = (await listed(desk, webAppId, 'production')).filter(({ status }) =>
+          isReadyStatus(status),
+        );
+        const before = online.find(({ version }) => version !== online[0]?.version);
+        if (!before) throw misuse('No other version was live before this one.');
+        return makeLive(desk, webAppId, String(before.version));
+      },
+      print: printLive,
+    }),
+  ],
+};
+
+interface Version {
+  ref: string;
+  message?: string;
+  createdAt?: string;
+  url?: string | null;
+  deployed?: boolean;
+}
+
+export const versions: Group = {
+  name: 'versions',
+  about: "the saved versions of an app's code, as the owner sees them",
+  commands: [
+    command<Version[]>({
+      usage: 'versions',
+      about: "The saved versions of the app's code, the newest first, and which one is live",
+      options: APP,
+      run: (input, { get, place }) =>
+        get(to('projects', needProject(place), 'versions'), { webAppId: input.text('app') ?? place.appId }),
+      print: (all) =>
+        table(
+          all.map(({ ref, message, createdAt, url, deployed }) => [
+            ref.slice(0, 7),
+            createdAt && timeAgo(createdAt),
+            deployed ? 'live' : '',
+            message,
+            url,
+          ]),
+          'No version was saved yet. `brimlet deploy` makes one.',
+        ),
+    }),
+  ],
+};
