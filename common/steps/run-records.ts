@@ -110,5 +110,6 @@ export interface RunMessage {
   agentType?: string;
   agentModel?: string;
   subtaskId?: string;
-  messageType?: 'request' | 'text';
+  /** A "status" stands for itself in the thread, beside the work that is folded up later. */
+  messageType?: 'request' | 'text' | 'status';
 }

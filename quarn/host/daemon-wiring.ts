@@ -24,6 +24,8 @@ import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
+import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
@@ -53,6 +55,10 @@ export function connectAreas(): void {
     skillIndex: skillsForTurn,
     managerBriefing,
     appPort: expectedAppPort,
+    syncPull: ({ folder: cwd, webAppId: target, projectId }) =>
+      syncPull({ upstream: getUpstream(), projectId, cwd, target }),
+    syncPush: ({ folder: cwd, webAppId: target, projectId }) =>
+      syncChanges({ upstream: getUpstream(), projectId, cwd, target }),
     localAppUrl: (webAppId) => getDevServer(webAppId)?.url,
   });
   setRunningServers(() => new Map(listDevServers().map((server) => [server.webAppId, shownServer(server)])));

@@ -37,7 +37,7 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
         ...{ agentRole: role, agentType: agent, agentModel: model, subtaskId },
         ...message,
         context,
-        messageType: messageTypeFor(message),
+        messageType: message.messageType === 'status' ? 'status' : messageTypeFor(message),
       });
       lastMessage = id ?? lastMessage;
     },

@@ -4,7 +4,7 @@ import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { type LiveTurn, tell } from './live-turn';
+import type { LiveTurn } from './live-turn';
 import { type SyncTarget, turnServices } from './turn-services';
 
 const DIVERGED = "This app's local folder and Brimlet's copy have diverged — open the app to resolve it.";
@@ -26,7 +26,13 @@ export async function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Pr
             | { ok?: boolean; state?: string; message?: string }
             | undefined;
           if (phase === 'pull' && result?.ok === false && result.state === 'diverged') {
-            await tell(turn, result.message || DIVERGED);
+            const content = result.message || DIVERGED;
+            await turn.sink.createMessage({
+              role: 'system',
+              sender: 'brimlet',
+              content,
+              messageType: 'status',
+            });
           }
         } catch (error) {
           const app = target.webAppId;

@@ -20,20 +20,30 @@ export type CreateAppState =
   | { phase: 'infra' }
   | { phase: 'code'; appId: string }
   | { phase: 'done'; appId: string; localPath: string }
-  /** With an id the app exists, and only its folder is missing. */
+  /** With an id the app exists, and only its folder or its code is missing. */
   | { phase: 'error'; message: string; appId?: string };
 
 export const CREATE_APP_PROGRESS = {
   infra: 'Setting it up — this takes about half a minute.',
-  code: 'Making its folder on this computer…',
+  code: 'Bringing its code down to this computer…',
   done: 'Ready.',
   error: '',
 } satisfies Record<CreateAppState['phase'], string>;
 
-/** Makes the app's folder on this computer, or finds the one it has. */
+interface AppToPrepare {
+  projectId: string;
+  webAppId: string;
+  appName: string;
+}
+
+/**
+ * Makes the app's folder on this computer, or finds the one it has, and brings the app's code into it. An app that has none
+ * yet is only a failure where `needsCode` says so.
+ */
 export async function prepareAppFolder(
   call: SendCall,
-  app: { projectId: string; webAppId: string; appName: string },
+  app: AppToPrepare,
+  needsCode = false,
 ): Promise<{ localPath: string } | { error: string }> {
   const reply = await call<{ localPath?: string }>({
     path: '/app-folders/prepare',
@@ -41,14 +51,25 @@ export async function prepareAppFolder(
     body: app,
   });
   const localPath = reply.data?.localPath;
-  return localPath
-    ? { localPath }
-    : { error: reply.error?.message || "The app was added, but its folder on this computer wasn't set up." };
+  if (!localPath) {
+    return {
+      error: reply.error?.message || "The app was added, but its folder on this computer wasn't set up.",
+    };
+  }
+  const { projectId, webAppId } = app;
+  const seeded = await call<{ ready?: boolean; message?: string }>({
+    path: '/app-folders/seed',
+    method: 'POST',
+    body: { projectId, webAppId, localPath, requireSource: needsCode },
+  });
+  if (seeded.data?.ready || !needsCode) return { localPath };
+  const why = seeded.error?.message || seeded.data?.message;
+  return { error: why || "The app was added, but its code hasn't reached this computer yet." };
 }
 
 /**
- * Adds an app to the project and makes its folder, where an agent then writes its code. Answers how it ended; an app whose
- * folder failed is there all the same, and `made` names it for another try.
+ * Adds an app to the project and brings its first code into a folder on this computer, where an agent goes on with it.
+ * Answers how it ended; an app whose folder failed is there all the same, and `made` names it for another try.
  */
 export async function createApp(
   call: SendCall,
@@ -73,7 +94,7 @@ export async function createApp(
   }
   onProgress({ phase: 'code', appId });
   const { projectId, name: appName } = input;
-  const folder = await prepareAppFolder(call, { projectId, webAppId: appId, appName });
+  const folder = await prepareAppFolder(call, { projectId, webAppId: appId, appName }, true);
   if ('error' in folder) return end({ phase: 'error', appId, message: folder.error });
   return end({ phase: 'done', appId, ...folder });
 }

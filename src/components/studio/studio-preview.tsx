@@ -18,6 +18,7 @@ import {
 } from '@/src/components/kit';
 import { framedAddress } from './preview-address.pure';
 import { PreviewFrame } from './preview-frame';
+import type { ArrivingCode } from './use-app-folder';
 import { useDevServer } from './use-dev-server';
 
 type Environment = 'preview' | 'production';
@@ -32,11 +33,13 @@ export function StudioPreview({
   projectId,
   app,
   folder,
+  code,
   working,
 }: {
   projectId: string;
   app: AppRecord;
   folder: AppFolder | null;
+  code: ArrivingCode;
   /** An agent changes the app now. */
   working: boolean;
 }) {
@@ -85,7 +88,7 @@ export function StudioPreview({
           className="min-h-0 flex-1"
         />
       ) : (
-        <NotRunning {...{ app, folder, working, dev }} />
+        <NotRunning {...{ app, folder, code, working, dev }} />
       )}
     </section>
   );
@@ -115,11 +118,13 @@ const LAST_LINES = 8;
 function NotRunning({
   app,
   folder,
+  code,
   working,
   dev,
 }: {
   app: AppRecord;
   folder: AppFolder | null;
+  code: ArrivingCode;
   working: boolean;
   dev: ReturnType<typeof useDevServer>;
 }) {
@@ -129,9 +134,16 @@ function NotRunning({
   if (!folder?.has_source && !starting) {
     return (
       <Middle>
-        <EmptyState icon={<AppWindow />} title="Nothing to see yet">
-          Once {app.name} has code, you run it here.
-        </EmptyState>
+        {code.arriving ? (
+          <Spinner label={`Bringing ${app.name} to this computer…`} />
+        ) : (
+          <div className="flex w-full max-w-md flex-col items-center gap-4">
+            {code.error ? <ErrorNote className="w-full" reason={code.error} onRetry={code.retry} /> : null}
+            <EmptyState icon={<AppWindow />} title="Nothing to see yet">
+              Once {app.name} has code, you run it here.
+            </EmptyState>
+          </div>
+        )}
       </Middle>
     );
   }

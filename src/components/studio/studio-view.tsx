@@ -25,7 +25,7 @@ import { StudioAssistant } from './studio-assistant';
 import { StudioHeader } from './studio-header';
 import { StudioPreview } from './studio-preview';
 import { useAppConversation } from './use-app-conversation';
-import { useAppFolder } from './use-app-folder';
+import { useAppFolder, useArrivingCode } from './use-app-folder';
 
 const PANE = 'brimlet-studio-assistant';
 /** In such a window the conversation lies over the preview. */
@@ -119,7 +119,8 @@ function AppStudio({
   assistantOpen: boolean;
   setAssistantOpen: (open: boolean) => void;
 }) {
-  const { folder, isNew, reload: reloadFolder } = useAppFolder(projectId, app.id);
+  const { folder, isWithoutCode, reload: reloadFolder } = useAppFolder(projectId, app.id);
+  const code = useArrivingCode(projectId, app, isWithoutCode, reloadFolder);
   const runOn = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, runOn.config);
   // Hosted employees don't reach the folder in which the app lies.
@@ -141,10 +142,11 @@ function AppStudio({
   const narrow = useNarrow();
   const cwd = folder?.local_path ?? null;
   const composerRef = useRef<ComposerHandle>(null);
-  // Whoever comes to an app without code has something to say about it.
+  // Whoever comes to an app that nothing was said about yet has something to say.
+  const isUnspoken = !talk.loading && talk.messages.length === 0;
   useEffect(() => {
-    if (isNew) composerRef.current?.focus();
-  }, [isNew]);
+    if (isUnspoken) composerRef.current?.focus();
+  }, [isUnspoken]);
 
   const send = useCallback(
     async (message: ComposedMessage) => {
@@ -173,7 +175,7 @@ function AppStudio({
   return (
     <div ref={pane.containerRef} className="flex min-h-0 flex-1">
       <div className="relative min-w-0 flex-1">
-        <StudioPreview {...{ projectId, app, folder }} working={talk.running} />
+        <StudioPreview {...{ projectId, app, folder, code }} working={talk.running} />
         {assistantOpen ? null : (
           <div className="pointer-events-none absolute inset-x-0 bottom-0 flex justify-center p-4">
             <div className="pointer-events-auto w-full max-w-[45rem] rounded-xl border bg-raised p-2 shadow-lg">

@@ -66,7 +66,11 @@ test('an app has its folder before a task about it starts', async () => {
   } as never;
   const { result } = renderHook(() => useStartTask('p'));
   expect(await result.current('t')).toEqual({ started: true, count: 1 });
-  expect(requests.slice(-2)).toEqual(['POST /app-folders/prepare', 'POST /project-tasks/t/dispatch']);
+  expect(requests.slice(-3)).toEqual([
+    'POST /app-folders/prepare',
+    'POST /app-folders/seed',
+    'POST /project-tasks/t/dispatch',
+  ]);
 });
 
 test.each([
