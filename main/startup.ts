@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import * as approvals from '@/bridge/bridge-approval';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
+import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
 import { registerAttachmentIpc } from '@/collab/attachments';
@@ -67,6 +68,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
     });
     if (settings.enabled && settings.autoConnect) bridge.connect();
   });
+  void step('Copies of browser profiles', removeAbandonedProfiles);
   await step('Daemon channels', registerQuarnIpc);
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);

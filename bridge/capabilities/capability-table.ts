@@ -1,3 +1,4 @@
+import { browser } from './browser';
 import { clipboardCapability } from './clipboard';
 import { contextDiscovery } from './context-discovery';
 import { filesystem } from './filesystem';
@@ -18,6 +19,7 @@ import { voiceAgent } from './voice-agent';
 export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {
   filesystem,
   shell,
+  browser,
   clipboard: clipboardCapability,
   system,
   'system-info': systemInfo,

@@ -2,9 +2,9 @@ type Done = { success: true } | { success: false; error: string };
 
 export interface BrowserProfile {
   directory: string;
-  name: string;
-  email?: string | null;
-  shortcutName?: string | null;
+  name: string | null;
+  email: string | null;
+  shortcutName: string | null;
 }
 
 /** Pictures in this family of answers are bare base64 PNG, without `data:` in front. */

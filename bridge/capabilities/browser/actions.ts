@@ -1,0 +1,173 @@
+import type { Locator, Page } from 'playwright-core';
+import { textOr } from '@/bridge/capabilities/params.pure';
+import type { CapabilityModule } from '@/bridge/capabilities/types';
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { recordOf } from '@/common/daemon/json.pure';
+import { askOwner } from './ask-owner';
+import { autoInjectBorder } from './border';
+import { describeTabs, inPage, navigate, resolveTarget, titleOf } from './read';
+import { ensureContext, getPage } from './session';
+import { belongsToOwner, getAllPages, makeCurrent, session } from './state';
+
+const READY = { timeout: 10_000 };
+const SCROLLS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  up: [0, -1],
+  down: [0, 1],
+  left: [-1, 0],
+  right: [1, 0],
+};
+
+/** Acting on the page and on the tabs. */
+export const actions = {
+  async clickElement(params) {
+    const selector = textOr(params.selector, '');
+    const { page, url } = await navigate(params);
+    await page.locator(selector).click();
+    return { success: true, url, selector };
+  },
+
+  async fillForm(params) {
+    if (!Array.isArray(params.fields)) {
+      throw new Error(
+        'The parameter "fields" must be a list, each entry as {"selector": "…", "value": "…"}.',
+      );
+    }
+    const fields = params.fields.map(recordOf).map(({ selector, value }) => ({
+      selector: textOr(selector, ''),
+      value: textOr(value, ''),
+    }));
+    const { page, url } = await navigate(params);
+    for (const { selector, value } of fields) await page.locator(selector).fill(value);
+    return { success: true, url, filledFields: fields.map(({ selector }) => selector) };
+  },
+
+  async click(params) {
+    const { target, element } = await elementIn(params);
+    await element.click(READY);
+    return { success: true, target };
+  },
+
+  async fill(params) {
+    const { target, element } = await elementIn(params);
+    await element.fill(textOr(params.text, '') || textOr(params.value, ''), READY);
+    return { success: true, target };
+  },
+
+  async type(params) {
+    const { target, element, page } = await elementIn(params);
+    await element.click(READY);
+    await page.keyboard.type(textOr(params.text, ''));
+    return { success: true, target };
+  },
+
+  async press(params) {
+    const key = textOr(params.key, '');
+    await (await getPage()).keyboard.press(key);
+    return { success: true, key };
+  },
+
+  async scrollPage(params) {
+    const direction = textOr(params.direction, '') || 'down';
+    const amount = Number(params.amount) || 300;
+    const [x, y] = (Object.hasOwn(SCROLLS, direction) && SCROLLS[direction]) || [0, 0];
+    await (await getPage()).mouse.wheel(x * amount, y * amount);
+    return { success: true, direction, amount };
+  },
+
+  async evalJs(params) {
+    const page = await getPage();
+    const value: unknown = await inPage(page, page.evaluate(textOr(params.code, '')));
+    return { result: typeof value === 'string' ? value : asJson(value) };
+  },
+
+  async getCookies() {
+    return { cookies: await (await ensureContext()).cookies() };
+  },
+
+  async listTabs() {
+    const pages = connectedTabs();
+    const tabs = await describeTabs(pages);
+    return {
+      tabs: tabs.map((tab) => ({ ...tab, active: pages[tab.index] === session.activePage })),
+      count: tabs.length,
+    };
+  },
+
+  async switchTab(params) {
+    const { index, page } = await chosenTab(params);
+    await page.bringToFront();
+    makeCurrent(page);
+    await autoInjectBorder(page);
+    return { success: true, index, title: await titleOf(page), url: page.url() };
+  },
+
+  async closeTab(params) {
+    const { page } = await chosenTab(params);
+    const closedUrl = page.url();
+    if (belongsToOwner(page) && !(await mayClose(page))) {
+      throw new Error("This tab is the owner's own, and they didn't allow closing it. Leave it open.");
+    }
+    const wasActive = page === session.activePage;
+    await page.close();
+    const left = getAllPages();
+    if (wasActive) {
+      makeCurrent(left[0]);
+      await left[0]?.bringToFront();
+    }
+    return { success: true, closedUrl, remainingTabs: await describeTabs(left) };
+  },
+} satisfies CapabilityModule;
+
+async function elementIn(
+  params: CapabilityParams,
+): Promise<{ target: string; element: Locator; page: Page }> {
+  const target = textOr(params.ref, '') || textOr(params.selector, '');
+  if (!target) throw new Error('Name the element: a ref of browserSnapshot, or a CSS selector.');
+  const page = await getPage();
+  return { target, element: await resolveTarget(page, target), page };
+}
+
+function asJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value, null, 2);
+  } catch {
+    return undefined; // It holds itself.
+  }
+}
+
+function connectedTabs(): Page[] {
+  if (!session.browserInstance?.isConnected()) {
+    throw new Error('No browser connected. Use attachToExistingBrowser or launchBrowser first.');
+  }
+  return getAllPages();
+}
+
+async function chosenTab(params: CapabilityParams): Promise<{ index: number; page: Page }> {
+  const pages = connectedTabs();
+  if (pages.length === 0) throw new Error('No tabs open in the browser.');
+  const at = async (): Promise<number> => {
+    if (params.index !== undefined && params.index !== null) {
+      const index = Number(params.index);
+      if (pages[index]) return index;
+      throw new Error(`Tab index ${params.index} out of range (0-${pages.length - 1})`);
+    }
+    for (const by of ['url', 'title'] as const) {
+      const wanted = textOr(params[by], '');
+      if (!wanted) continue;
+      const tabs = await describeTabs(pages);
+      const index = tabs.findIndex((tab) => tab[by].toLowerCase().includes(wanted.toLowerCase()));
+      if (index >= 0) return index;
+      throw new Error(`No tab found matching ${by === 'url' ? 'URL' : 'title'} "${wanted}"`);
+    }
+    throw new Error('Provide one of: index (number), url (substring), or title (substring)');
+  };
+  const index = await at();
+  return { index, page: pages[index]! };
+}
+
+const mayClose = async (page: Page) =>
+  (await askOwner({
+    title: 'Close a Tab',
+    message: `Brimlet AI Agent wants to close this tab of your browser:\n\n${await titleOf(page)}\n${page.url()}`,
+    buttons: ['Keep Open', 'Close Tab'],
+  })) === 1;

@@ -1,0 +1,53 @@
+import type { Page } from 'playwright-core';
+import { textOr } from '@/bridge/capabilities/params.pure';
+import type { CapabilityModule } from '@/bridge/capabilities/types';
+import { BORDER, drawBorder, eraseBorder } from './page-scripts.pure';
+import { openPage, session } from './state';
+
+/** A glowing frame around the page tells its owner that an agent is at work there. */
+
+const injectAgentBorder = (page: Page) => page.evaluate(drawBorder, BORDER);
+export const removeAgentBorder = (page: Page) => page.evaluate(eraseBorder, BORDER);
+
+/** Turns the border on and draws it again after each load, which empties the page. Never fails. */
+export async function autoInjectBorder(page: Page): Promise<void> {
+  cleanupBorderListener();
+  session.borderActive = true;
+  const redraw = () => {
+    if (session.borderActive) injectAgentBorder(page).catch(() => {}); // It may be closed by now.
+  };
+  page.on('load', redraw);
+  session.borderNavigationCleanup = () => page.off('load', redraw);
+  await injectAgentBorder(page).catch((error: unknown) =>
+    console.warn('[browser] Failed to inject agent border:', error),
+  );
+}
+
+export function cleanupBorderListener(): void {
+  session.borderNavigationCleanup?.();
+  session.borderNavigationCleanup = undefined;
+}
+
+export const borderMethods = {
+  async showAgentActivityBorder(params) {
+    const color = textOr(params.color, 'blue');
+    session.borderActive = true;
+    const page = openPage();
+    if (!page) {
+      throw new Error(
+        'No active browser page. Use attachToExistingBrowser, launchBrowser, or open a URL first.',
+      );
+    }
+    await injectAgentBorder(page);
+    return { success: true, color, page: page.url() };
+  },
+
+  async hideAgentActivityBorder() {
+    session.borderActive = false;
+    const page = openPage();
+    if (!page) return { success: true, message: 'No active page' };
+    cleanupBorderListener();
+    await removeAgentBorder(page);
+    return { success: true };
+  },
+} satisfies CapabilityModule;

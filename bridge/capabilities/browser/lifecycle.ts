@@ -1,0 +1,105 @@
+import { textOr } from '@/bridge/capabilities/params.pure';
+import type { CapabilityModule } from '@/bridge/capabilities/types';
+import { askOwner } from './ask-owner';
+import { listChromiumExecutables } from './chromium-browsers';
+import { discoverRunningBrowser } from './discovery';
+import {
+  isSingleInstanceBrowser,
+  joinRunningBrowser,
+  launchSingleInstanceBrowserViaCDP,
+  notJoined,
+} from './relaunch';
+import { closeBrowser, ensureBrowser, getPage, joinBrowser } from './session';
+import { type LaunchOverrides, session } from './state';
+
+/** How agents come by a browser, and let go of it. */
+export const lifecycle = {
+  async launchBrowser(params) {
+    await closeBrowser();
+    const text = (name: string) => textOr(params[name], '') || undefined;
+    const overrides: LaunchOverrides = {
+      engine: text('engine'),
+      executablePath: text('executablePath'),
+      userDataDir: text('userDataDir'),
+      profileDirectory: text('profileDirectory'),
+      headless: params.headless === undefined ? undefined : Boolean(params.headless),
+    };
+    const { executablePath } = overrides;
+    if (executablePath) await assertMayStart(executablePath);
+    if (executablePath && isSingleInstanceBrowser(executablePath)) {
+      console.log(`[browser] Detected single-instance browser: ${executablePath} — using spawn+CDP flow`);
+      const { browser: _, ...joined } = await launchSingleInstanceBrowserViaCDP(
+        executablePath,
+        text('reason'),
+      );
+      const kind = { engine: 'chromium', persistent: false, cloned: false, singleInstance: true };
+      return { ...joined, ...kind, executablePath };
+    }
+    if (overrides.engine === 'webkit' && overrides.userDataDir) {
+      console.log(
+        '[browser] WebKit does not support profile cloning — launching fresh (userDataDir ignored)',
+      );
+      overrides.userDataDir = undefined;
+    }
+    session.launchOverrides = overrides;
+    await ensureBrowser();
+    const cloned = overrides.userDataDir !== undefined;
+    return {
+      success: true,
+      engine: session.currentEngine,
+      persistent: cloned,
+      cloned,
+      singleInstance: false,
+      executablePath: executablePath ?? null,
+    };
+  },
+
+  async closeBrowser() {
+    const message = session.browserInstance ? 'Browser session closed' : 'No active session';
+    await closeBrowser();
+    return { success: true, message };
+  },
+
+  async connectCDP(params) {
+    if (session.currentEngine !== 'chromium') {
+      throw new Error(
+        `CDP connections are only supported with Chromium-based browsers. Current engine: ${session.currentEngine}`,
+      );
+    }
+    const endpoint = textOr(params.endpoint, '') || `http://localhost:${Number(params.port) || 9222}`;
+    if (!URL.canParse(endpoint) || !THIS_COMPUTER.has(new URL(endpoint).hostname)) {
+      throw new Error(`Only a browser on this computer can be joined, as at http://localhost:9222.`);
+    }
+    await closeBrowser();
+    console.log(`[browser] Connecting to CDP endpoint: ${endpoint}`);
+    await joinBrowser(endpoint, 'CDP browser disconnected');
+    await getPage();
+    return { success: true, endpoint };
+  },
+
+  /** `browser` is a part of its name, `reason` is what its owner is told. */
+  async attachToExistingBrowser(params) {
+    await closeBrowser();
+    const wanted = textOr(params.browser, '');
+    const running = await discoverRunningBrowser(wanted);
+    if (running) return joinRunningBrowser(running, textOr(params.reason, ''));
+    return notJoined(
+      wanted,
+      null,
+      'No Chrome-based browser is open that could be joined. Open it first, or use launchBrowser.',
+    );
+  },
+} satisfies CapabilityModule;
+
+const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
+
+/** Any program could be named as a browser, and starting programs is for the owner to allow. */
+async function assertMayStart(executablePath: string): Promise<void> {
+  if (listChromiumExecutables().some((browser) => browser.executablePath === executablePath)) return;
+  const answer = await askOwner({
+    title: 'Start a Program as Browser',
+    message: `Brimlet AI Agent wants to start this program as its browser:\n\n${executablePath}`,
+    buttons: ['Cancel', 'Start'],
+  });
+  if (answer !== 1) throw new Error(`The owner didn't allow starting "${executablePath}" as a browser.`);
+}

@@ -1,0 +1,141 @@
+/**
+ * Functions that run inside a page. Each is sent there as its own source, so it can use nothing from around it. What
+ * they answer comes from the page and is only ever handed on.
+ */
+
+export const AGENT_BORDER_ID = '__brimlet_agent_border';
+
+/** Only opacity moves, which costs the page no repainting; and no style of the page can change any of it. */
+const BORDER_CSS = `
+@keyframes ${AGENT_BORDER_ID} { from, to { opacity: 0.65 } 50% { opacity: 1 } }
+#${AGENT_BORDER_ID} {
+  ${important({
+    display: 'block',
+    position: 'fixed',
+    inset: '0',
+    'z-index': '2147483647',
+    'pointer-events': 'none',
+    'box-sizing': 'border-box',
+    'border-radius': '12px',
+    border: '3.5px solid #0d81d1',
+    'box-shadow': [
+      'inset 0 0 40px #0d81d14f',
+      'inset 0 0 100px #1a5a8a30',
+      '0 0 8px #0d81d1',
+      '0 0 20px #0d81d1ab',
+      '0 0 45px #359aff80',
+      '0 0 90px #359aff4f',
+      '0 0 150px #359aff30',
+    ].join(', '),
+    animation: `${AGENT_BORDER_ID} 3.5s ease-in-out infinite`,
+  })}
+}`;
+
+function important(style: Record<string, string>): string {
+  return Object.entries(style)
+    .map(([name, value]) => `${name}: ${value} !important;`)
+    .join('\n  ');
+}
+
+export const BORDER = { id: AGENT_BORDER_ID, css: BORDER_CSS };
+
+export function drawBorder({ id, css }: typeof BORDER): void {
+  for (const old of [id, `${id}_style`]) document.getElementById(old)?.remove();
+  const style = document.createElement('style');
+  style.id = `${id}_style`;
+  style.textContent = css;
+  document.head.append(style);
+  const border = document.createElement('div');
+  border.id = id;
+  document.body.append(border);
+}
+
+export function eraseBorder({ id }: typeof BORDER): void {
+  for (const old of [id, `${id}_style`]) document.getElementById(old)?.remove();
+}
+
+export interface PageTable {
+  headers: string[];
+  rows: string[][];
+}
+
+/** The number of tables when there is none at the index. */
+export function readTable(index: number): PageTable | number {
+  const tables = document.querySelectorAll('table');
+  const table = tables[index];
+  if (!table) return tables.length;
+  const texts = (root: Element, selector: string) =>
+    [...root.querySelectorAll<HTMLElement>(selector)].map((cell) => cell.textContent);
+  return {
+    headers: texts(table, 'th'),
+    rows: [...table.querySelectorAll(':scope tbody tr')].map((row) => texts(row, 'td')),
+  };
+}
+
+export interface FileInput {
+  index: number;
+  name: string | null;
+  id: string | null;
+  accept: string | null;
+  multiple: boolean;
+  visible: boolean;
+  /** Finds this input and no other. */
+  selector: string;
+}
+
+export function listFileInputs(): FileInput[] {
+  const all = 'input[type="file"]';
+  const pathTo = (element: Element): string => {
+    const { parentElement: parent, localName } = element;
+    if (!parent) return localName;
+    return `${pathTo(parent)} > :nth-child(${[...parent.children].indexOf(element) + 1})`;
+  };
+  return [...document.querySelectorAll<HTMLInputElement>(all)].map((input, index) => {
+    const { name, id, accept, multiple } = input;
+    const { width, height } = input.getBoundingClientRect();
+    const short = [
+      id && `#${CSS.escape(id)}`,
+      name && `${all}[name="${CSS.escape(name)}"]`,
+      `${all}:nth-of-type(${index + 1})`,
+    ].find((selector) => {
+      const found = selector ? document.querySelectorAll(selector) : [];
+      return found.length === 1 && found[0] === input;
+    });
+    return {
+      index,
+      name: name || null,
+      id: id || null,
+      accept: accept || null,
+      multiple,
+      visible: width > 0 && height > 0,
+      selector: short || pathTo(input),
+    };
+  });
+}
+
+export interface DroppedFile {
+  /** Base64. */
+  data: string;
+  name: string;
+  type: string;
+}
+
+/** False when the page has no place to drop the file on. */
+export function dropFile(
+  given: Element | null | undefined,
+  { target, file }: { target: string; file: DroppedFile },
+): boolean {
+  const zone =
+    given ??
+    document.querySelector(target) ??
+    document.querySelector('[class*="drop"]') ??
+    document.querySelector('[class*="upload"]');
+  if (!zone) return false;
+  const bytes = Uint8Array.from(atob(file.data), (character) => character.charCodeAt(0));
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File([bytes], file.name, { type: file.type }));
+  for (const type of ['dragenter', 'dragover', 'drop']) {
+    zone.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+  }
+  return true;
+}

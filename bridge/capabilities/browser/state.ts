@@ -1,0 +1,103 @@
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import type { RefEntry } from './ax-tree.pure';
+
+export type Engine = 'chromium' | 'firefox' | 'webkit';
+
+/** How the browser is started. It holds until the session is closed, also for a browser that ended by itself. */
+export interface LaunchOverrides {
+  engine?: string;
+  executablePath?: string;
+  /** A browser's data folder, whose sign-ins are copied. */
+  userDataDir?: string;
+  profileDirectory?: string;
+  headless?: boolean;
+}
+
+interface Session {
+  browserInstance?: Browser;
+  /** Where new pages open. */
+  browserContext?: BrowserContext;
+  /** What every call that names no tab works on. */
+  activePage?: Page;
+  /** What the refs of the last snapshot stand for. */
+  refMap: ReadonlyMap<string, RefEntry>;
+  currentEngine: Engine;
+  launchOverrides: LaunchOverrides;
+  /** The browser is the owner's own, joined with their tabs in it. */
+  isOwners: boolean;
+  /** Tabs that were opened for agents. */
+  agentTabs: WeakSet<Page>;
+  borderActive: boolean;
+  borderNavigationCleanup?: () => void;
+}
+
+/** The one browser session. All agents share it, those of this computer and those in the cloud. */
+export const session: Session = {
+  refMap: new Map(),
+  currentEngine: 'chromium',
+  launchOverrides: {},
+  isOwners: false,
+  agentTabs: new WeakSet(),
+  borderActive: false,
+};
+
+interface Beginning {
+  browser: Browser;
+  context?: BrowserContext;
+  page?: Page;
+  isOwners?: boolean;
+  /** Said in the log when the browser ends by itself. */
+  farewell: string;
+  onEnd?: () => void;
+}
+
+export function beginSession({ browser, context, page, isOwners = false, farewell, onEnd }: Beginning): void {
+  forgetBrowser();
+  Object.assign(session, { browserInstance: browser, browserContext: context, isOwners });
+  makeCurrent(page);
+  browser.once('disconnected', () => {
+    // It was closed, and the next one may already be there.
+    if (session.browserInstance !== browser) return;
+    onEnd?.();
+    console.log(`[browser] ${farewell}`);
+    forgetBrowser();
+  });
+}
+
+export function forgetBrowser(): void {
+  session.borderNavigationCleanup = undefined;
+  session.browserInstance = undefined;
+  session.browserContext = undefined;
+  session.activePage = undefined;
+  session.isOwners = false;
+  session.refMap = new Map();
+}
+
+const watched = new WeakSet<Page>();
+const crashed = new WeakSet<Page>();
+
+/** The page that calls work on from now on; nothing leaves the choice to the next one. */
+export function makeCurrent(page: Page | undefined): void {
+  session.activePage = page;
+  if (!page || watched.has(page)) return;
+  watched.add(page);
+  page.once('crash', () => {
+    // Nothing can be done with it any more, not even open another address.
+    crashed.add(page);
+    if (session.activePage === page) session.activePage = undefined;
+    if (!belongsToOwner(page)) void page.close().catch(() => {});
+  });
+}
+
+export const pagesOf = (context: BrowserContext): Page[] =>
+  context.pages().filter((page) => !crashed.has(page));
+
+/** All open pages. A tab's index is its place in this list. */
+export const getAllPages = (): Page[] => session.browserInstance?.contexts().flatMap(pagesOf) ?? [];
+
+/** The current page, unless it was closed. */
+export const openPage = (): Page | undefined =>
+  session.activePage?.isClosed() === false ? session.activePage : undefined;
+
+/** Whether the tab is the owner's, in their own browser, with all they may have written there. */
+export const belongsToOwner = (page: Page): boolean => session.isOwners && !session.agentTabs.has(page);
