@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { CARDS } from '@/stand-ins/cloud/demo/cards';
+import { launchApp } from '@/test/launch-app';
+
+test('cards of a cloud agent are answered by mouse and keyboard, and remembered', async () => {
+  const app = await launchApp();
+  const { page, cloud } = app;
+  const { project: project_id, page: ask } = await app.signUp();
+  const task = await ask('POST /v1/ai-agent-tasks', { project_id, task: 'Party', skip_agent_call: true });
+  const at = `/v1/ai-agent-tasks/${task.id}`;
+  const shown = new Map<string, string>();
+  for (const [genui_type, genui_data] of Object.entries(CARDS)) {
+    const metadata = { genui_type, genui_data };
+    const step = await ask(`POST ${at}/steps`, { type: 'genui', status: 'in_progress', metadata });
+    shown.set(genui_type, step.id);
+  }
+  const card = (type: string) => page.getByRole('region', { name: String(CARDS[type]!.title), exact: true });
+  const open = () => page.goto(new URL(`/dashboard?taskId=${task.id}`, page.url()).href);
+  await open();
+
+  const choice = card('choice');
+  await choice.getByRole('radio').first().focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('At the back door');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await choice.getByText('Selected').waitFor();
+
+  // The first try fails; what was filled in is still there.
+  cloud.faults.add({
+    method: 'POST',
+    path: '*/genui-action',
+    times: 1,
+    status: 503,
+    body: { message: 'Not now.' },
+  });
+  const form = card('form');
+  await form.getByRole('textbox', { name: /Name/ }).fill('Summer party');
+  await form.getByRole('textbox', { name: 'Door code' }).fill('4711-door');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('Not now.').waitFor();
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByText('Submitted').waitFor();
+
+  const key = card('secret_input');
+  await key.getByRole('textbox').fill('m-secret-22');
+  await key.getByRole('button', { name: 'Save Key' }).click();
+  await key.getByText('saved to').waitFor();
+
+  // Somebody answers in another window.
+  const grid = { action_type: 'select', action_data: { selected_id: 'grid' } };
+  await ask(`POST ${at}/steps/${shown.get('comparison')}/genui-action`, grid);
+  await card('comparison').getByText('Selected').waitFor();
+
+  await open();
+  await choice.getByText('Office').waitFor();
+  await choice.getByText('Home').waitFor({ state: 'detached' });
+  await form.getByText('Summer party').waitFor();
+  await card('comparison').getByRole('img', { name: 'Chosen' }).waitFor();
+  const kept = JSON.stringify([
+    await ask(`GET ${at}/steps`),
+    cloud.requests.list(),
+    app.log,
+    await page.content(),
+  ]);
+  expect(kept).toContain('At the back door');
+  expect(['4711-door', 'm-secret-22'].filter((secret) => kept.includes(secret))).toEqual([]);
+  await app.quit();
+});
