@@ -103,6 +103,13 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
   socket.close();
 });
 
+/** Hands the agent that waits at a card what was answered. */
+async function resume(step: Answer, action: object): Promise<void> {
+  const { waitpoint_token_url: url, waitpoint_public_access_token: token } = step.metadata;
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+  expect((await fetch(url, { method: 'POST', headers, body: JSON.stringify(action) })).status).toBe(200);
+}
+
 test('a card is answered once, and its agent goes on with the answer; a secret is kept nowhere', async () => {
   const { page } = account;
   const card = {
@@ -122,13 +129,6 @@ test('a card is answered once, and its agent goes on with the answer; a secret i
       expect(open).toBeTruthy();
       return open;
     }, 5000);
-  const resume = async (step: Answer, action: object) => {
-    const { waitpoint_token_url: url, waitpoint_public_access_token: token } = step.metadata;
-    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
-    const told = await fetch(url, { method: 'POST', headers, body: JSON.stringify(action) });
-    expect(told.status).toBe(200);
-  };
-
   const key = await waiting();
   expect(await page(`GET ${at}`)).toMatchObject({ status: 'waiting_human' });
   const given = { action_type: 'submit', action_data: { secret_value: 'hunter-22', saved: true } };
@@ -194,6 +194,33 @@ test('a hosted agent answers in the conversation and its run can be followed fro
   expect(
     JSON.stringify(await computer(`GET /quarn/agent-cloud/${agent.id}/secrets?project_id=${project}`)),
   ).not.toContain('hidden');
+});
+
+test('a hosted agent asks with a card, which its conversation refers to', async () => {
+  const { computer, page, project: project_id } = account;
+  const agent = await computer('POST /quarn/agent-cloud', { project_id, name: 'Parcels' });
+  const { id } = await computer('POST /quarn/conversations', {});
+  answers = [call('show_card', { type: 'choice', data: {} }), { content: 'It goes to the office.' }];
+  const input = { message: 'Send it', conversation_id: id };
+  await computer(`POST /quarn/agent-cloud/${agent.id}/runs`, { project_id, input });
+  const [reference] = await vi.waitFor(async () => {
+    const { data } = await page(`GET /quarn/conversations/${id}/steps`);
+    expect(data).toMatchObject([{ ref_type: 'ai_agent_task', status: 'in_progress' }]);
+    return data;
+  }, 5000);
+  const at = `/v1/ai-agent-tasks/${reference.ref_id}/steps`;
+  const [card] = await page(`GET ${at}`);
+  const action = { action_type: 'select', action_data: { selected_ids: ['office'] } };
+  await page(`POST ${at}/${card.id}/genui-action`, action);
+  await resume(card, action);
+  await vi.waitFor(async () => {
+    const [message] = await page(`GET /quarn/conversations/${id}/messages`);
+    expect(message).toMatchObject({ content: 'It goes to the office.' });
+  }, 5000);
+  expect(asked[1]!.messages.at(-1)!.content).toContain('office');
+  expect(await page(`GET /quarn/conversations/${id}/steps`)).toMatchObject({
+    data: [{ status: 'completed' }],
+  });
 });
 
 test('a managed turn is lent a key, stopped without credit, and charged once', async () => {
