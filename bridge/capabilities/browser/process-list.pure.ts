@@ -95,7 +95,9 @@ function macProgram(command: string, name: string): string | undefined {
   const at = command.indexOf(end);
   const program = command.slice(0, at + end.length);
   const after = command[program.length];
-  return at >= 0 && command.startsWith('/') && (!after || after === ' ') ? program : undefined;
+  // A second path in it would make this another program that was given the browser.
+  const isWhole = command.startsWith('/') && !program.includes(' /') && (!after || after === ' ');
+  return at >= 0 && isWhole ? program : undefined;
 }
 
 /** A value can hold blanks too, and ends where the next argument begins. */
