@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import * as approvals from '@/bridge/bridge-approval';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
+import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
@@ -97,6 +98,8 @@ export async function startServices(localhostUrl: string): Promise<void> {
       });
     }),
   ]);
+  // Nobody waits for it: it only tells the log what agents can use here.
+  void step('Capabilities', initializeCapabilities);
 }
 
 /** What is taken down again, in this order. */
