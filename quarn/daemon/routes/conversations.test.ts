@@ -47,11 +47,14 @@ test('steps that a dead daemon left open are closed, but none that is still work
   const { id } = await account.page('POST /conversations', {});
   for (const status of ['completed', 'in_progress', 'failed', 'pending'])
     await account.page(`POST /conversations/${id}/steps`, { type: 'command', title: status, status });
+  // An agent of the cloud works on: this computer knows nothing of it.
+  const byCloud = { type: 'task', ref_type: 'ai_agent_task', ref_id: 'task', status: 'in_progress' };
+  await account.page(`POST /conversations/${id}/steps`, byCloud);
   const statuses = async (reader = daemon) =>
     (await reader.get(`/v1/conversations/${id}/steps`)).body.data.data.map(
       (one: { status: string }) => one.status,
     );
-  const left = ['completed', 'in_progress', 'failed', 'pending'];
+  const left = ['completed', 'in_progress', 'failed', 'pending', 'in_progress'];
 
   activeRuns.set('step-1', { conversationId: id, projectId: '' } as ActiveRun);
   expect(await statuses()).toEqual(left);
@@ -66,8 +69,8 @@ test('steps that a dead daemon left open are closed, but none that is still work
   await laptop(`PATCH /job-runs/${job.id}`, { status: 'completed' });
   const later = await start();
   cloud.faults.add({ method: 'PATCH', path: '*/steps/*', status: 500, times: 1 });
-  expect(await statuses(later)).toEqual(['completed', 'in_progress', 'failed', 'completed']);
-  expect(await statuses(later)).toEqual(['completed', 'completed', 'failed', 'completed']);
+  expect(await statuses(later)).toEqual(['completed', 'in_progress', 'failed', 'completed', 'in_progress']);
+  expect(await statuses(later)).toEqual(['completed', 'completed', 'failed', 'completed', 'in_progress']);
   later.stop();
 });
 

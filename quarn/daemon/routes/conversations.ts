@@ -119,6 +119,9 @@ async function answerSteps(
   return true;
 }
 
+/** The cloud itself keeps the steps that stand for a task of one of its agents. */
+const BY_CLOUD_AGENT = 'ai_agent_task';
+
 /**
  * A daemon that died in the middle of a run leaves steps that look alive for ever. The first reader afterwards closes
  * them, in the cloud and in `rows`. "Completed", because what got lost is the record of their result, not their work.
@@ -128,7 +131,10 @@ export async function settleOrphanSteps(
   conversationId: string,
   rows: readonly Record<string, unknown>[],
 ): Promise<void> {
-  const open = rows.filter(({ id, status }) => typeof id === 'string' && isOpenStatus(String(status)));
+  const open = rows.filter(
+    ({ id, status, ref_type }) =>
+      typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== BY_CLOUD_AGENT,
+  );
   if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
   const elsewhere = await workElsewhere.get(upstream).catch(() => undefined);
   if (!elsewhere || elsewhere.has(conversationId)) return;
