@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
@@ -24,7 +25,8 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.keyboard.press('Enter');
   await page.waitForURL(/\/quarn\/studio\?/);
 
-  const manifest = JSON.stringify({ scripts: { dev: 'node server.js' } });
+  const scripts = { dev: 'node server.js', build: 'node --check server.js' };
+  const manifest = JSON.stringify({ scripts, brimlet: { verify: ['npm run build'] } });
   const card = '```brimlet-ask\n{"kind": "create_app", "appType": "web", "appName": "Bakery blog"}\n```';
   agents.turn('claude', [
     write('package.json', manifest),
@@ -35,7 +37,13 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('textbox', { name: 'Message' }).fill('Sell my cakes');
   await page.keyboard.press('Enter');
   await page.getByText('The shop is open.').waitFor();
-  expect(agents.calls('claude').at(-1)?.cwd).toContain('cake-shop');
+  const folder = agents.calls('claude').at(-1)!.cwd;
+  expect(folder).toContain('cake-shop');
+
+  // On a computer that has none of the app's code, its page brings it.
+  await page.getByText('Nothing running').waitFor();
+  rmSync(folder, { recursive: true });
+  await page.reload();
 
   await page.getByRole('button', { name: 'Run Cake shop' }).click();
   const shop = page.frameLocator('iframe[title="Cake shop"]');
