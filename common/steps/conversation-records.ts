@@ -61,6 +61,7 @@ export interface ConversationArtifact {
   local_path?: string | null;
   cloud_url?: string | null;
   data?: Record<string, unknown> | null;
+  ref_type?: string | null;
   subtask_id?: string | null;
   promoted_at?: string | null;
   promoted_note?: string | null;

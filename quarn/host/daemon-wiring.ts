@@ -1,7 +1,9 @@
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { grantFileForRead } from '@/collab/read-grants';
+import { appServesAPage } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
 import { app } from '@/main/desktop';
+import { openPageWindow } from '@/main/page-windows';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import {
@@ -26,6 +28,7 @@ import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
 import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
+import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
@@ -41,6 +44,7 @@ export const desktopPorts = (): DaemonPorts => ({
   isPackaged: app.isPackaged,
   resourcesPath: process.resourcesPath,
   userDataPath: app.getPath('userData'),
+  openPageWindow,
   toolEngine: getBridgeClient,
 });
 
@@ -59,7 +63,12 @@ export function connectAreas(): void {
       syncPull({ upstream: getUpstream(), projectId, cwd, target }),
     syncPush: ({ folder: cwd, webAppId: target, projectId }) =>
       syncChanges({ upstream: getUpstream(), projectId, cwd, target }),
-    localAppUrl: (webAppId) => getDevServer(webAppId)?.url,
+    localAppUrl(webAppId) {
+      const server = getDevServer(webAppId);
+      return appServesAPage(server?.kind) ? server?.url : undefined;
+    },
+    verify: verifyTurn,
+    checkPage: checkTurnPage,
   });
   setRunningServers(() => new Map(listDevServers().map((server) => [server.webAppId, shownServer(server)])));
   // A new project's team gets its default skills while the first work is already under way.

@@ -39,13 +39,13 @@ export const TUNNEL_PACKAGE = '@expo/ngrok';
  */
 export async function ensureDependencies(
   cwd: string,
-  { requireBin }: { requireBin?: string | null } = {},
+  { requireBin, signal }: { requireBin?: string | null; signal?: AbortSignal } = {},
 ): Promise<InstallResult> {
   try {
     if (existsSync(join(cwd, 'package.json'))) {
       const isComplete = !requireBin || binInstalled(cwd, requireBin);
       if (isComplete && existsSync(join(cwd, 'node_modules'))) return { ran: false, ok: true };
-      return await withPackageManager(cwd, ['install']);
+      return await withPackageManager(cwd, ['install'], signal);
     }
     if (existsSync(join(cwd, 'requirements.txt'))) return { ...(await installPython(cwd)), tool: 'pip' };
   } catch (error) {
@@ -90,11 +90,15 @@ export function hasTunnelDependency(cwd: string): boolean {
 export const installTunnelDependency = (cwd: string): Promise<InstallResult> =>
   withPackageManager(cwd, [packageManager(cwd) === 'npm' ? 'install' : 'add', TUNNEL_PACKAGE]);
 
-async function withPackageManager(cwd: string, args: readonly string[]): Promise<InstallResult> {
+async function withPackageManager(
+  cwd: string,
+  args: readonly string[],
+  signal?: AbortSignal,
+): Promise<InstallResult> {
   await ensureLoginShellPath();
   const tool = packageManager(cwd);
   if (!commandExists(tool)) return { ran: false, ok: false, missingRuntime: 'node', tool };
-  return { ...(await runInstall(tool, args, cwd)), tool };
+  return { ...(await runInstall(tool, args, cwd, signal)), tool };
 }
 
 /** Python has no folder per project that shows an install, so the list that was installed is remembered. */
@@ -123,6 +127,7 @@ export async function runInstall(
   command: string,
   args: readonly string[],
   cwd: string,
+  signal?: AbortSignal,
 ): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'>> {
   let log = '';
   try {
@@ -131,9 +136,13 @@ export async function runInstall(
       log = (log + text).slice(-MAX_LOG);
     });
     const ok = await new Promise<boolean>((done) => {
-      const timer = setTimeout(() => void child.kill().then(() => done(false)), INSTALL_TIMEOUT_MS);
+      const stop = () => void child.kill().then(() => done(false));
+      const timer = setTimeout(stop, INSTALL_TIMEOUT_MS);
+      if (signal?.aborted) stop();
+      signal?.addEventListener('abort', stop, { once: true });
       child.onExit(() => {
         clearTimeout(timer);
+        signal?.removeEventListener('abort', stop);
         done(child.exitCode() === 0);
       });
     });

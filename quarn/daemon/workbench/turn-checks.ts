@@ -2,6 +2,8 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { ensureDependencies } from '@/quarn/daemon/apps/dev-installs';
+import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
@@ -9,7 +11,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { brimletDir } from '@/system/home-paths';
 import { checkPage } from './page-check';
-import { mergeVerify, runVerify } from './verify';
+import { detectAppFolders, detectChecks, mergeVerify, runVerify } from './verify';
 import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
 
 /** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
@@ -19,6 +21,7 @@ export async function verifyTurn(
   signal: AbortSignal,
 ): Promise<VerifyResult> {
   const upstream = getUpstream();
+  await installMissing(folder, signal);
   const project = await runVerify(folder, undefined, signal);
   // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
   const specs = (await fetchAppVerifySpecs(upstream, webAppId)).filter(isAboutCode);
@@ -34,6 +37,16 @@ export async function verifyTurn(
   const others = specs.filter((spec) => !hasRun(spec));
   if (others.length === 0) return project;
   return mergeVerify(project, await runManifestVerify(appFolder, others, { signal }));
+}
+
+/** Where an app's packages were never installed every check fails, whatever the turn has done. */
+async function installMissing(folder: string, signal: AbortSignal): Promise<void> {
+  const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
+  for (const app of apps) {
+    const { dependencies, devDependencies } = packageIn(join(folder, app)) ?? {};
+    const needsPackages = Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) }).length > 0;
+    if (needsPackages && !signal.aborted) await ensureDependencies(join(folder, app), { signal });
+  }
 }
 
 const isAboutCode = (spec: ManifestVerifySpec) =>

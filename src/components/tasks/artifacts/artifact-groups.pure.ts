@@ -21,6 +21,8 @@ export function groupArtifacts<A extends ConversationArtifact>(
 ): { images: A[]; links: A[]; files: A[] } {
   const groups = { images: [] as A[], links: [] as A[], files: [] as A[] };
   for (const artifact of artifacts ?? []) {
+    // How a page looked when it was checked stands with what the check found.
+    if (artifact.ref_type === 'page_check') continue;
     if (isImageArtifact(artifact)) groups.images.push(artifact);
     else if (isLinkArtifact(artifact)) groups.links.push(artifact);
     else if (hasPlace(artifact)) groups.files.push(artifact);

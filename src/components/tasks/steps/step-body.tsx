@@ -2,7 +2,7 @@
 
 import { Check, ChevronRight, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
-import type { VerifyView } from '@/common/apps/verify-result';
+import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
@@ -13,8 +13,10 @@ import { CopyButton, cn } from '@/src/components/kit';
 import { AnsweredAskCard } from './answered-ask-card';
 import { StepDiffView, StepFileHeader, StepReadView } from './step-file-views';
 import { isFileReadStep, isImageFilePath, stepFilePath } from './step-files.pure';
+import { pageLookOfStep, stepOutcome } from './step-outcome.pure';
 import { buildDiffLines, echoesOutput, readStep } from './step-reading.pure';
 import type { StepRowProps } from './step-row';
+import { OutcomeView, PageCheckView } from './turn-outcome';
 
 /** What an opened step shows, with the part of its record that lists leave out. */
 export function StepBody({
@@ -74,6 +76,8 @@ function useStepDetail(step: ConversationStep, load: StepRowProps['onLoadStepDet
 
 function StepContent({ step, cwd }: { step: ConversationStep; cwd?: string | null }) {
   if (step.ref_type === 'local_ask') return <LocalAskStep step={step} />;
+  const found = foundIn(step);
+  if (found) return found;
   const named = stepFilePath(step.input);
   const edits = step.type === 'file_edit';
   if (named && (edits || isFileReadStep(step))) {
@@ -81,6 +85,15 @@ function StepContent({ step, cwd }: { step: ConversationStep; cwd?: string | nul
     return <FileStep step={step} path={path} edits={edits} />;
   }
   return <RecordedStep step={step} />;
+}
+
+/** What Brimlet's own look at the work found. */
+function foundIn(step: ConversationStep): ReactNode {
+  if (step.ref_type === 'change_summary') return <OutcomeView outcome={stepOutcome(step)} />;
+  const view = step.ref_type === 'verify' && verifyViewOf(step.output);
+  if (view) return <VerifyResultView view={view} />;
+  const page = step.ref_type === 'page_check' && pageLookOfStep(step);
+  return page ? <PageCheckView pageCheck={page} /> : null;
 }
 
 function FileStep({ step, path, edits }: { step: ConversationStep; path: string; edits: boolean }) {

@@ -86,13 +86,15 @@ const KIND_OF_TYPE: ReadonlyMap<string, StepKind> = new Map([
   ['deployment', 'publish'],
 ]);
 
+const BY_BRIMLET: ReadonlySet<string> = new Set(['change_summary', 'verify', 'page_check']);
+
 const KNOWLEDGE = /^\s*(?:recorded (?:decision|memory)|(?:created|updated) document|saved memory)/i;
 
 type KindSource = Pick<ConversationStep, 'type' | 'title' | 'input' | 'ref_type'>;
 
 export function kindOfStep(step: KindSource): StepKind {
-  // Brimlet adds it up after the work; nobody looked at anything for it.
-  if (step.ref_type === 'change_summary') return 'other';
+  // Brimlet checks the work and adds it up; the team looked at nothing for it.
+  if (BY_BRIMLET.has(step.ref_type ?? '')) return 'other';
   if (KNOWLEDGE.test(step.title ?? '')) return 'knowledge';
   return stepResource({ input: step.input })?.kind ?? KIND_OF_TYPE.get(step.type) ?? 'other';
 }

@@ -9,6 +9,7 @@ import { Button } from '@/src/components/kit';
 import { CloudTaskCards } from '@/src/components/tasks/cloud/task-cards';
 import { AnsweredAskCard } from '@/src/components/tasks/steps/answered-ask-card';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
+import { TurnOutcome } from '@/src/components/tasks/steps/turn-outcome';
 import type { WorkNote } from '@/src/components/tasks/steps/work-log.pure';
 import { ActivityLine } from './activity-line';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
@@ -59,6 +60,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenPage={thread.onOpenPage}
         onOpenArtifactSet={thread.onOpenArtifactSet}
       />
+      {live ? null : <TurnOutcome steps={steps} onLoadStepDetail={thread.onLoadStepDetail} />}
       <TaskWorkLog
         steps={steps}
         notes={notes}

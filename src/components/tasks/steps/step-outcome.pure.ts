@@ -1,0 +1,52 @@
+import type { VerifyResult } from '@/common/apps/verify-result';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+
+/** What Brimlet found out about a turn after its agent said that it was done. */
+export interface StepOutcome {
+  verify: Pick<VerifyResult, 'ok' | 'checks' | 'ran' | 'unverifiable' | 'note'> | null;
+  diff: { files: number; insertions: number; deletions: number } | null;
+  decisionRef: { id: string; title: string } | null;
+  pageCheck: PageLook | null;
+}
+
+export interface PageLook {
+  ok: boolean;
+  issues: string[];
+  screenshotPath?: string;
+}
+
+/** Reads a turn's change summary. What isn't well formed is left out, and the rest still counts. */
+export function stepOutcome({ output }: Pick<ConversationStep, 'output'>): StepOutcome {
+  const { verify, diff, decisionRef, pageCheck } = output ?? {};
+  const isVerify = isRecord(verify) && typeof verify.ok === 'boolean' && Array.isArray(verify.checks);
+  return {
+    verify: isVerify ? (verify as unknown as StepOutcome['verify']) : null,
+    diff: isRecord(diff) && typeof diff.files === 'number' ? (diff as unknown as StepOutcome['diff']) : null,
+    decisionRef:
+      isRecord(decisionRef) && typeof decisionRef.title === 'string'
+        ? (decisionRef as unknown as StepOutcome['decisionRef'])
+        : null,
+    pageCheck: pageLook(pageCheck),
+  };
+}
+
+const pageLook = (page: unknown): PageLook | null =>
+  isRecord(page) && typeof page.ok === 'boolean' && Array.isArray(page.issues)
+    ? (page as unknown as PageLook)
+    : null;
+
+/** A single look at a page, whose issues still say what kind they are. */
+export function pageLookOfStep({ output }: Pick<ConversationStep, 'output'>): PageLook | null {
+  const page = pageLook(output);
+  const issues = page?.issues.map((issue: unknown) => (isRecord(issue) ? String(issue.text) : String(issue)));
+  return page && { ...page, issues: [...new Set(issues)] };
+}
+
+const GATE = ['verify', 'page_check'];
+
+/** The summary of a turn whose work was checked; most answers change nothing, and have nothing to tell. */
+export function checkedSummary(steps: readonly ConversationStep[]): ConversationStep | undefined {
+  const isChecked = steps.some(({ ref_type }) => GATE.includes(ref_type ?? ''));
+  return isChecked ? steps.findLast(({ ref_type }) => ref_type === 'change_summary') : undefined;
+}
