@@ -26,10 +26,10 @@ test('saves the policy as it was edited, with the keys that the page doesn’t o
   render(<SecurityTab />);
   const paths = await screen.findByLabelText('Allowed Paths (one per line)');
   await userEvent.clear(paths);
-  await userEvent.type(paths, ' ~/Work/** \n\n  \n/srv/*');
+  await userEvent.paste(' ~/Work/** \n\n  \n/srv/*');
   const size = screen.getByLabelText('Max File Size (MB)');
   await userEvent.clear(size);
-  await userEvent.type(size, '2');
+  await userEvent.paste('2');
   await userEvent.click(screen.getByLabelText('shell.runCommand'));
   await userEvent.click(screen.getByLabelText('shell.runNode'));
   await userEvent.click(screen.getByRole('button', { name: 'Save Settings' }));
