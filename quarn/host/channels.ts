@@ -128,11 +128,11 @@ async function connect(
 }
 
 function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
-  const idle = {
+  const background = {
     healthWatch: getHealthWatchStatus(),
     progress: getProgressStatus(),
   };
-  if (!daemon) return { running: false, activeRuns: [], approvals: [], ...idle };
+  if (!daemon) return { running: false, activeRuns: [], approvals: [], ...background };
   const socketPath = daemon.getSocketPath();
   return {
     running: true,
@@ -147,7 +147,7 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
       projectId,
       createdAt,
     })),
-    ...idle,
+    ...background,
   };
 }
 

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { getUpstream, initUpstream } from '@/quarn/daemon/server/upstream';
 import { shipStatus } from '@/quarn/daemon/shipping/ship-status';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
@@ -128,6 +128,18 @@ test('an app goes to the test site from its folder, then live once the owner all
   later += MINUTE;
   await outcome((await deploy({ webAppId: id })).body.data.id);
   expect((await status(id, cwd)).state).toBe('not_published');
+
+  // The owner's own press of the button is the answer.
+  later += MINUTE;
+  preApprove('deploy.prod', account.project);
+  const path = `/v1/projects/${account.project}/deploy`;
+  const pressed = await daemon.daemon.requestSelf({
+    path,
+    method: 'POST',
+    body: { prod: true, webAppId: id },
+  });
+  await outcome(JSON.parse(pressed.text).data.id);
+  expect((await status(id, cwd)).state).toBe('live');
 });
 
 test('the same code is published again only when that would change something', async () => {
