@@ -5,8 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
-import { getUpstream, initUpstream } from '@/quarn/daemon/server/upstream';
-import { shipStatus } from '@/quarn/daemon/shipping/ship-status';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
@@ -67,8 +66,10 @@ async function newApp(name: string, files: Record<string, string>): Promise<{ id
 
 const deploy = (body: object, caller: DaemonClient = daemon) =>
   caller.post(`/v1/projects/${account.project}/deploy`, body);
-const status = (webAppId: string, cwd: string) =>
-  shipStatus(getUpstream(), { projectId: account.project, webAppId, cwd });
+const status = async (webAppId: string, cwd: string) => {
+  const query = new URLSearchParams({ webAppId, cwd });
+  return (await daemon.get(`/v1/projects/${account.project}/git/ship-status?${query}`)).body.data;
+};
 const deployments = async (webAppId: string) =>
   (await daemon.get(`/v1/projects/${account.project}/deployments?webAppId=${webAppId}`)).body.data
     .deployments;

@@ -1,8 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { readAppRecord } from '@/common/apps/app-record';
 import { firstText, recordOf } from '@/common/daemon/json.pure';
-import { appFolderOwner } from '@/quarn/daemon/apps/app-workspace';
-import { resolveAppFolder, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
+import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { consoleRunTaskId } from '@/quarn/daemon/console/console-payload';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { recordRunStep } from '@/quarn/daemon/runs/structured-turn';
@@ -13,7 +12,7 @@ import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respon
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
 import { type PublishResult, publishApp } from '@/quarn/daemon/shipping/publish-flow';
-import { managedFolder } from '@/quarn/daemon/shipping/undo';
+import { folderOfApp } from '@/quarn/daemon/shipping/tracked-sync';
 import { refuseWithoutFolder } from './dev-server';
 
 /** Puts an app online: as a preview from its folder, or live for customers once the owner allows it. */
@@ -63,10 +62,7 @@ async function meantApp(
     sendError(response, 'out_of_scope', message, 403);
     return undefined;
   }
-  // Only ever an app's own folder, however deep in it one stands: whatever else is there would replace the app's code.
-  const standing = managedFolder(given.cwd);
-  const isOwn = standing !== undefined && appFolderOwner(standing) === webAppId;
-  const cwd = isOwn ? standing : await resolveAppFolder(context, webAppId);
+  const cwd = await folderOfApp(context, webAppId, given.cwd);
   return { webAppId, name: firstText(recordOf(app.data).name) ?? 'your app', cwd, body };
 }
 
