@@ -193,6 +193,7 @@ const SAME_AS: Readonly<Record<string, readonly [capability: string, method: str
   'browser.uploadFileDragDrop': ['filesystem', 'readFile'],
   'browser.getCookies': ['browser', 'evalJs'],
   'browser.connectCDP': ['browser', 'evalJs'],
+  'browser.attachToExistingBrowser': ['browser', 'evalJs'],
   'browser.nativeMessage': ['browser', 'evalJs'],
 };
 
