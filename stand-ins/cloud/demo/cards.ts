@@ -175,6 +175,10 @@ export const CARDS: Record<string, Record<string, unknown>> = {
     ],
     existing_value_hint: 'ab••••••9f',
     save_location: { type: 'local', path: '.env.local' },
+    validation: {
+      pattern: '^\\S{8,}$',
+      error_message: 'A key has eight characters or more, and no spaces.',
+    },
     is_optional: true,
   },
   display: {

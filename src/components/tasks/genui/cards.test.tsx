@@ -7,6 +7,10 @@ import { GenUIRenderer } from './genui-renderer';
 import { GENUI_REGISTRY } from './registry';
 
 vi.mock('@/src/actions/genui', () => ({ submitGenUIAction: vi.fn(), completeWaitpoint: vi.fn() }));
+// There are no workers here.
+vi.mock('./pattern-check', () => ({
+  testPattern: async (pattern: string, text: string) => new RegExp(pattern).test(text),
+}));
 const submit = vi.mocked(submitGenUIAction);
 
 let count = 0;

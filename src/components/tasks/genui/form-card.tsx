@@ -23,6 +23,7 @@ import {
   readFields,
   summaryOf,
 } from './form-rules.pure';
+import { testPattern } from './pattern-check';
 import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 
 const readCard = record({
@@ -70,7 +71,7 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!usable || pending) return;
-    const found = formProblems(fields, values);
+    const found = await formProblems(fields, values, testPattern);
     setProblems(found);
     if (Object.keys(found).length > 0) return;
     setEditing(false);

@@ -57,32 +57,45 @@ export const isShown = ({ conditions }: FormField, values: FormValues): boolean 
 
 const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 
+/** Whether a text fits a pattern; fails where the pattern is no use. */
+export type PatternTest = (pattern: string, text: string) => Promise<boolean>;
+
 /** Why a text doesn't fit an agent's pattern; empty when it does, or when there is none. */
-export function patternProblem(pattern: string | undefined, value: string, message?: string): string {
+export async function patternProblem(
+  test: PatternTest,
+  pattern: string | undefined,
+  value: string,
+  message?: string,
+): Promise<string> {
   if (!pattern) return '';
-  try {
-    return new RegExp(pattern).test(value) ? '' : message || 'Invalid format';
-  } catch {
-    return 'The agent’s rule for this field can’t be read. Cancel, and tell the agent.';
-  }
+  return test(pattern, value).then(
+    (fits) => (fits ? '' : message || 'Invalid format'),
+    () => 'The agent’s rule for this field can’t be used. Cancel, and tell the agent.',
+  );
 }
 
-function problemOf({ required, validation }: FormField, value: unknown): string {
+async function problemOf({ required, validation }: FormField, value: unknown, test: PatternTest) {
   const { pattern, custom_message: message, min_length: least, max_length: most } = validation ?? {};
   const missing = value === undefined || value === null || value === '';
-  let problem = required && missing ? message || 'Required' : '';
+  const problem = required && missing ? message || 'Required' : '';
   if (typeof value !== 'string') return problem;
-  problem = patternProblem(pattern, value, message) || problem;
-  if (least && value.length < least) problem = `Minimum ${least} characters`;
-  if (most && value.length > most) problem = `Maximum ${most} characters`;
-  return problem;
+  if (most && value.length > most) return `Maximum ${most} characters`;
+  if (least && value.length < least) return `Minimum ${least} characters`;
+  return (await patternProblem(test, pattern, value, message)) || problem;
 }
 
 /** What is wrong with the fields on show, by their names. */
-export function formProblems(fields: readonly FormField[], values: FormValues): Record<string, string> {
-  const problems = fields
-    .filter((field) => isShown(field, values))
-    .map((field) => [field.name, problemOf(field, valueAt(values, field.name))] as const);
+export async function formProblems(
+  fields: readonly FormField[],
+  values: FormValues,
+  test: PatternTest,
+): Promise<Record<string, string>> {
+  const shown = fields.filter((field) => isShown(field, values));
+  const problems = await Promise.all(
+    shown.map(
+      async (field) => [field.name, await problemOf(field, valueAt(values, field.name), test)] as const,
+    ),
+  );
   return Object.fromEntries(problems.filter(([, problem]) => problem));
 }
 

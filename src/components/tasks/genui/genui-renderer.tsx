@@ -83,7 +83,7 @@ export function GenUIRenderer({
   const state = own?.state ?? card.genui_state ?? null;
 
   const onAction: GenUICardProps['onAction'] = async (type, data) => {
-    if (own?.sending) return;
+    if (useAnswers.getState()[step.id]?.known?.sending) return;
     // What was pressed goes: whoever moves by keyboard stays at this card.
     root.current?.focus({ preventScroll: true });
     const shown = replaceSecrets(card, data);

@@ -14,10 +14,11 @@ test.each([
   [{ validation: { pattern: '\\d' } }, '', 'Invalid format'],
   [{ validation: { pattern: '\\d' } }, undefined, undefined],
   [{ validation: { pattern: '^a', max_length: 2 } }, 'abc', 'Maximum 2 characters'],
-  [{ validation: { pattern: '(' } }, 'x', expect.stringContaining('can’t be read')],
+  [{ validation: { pattern: '(' } }, 'x', expect.stringContaining('can’t be used')],
   [{ required: true, conditions: [{ field: 'b', operator: 'not_empty' }] }, '', undefined],
-])('a field %j with the value %j: %s', (field, value, problem) => {
-  expect(formProblems(fieldOf(field), { a: value }).a).toEqual(problem);
+])('a field %j with the value %j: %s', async (field, value, problem) => {
+  const test = async (pattern: string, text: string) => new RegExp(pattern).test(text);
+  expect((await formProblems(fieldOf(field), { a: value }, test)).a).toEqual(problem);
 });
 
 test.each([

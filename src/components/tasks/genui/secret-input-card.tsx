@@ -15,6 +15,7 @@ import {
   useAnswer,
 } from './card-kit';
 import { patternProblem } from './form-rules.pure';
+import { testPattern } from './pattern-check';
 import { type GenUICardProps, isInteractive } from './types';
 
 const readCard = record({
@@ -120,14 +121,15 @@ function SecretForm({
   const [error, setError] = useState('');
   const { pending, answer } = useAnswer(onAction);
 
-  const save = (event: FormEvent) => {
+  const save = async (event: FormEvent) => {
     event.preventDefault();
     if (!value.trim() || pending) return;
-    const problem = patternProblem(validation?.pattern, value, validation?.error_message);
+    const { pattern, error_message: message } = validation ?? {};
+    const problem = await patternProblem(testPattern, pattern, value, message);
     setError(problem);
     if (problem) return;
     setValue('');
-    void answer('submit', { secret_value: value, saved: true, key_name, saved_to: place });
+    await answer('submit', { secret_value: value, saved: true, key_name, saved_to: place });
   };
   return (
     <form onSubmit={save} className="space-y-3">
