@@ -123,6 +123,7 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
     await layUnder(folder, theirs, branch);
     return SYNCED;
   }
+  if (ours === theirs) return SYNCED;
   const base = (await git(folder, ['merge-base', ours, theirs])).stdout.trim();
   if (base === theirs) return SYNCED;
   const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);

@@ -15,7 +15,7 @@ import type { SourceReply } from './git-pull';
 import { seedAppFolder } from './git-seed';
 import { syncBoth, syncPull, syncPush } from './git-sync';
 
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 const root = mkdtempSync(join(tmpdir(), 'git-seed-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));

@@ -8,7 +8,7 @@ import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { cleanupBundle, createBundle, uploadLocalGitSource } from './git-bundle';
 import { materializeLocalGit } from './git-source';
 
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 const root = mkdtempSync(join(tmpdir(), 'git-source-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));

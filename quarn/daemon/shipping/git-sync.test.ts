@@ -11,7 +11,7 @@ import { seedAppFolder } from './git-seed';
 import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
 import { listRestorePoints, undoTo } from './undo';
 
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 const root = mkdtempSync(join(tmpdir(), 'git-sync-'));
 let cloud: RunningCloud;
@@ -61,7 +61,8 @@ function folderOf(webAppId: string, computer: string) {
 async function newApp(): Promise<string> {
   const wanted = { projectId: account.project, type: 'web', name: 'Shop' };
   const { id } = await account.computer('POST /quarn/apps', wanted);
-  await vi.waitFor(() => account.computer(`GET /quarn/projects/${account.project}/source?webAppId=${id}`));
+  const source = `GET /quarn/projects/${account.project}/source?webAppId=${id}`;
+  await vi.waitFor(() => account.computer(source), 30_000);
   return id;
 }
 

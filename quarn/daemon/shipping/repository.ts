@@ -1,5 +1,5 @@
-import { realpath } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { realpath, rm, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
 import { NO_GIT_MESSAGE } from './git-bin';
 import { type GitOptions, runGit } from './run-git';
@@ -40,10 +40,20 @@ export async function isGitRepo(folder: string): Promise<boolean> {
   return (await real(stdout.trim())) === (await real(folder));
 }
 
+const OLD_LOCK_MS = 10 * 60_000;
+
+/** A git that was killed leaves its lock behind, which would keep every later one out for ever. */
+export async function removeOldLock(folder: string): Promise<void> {
+  const lock = join(folder, '.git', 'index.lock');
+  const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
+  if (Date.now() - mtimeMs > OLD_LOCK_MS) await rm(lock, { force: true });
+}
+
 const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
 
 /** Makes the folder a repository of its own. Where nobody ever told git who they are, it gets a name to commit under. */
 export async function ensureRepository(folder: string): Promise<void> {
+  await removeOldLock(folder);
   if (await isGitRepo(folder)) return;
   const made = await git(folder, ['init', '--quiet']);
   if (!made.ok) throw new GitSourceError(`git init failed: ${gitWords(made)}`);

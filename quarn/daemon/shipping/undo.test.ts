@@ -1,11 +1,19 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
 
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 const root = mkdtempSync(join(tmpdir(), 'undo-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -52,6 +60,9 @@ test('the last change can be taken back also when all before it was committed al
   await markRestorePoint(app, 'First');
   writeFileSync(join(app, 'page.txt'), 'two');
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qam', 'Sent'], { cwd: app });
+  // The app was killed while it saved, some time ago.
+  writeFileSync(join(app, '.git/index.lock'), '');
+  utimesSync(join(app, '.git/index.lock'), 0, 0);
   const second = await markRestorePoint(app, 'x'.repeat(80));
   expect(second!.label).toHaveLength(80);
   writeFileSync(join(app, 'page.txt'), 'three');

@@ -6,7 +6,7 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import { isInside } from '@/system/safe-path';
 import { localFiles } from './local-files';
-import { commitAt, git, gitDo, gitWords, headSha, namesIn } from './repository';
+import { commitAt, git, gitDo, gitWords, headSha, namesIn, removeOldLock } from './repository';
 import { runGit } from './run-git';
 
 /**
@@ -55,11 +55,10 @@ export async function markRestorePoint(
   const root = managedFolder(folder);
   if (!root) return null;
   const ref = await withFolderLock(root, async () => {
-    const before = await headSha(root);
-    const head = await commitAll(root, subjectFor(label));
-    // Nothing has changed since the last commit, which says nothing about this point.
-    if (head && head === before) await listCommit(root, `${OWN_POINTS}/${head}`, head, label);
-    return head;
+    const state = await commitAll(root, subjectFor(label));
+    // The last commit says nothing about this point.
+    if (state && !state.isNew) await listCommit(root, `${OWN_POINTS}/${state.ref}`, state.ref, label);
+    return state?.ref;
   });
   return ref ? { ref, at: new Date().toISOString(), label } : null;
 }
@@ -129,28 +128,31 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   return withFolderLock(root, async () => {
     const target = await commitAt(root, ref);
     if (!target) return { ok: false, error: "That earlier version isn't in this folder any more." };
-    const savedAs = await commitAll(root, 'Brimlet: state before undo');
-    if (!savedAs) {
+    const saved = await commitAll(root, 'Brimlet: state before undo');
+    if (!saved) {
       return { ok: false, error: "What is there now couldn't be saved, so nothing was put back. Try again." };
     }
     const files = ownFiles(root);
     const restored = await git(root, ['restore', `--source=${target}`, ...files]);
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
     const changed = await git(root, ['diff', '--name-only', '-z', ...files]);
-    const restoredTo = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
+    const now = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
     const filesChanged = namesIn(changed.stdout).length;
     return {
-      ok: true,
-      savedAs,
-      ...(restoredTo && { restoredTo }),
+      ...{ ok: true, savedAs: saved.ref },
+      ...(now && { restoredTo: now.ref }),
       ...(filesChanged > 0 && { filesChanged }),
     };
   });
 }
 
 /** The commit that holds what is on disk now: a new one, or the last one when nothing has changed since. */
-export async function commitAll(root: string, message: string): Promise<string | null> {
+export async function commitAll(
+  root: string,
+  message: string,
+): Promise<{ ref: string; isNew: boolean } | null> {
   const git = (...args: string[]) => runGit(root, args, { timeoutMs: GIT_TIMEOUT_MS });
+  await removeOldLock(root);
   const isOurs = isInside(appsRoot(), root);
   // An app that somebody keeps inside a repository of their own stays there; ours never joins one around it.
   if (!existsSync(join(root, '.git')) && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
@@ -161,9 +163,11 @@ export async function commitAll(root: string, message: string): Promise<string |
   if (!status.ok) return null;
   const lines = status.stdout.trim().split('\n');
   if (lines.every((line) => line.startsWith('#'))) {
-    return /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1] ?? null;
+    const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
+    return ref ? { ref, isNew: false } : null;
   }
   if (!(await git('add', '-A', ...files)).ok) return null;
   if (!(await git('commit', '-q', '-m', message, ...files)).ok) return null;
-  return (await git('rev-parse', 'HEAD')).stdout.trim() || null;
+  const ref = await headSha(root);
+  return ref ? { ref, isNew: true } : null;
 }
