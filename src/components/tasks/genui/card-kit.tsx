@@ -270,9 +270,9 @@ export function useCardState<T>(name: string, initial: T): [T, (value: T) => voi
 export function useAnswer(onAction: GenUICardProps['onAction']) {
   const [pending, setPending] = useState(false);
   const answer = async (type: GenUIActionType, data: Record<string, unknown> = {}) => {
-    if (pending) return;
+    if (pending) return false;
     setPending(true);
-    await onAction(type, data).finally(() => setPending(false));
+    return onAction(type, data).finally(() => setPending(false));
   };
   return { pending, answer };
 }

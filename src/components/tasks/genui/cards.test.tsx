@@ -141,6 +141,24 @@ test('an answer that can’t be recorded is taken back; what was filled in stays
   expect(recorded).toEqual({ form_data: { city: 'Rome', code: '••••••' } });
 });
 
+test('a changed answer that can’t be recorded stays open, too', async () => {
+  const fields = [{ name: 'city', label: 'City', type: 'text' }];
+  const genui_state = {
+    action_type: 'submit',
+    action_data: { form_data: { city: 'Rome' } },
+    acted_at: '2026',
+  };
+  show('form', { fields, allow_resubmit: true }, { genui_state });
+  await press('Edit');
+  await userEvent.type(screen.getByLabelText('City'), 'ford');
+  submit.mockResolvedValueOnce({ success: false, error: 'The cloud rests.' });
+  await press('Submit');
+  await screen.findByText('The cloud rests.');
+  expect(screen.getByLabelText<HTMLInputElement>('City').value).toBe('Romeford');
+  await press('Submit');
+  await screen.findByText('Romeford');
+});
+
 test('a secret leaves its field at once; an agent that didn’t hear of it is told again', async () => {
   const unheard = { token_url: 'https://wait.example', public_access_token: 'token' };
   const step = stepWith('secret_input', { key_name: 'MAPS_KEY', validation: { pattern: '^m-' } });

@@ -68,14 +68,20 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
     set({ ...known, [name]: value });
     setProblems({ ...problems, [name]: '' });
   };
-  const submit = async (event: FormEvent) => {
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     if (!usable || pending) return;
+    const form = event.currentTarget;
     const found = await formProblems(fields, values, testPattern);
     setProblems(found);
-    if (Object.keys(found).length > 0) return;
+    if (Object.keys(found).length > 0) {
+      // The fields know of it once they are drawn.
+      requestAnimationFrame(() => form.querySelector<HTMLElement>('[aria-invalid]')?.focus());
+      return;
+    }
     setEditing(false);
-    await answer('submit', { form_data: values });
+    if (await answer('submit', { form_data: values })) setSecrets({});
+    else setEditing(editing);
   };
   return (
     <GenUICard aria-label={card.title}>

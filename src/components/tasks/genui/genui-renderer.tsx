@@ -83,7 +83,7 @@ export function GenUIRenderer({
   const state = own?.state ?? card.genui_state ?? null;
 
   const onAction: GenUICardProps['onAction'] = async (type, data) => {
-    if (useAnswers.getState()[step.id]?.known?.sending) return;
+    if (useAnswers.getState()[step.id]?.known?.sending) return false;
     // What was pressed goes: whoever moves by keyboard stays at this card.
     root.current?.focus({ preventScroll: true });
     const shown = replaceSecrets(card, data);
@@ -107,7 +107,8 @@ export function GenUIRenderer({
     );
     if (!result.success && !result.isConflict) {
       setKnown(own);
-      return setProblem({ message: result.error || 'Failed to submit action' });
+      setProblem({ message: result.error || 'Failed to submit action' });
+      return false;
     }
     const updated = 'updatedStep' in result ? result.updatedStep : undefined;
     const recorded = updated && cardOf(updated)?.genui_state;
@@ -127,6 +128,7 @@ export function GenUIRenderer({
       setProblem({ message: UNHEARD, again: tell });
     }
     onActionComplete?.(updated);
+    return true;
   };
 
   return (

@@ -23,8 +23,8 @@ export interface GenUICardProps {
   stepStatus: string;
   /** The agent still writes the card. */
   isStreaming: boolean;
-  /** Resolves once the answer is recorded, or taken back because it couldn't be. */
-  onAction: (type: GenUIActionType, data: Record<string, unknown>) => Promise<void>;
+  /** Tells in the end whether the answer stands, or was taken back because it couldn't be recorded. */
+  onAction: (type: GenUIActionType, data: Record<string, unknown>) => Promise<boolean>;
 }
 
 /** Whether a card waits for its answer. */
