@@ -27,7 +27,7 @@ export function setupCollabIPC(): void {
   handle('collab:listDirectory', (_page, folder) => listDirectory(folder));
   handle('collab:listDirectoryShallow', (_page, folder) => listDirectoryShallow(folder));
   handle('collab:readFile', (_page, path) => readText(path));
-  handle('collab:readFileAsDataUrl', (_page, path) => readAsDataUrl(path));
+  handle('collab:readFileAsDataUrl', (_page, path, most) => readAsDataUrl(path, most));
   handle('collab:writeFile', (_page, path, text) => writeText(path, text));
   handle('collab:writeFileBase64', (_page, path, base64) => writeBase64(path, base64));
   handle('collab:createFile', (_page, path, text) => createFile(path, text));

@@ -70,6 +70,10 @@ test('a granted file can be shown, and nothing else done with it or beside it', 
   writeFileSync(picture, 'x');
   (await import('./read-grants')).grantFileForRead(picture);
   expect(await readAsDataUrl(picture)).toBe('data:image/jpeg;base64,eA==');
+  expect([await readAsDataUrl(picture, 9), await readAsDataUrl(picture, 0)]).toEqual([
+    'data:image/jpeg;base64,eA==',
+    'data:image/jpeg;base64,',
+  ]);
   for (const refused of [
     readText(picture),
     writeText(picture, ''),

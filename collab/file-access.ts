@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
@@ -16,9 +16,12 @@ export async function readText(target: string): Promise<string> {
   return bytes.toString('utf8');
 }
 
-export async function readAsDataUrl(target: string): Promise<string> {
+/** With `most`, only so many bytes from its beginning: enough to show what a file of any size is about. */
+export async function readAsDataUrl(target: string, most?: number): Promise<string> {
   const path = await validateReadPath(target);
-  const bytes = await readUpTo(path, MAX_WRITE_SIZE);
+  const bytes = await (most === undefined
+    ? readUpTo(path, MAX_WRITE_SIZE)
+    : readBeginning(path, Math.min(most, MAX_WRITE_SIZE)));
   return `data:${mimeTypeOf(path)};base64,${bytes.toString('base64')}`;
 }
 
@@ -64,11 +67,27 @@ export async function deleteEntry(target: string): Promise<Done> {
 export const isBinaryContent = (bytes: Uint8Array): boolean => bytes.subarray(0, 8192).includes(0);
 
 async function readUpTo(path: string, most: number): Promise<Buffer> {
+  const size = await sizeOf(path);
+  if (size > most) throw new Error(tooLarge('File', size, most));
+  return readFile(path);
+}
+
+async function readBeginning(path: string, most: number): Promise<Buffer> {
+  const bytes = Buffer.alloc(Math.min(await sizeOf(path), most));
+  const file = await open(path);
+  try {
+    const { bytesRead } = await file.read(bytes, 0, bytes.length, 0);
+    return bytes.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+async function sizeOf(path: string): Promise<number> {
   const { size } = await stat(path).catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'ENOENT' ? new Error(`There is no file ${path} on this computer any more.`) : error;
   });
-  if (size > most) throw new Error(tooLarge('File', size, most));
-  return readFile(path);
+  return size;
 }
 
 async function write(path: string, bytes: Buffer, what: string): Promise<Done> {

@@ -58,7 +58,8 @@ export interface FilesRequests {
   'collab:listDirectory': (folder: string) => FileTreeEntry[];
   'collab:listDirectoryShallow': (folder: string) => FileTreeEntry[];
   'collab:readFile': (path: string) => string;
-  'collab:readFileAsDataUrl': (path: string) => string;
+  /** With `most`, only so many bytes from its beginning. */
+  'collab:readFileAsDataUrl': (path: string, most?: number) => string;
   'collab:writeFile': (path: string, text: string) => Done;
   'collab:createFile': (path: string, text?: string) => Done;
   'collab:writeFileBase64': (path: string, base64: string) => Done;

@@ -3,5 +3,5 @@ import type * as server from './server/storage';
 
 export type { StoredFile } from './server/storage';
 
-export const { uploadImage, uploadFileMultipart, uploadFile, createPresignedUpload } =
+export const { uploadImage, uploadFileMultipart, uploadFile, createPresignedUpload, readStoredFile } =
   pageActions<typeof server>('storage');

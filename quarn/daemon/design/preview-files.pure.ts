@@ -18,3 +18,15 @@ export function pathOfRequest(url: string): string | null {
     return null;
   }
 }
+
+/** The bytes that a request wants of a file: null for all of it, and also where it asks for several parts at once. */
+export function partOfFile(
+  range: string | undefined,
+  size: number,
+): { start: number; end: number } | 'beyond' | null {
+  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(range?.trim() ?? '') ?? [];
+  if (!from && !to) return null;
+  const start = from ? Number(from) : Math.max(0, size - Number(to));
+  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
+  return start > end ? 'beyond' : { start, end };
+}

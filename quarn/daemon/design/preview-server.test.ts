@@ -17,10 +17,10 @@ const put = (path: string, text = path) => {
 };
 
 /** `fetch` would tidy the path before it leaves. */
-const ask = (origin: string, path: string, method = 'GET') =>
+const ask = (origin: string, path: string, method = 'GET', range?: string) =>
   new Promise<{ status?: number; type?: string; text: string }>((done, failed) => {
     const { hostname, port } = new URL(origin);
-    request({ hostname, port, path, method }, (answer) => {
+    request({ hostname, port, path, method, headers: range ? { range } : {} }, (answer) => {
       let text = '';
       answer.setEncoding('utf8').on('data', (part) => {
         text += part;
@@ -69,4 +69,21 @@ test('a project is served as a whole, a home folder never, and few at a time', a
   }
   await expect(ask(first, '/page.html')).rejects.toThrow();
   await expect(previewOriginFor(join(home, 'gone'))).rejects.toThrow('No folder to preview');
+});
+
+test('a recording is handed over in the parts that a player asks for', async () => {
+  put('films/a.mp4', '0123456789');
+  put('films/empty.mp4', '');
+  const origin = await previewOriginFor(join(home, 'films'));
+  const parts = ['bytes=2-4', 'bytes=7-', 'bytes=-3', 'bytes=8-99', 'bytes=10-', 'bytes=0-1,3-4'];
+  const answers = await Promise.all(parts.map((part) => ask(origin, '/a.mp4', 'GET', part)));
+  expect(answers.map(({ status, text }) => [status, text])).toEqual([
+    [206, '234'],
+    [206, '789'],
+    [206, '789'],
+    [206, '89'],
+    [416, 'The file is shorter.'],
+    [200, '0123456789'],
+  ]);
+  expect(await ask(origin, '/empty.mp4')).toMatchObject({ status: 200, text: '' });
 });

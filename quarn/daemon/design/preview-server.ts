@@ -1,13 +1,14 @@
-import { existsSync, statSync } from 'node:fs';
-import { readFile, realpath, stat } from 'node:fs/promises';
-import { createServer, type Server, type ServerResponse } from 'node:http';
+import { createReadStream, existsSync, statSync } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { resolveInside } from '@/system/safe-path';
-import { pathOfRequest, refusedByPreview } from './preview-files.pure';
+import { partOfFile, pathOfRequest, refusedByPreview } from './preview-files.pure';
 
 /**
  * Pages that agents wrote, each project folder on an origin of its own: so its links work as they are, those that begin
@@ -50,10 +51,10 @@ export function previewOriginFor(dir: string): Promise<string> {
   }
   while (roots.size >= MAX_ROOTS) stopPreviewRoot(roots.keys().next().value!);
 
-  const server = createServer(({ method, url }, response) => {
-    const isHead = method === 'HEAD';
-    if (!isHead && method !== 'GET') return refuse(response, 405, 'Only GET here.');
-    serve(folder, url ?? '/', isHead, response).catch(() => refuse(response, 500, 'Preview failed.'));
+  const server = createServer((request, response) => {
+    const { method, url } = request;
+    if (method !== 'HEAD' && method !== 'GET') return refuse(response, 405, 'Only GET here.');
+    serve(folder, url ?? '/', request, response).catch(() => refuse(response, 500, 'Preview failed.'));
   });
   const origin = new Promise<string>((opened, failed) => {
     server.once('error', (error) => {
@@ -79,7 +80,12 @@ export function stopAllPreviewRoots(): void {
   for (const folder of [...roots.keys()]) stopPreviewRoot(folder);
 }
 
-async function serve(root: string, url: string, isHead: boolean, response: ServerResponse): Promise<void> {
+async function serve(
+  root: string,
+  url: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   const path = pathOfRequest(url);
   const wanted = path === null ? undefined : await resolveInside(root, path);
   if (!wanted) return refuse(response, 403, 'Outside this preview.');
@@ -94,17 +100,26 @@ async function serve(root: string, url: string, isHead: boolean, response: Serve
   if (found.isDirectory()) {
     const index = join(asked, 'index.html');
     if (!existsSync(join(root, index))) return refuse(response, 404, 'No index here.');
-    return serve(root, encodeURI(index), isHead, response);
+    return serve(root, encodeURI(index), request, response);
   }
-  const content = await readFile(real).catch(() => null);
-  if (!content) return refuse(response, 404, 'Could not read that.');
-  response.writeHead(200, {
+  // A recording can be larger than memory, and a player jumps around in it.
+  const part = partOfFile(request.headers.range, found.size);
+  if (part === 'beyond') {
+    response.setHeader('content-range', `bytes */${found.size}`);
+    return refuse(response, 416, 'The file is shorter.');
+  }
+  const { start, end } = part ?? { start: 0, end: found.size - 1 };
+  response.writeHead(part ? 206 : 200, {
     'content-type': contentTypeFor(wanted),
-    'content-length': content.byteLength,
+    'content-length': end - start + 1,
+    'accept-ranges': 'bytes',
+    ...(part && { 'content-range': `bytes ${start}-${end}/${found.size}` }),
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
   });
-  response.end(isHead ? undefined : content);
+  if (request.method === 'HEAD' || found.size === 0) return void response.end();
+  // Whoever looked at it may have gone.
+  await pipeline(createReadStream(real, { start, end }), response).catch(() => response.destroy());
 }
 
 function refuse(response: ServerResponse, status: number, text: string): void {

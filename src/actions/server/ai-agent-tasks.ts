@@ -2,6 +2,7 @@ import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { CloudError } from '@/src/actions/cloud-error';
 import type { TaskArtifact, TaskHistory, TaskHistoryWithSteps, TaskStep } from '@/src/actions/task-records';
 import { cloudRequest, queryText, segment, withFallback } from './core-api';
+import { readWebFile } from './web-file';
 
 const ROOT = '/v1/ai-agent-tasks';
 const one = (taskId: string) => `${ROOT}/${segment(taskId)}`;
@@ -140,15 +141,12 @@ export async function fetchFileContentFromUrl(
   url: string,
 ): Promise<{ content: string | null; error: string | null }> {
   try {
-    if (!/^https?:\/\//i.test(url)) throw new CloudError('Only web addresses can be read.');
-    const answer = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(30_000) });
-    if (!answer.ok) {
+    const answer = await readWebFile(url, MAX_TEXT);
+    if ('status' in answer) {
       return { content: null, error: `HTTP error: ${answer.status} ${answer.statusText}` };
     }
-    if (Number(answer.headers.get('content-length')) > MAX_TEXT) {
-      throw new CloudError('This file is too large to show. Download it instead.');
-    }
-    return { content: await answer.text(), error: null };
+    if (!answer.whole) throw new CloudError('This file is too large to show. Download it instead.');
+    return { content: answer.bytes.toString('utf8'), error: null };
   } catch (error) {
     return { content: null, error: (error as Error).message || 'Failed to fetch file' };
   }

@@ -1,4 +1,6 @@
+import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest } from './core-api';
+import { isOwnCloud, readWebFile } from './web-file';
 
 interface Owner {
   prefix?: string;
@@ -53,3 +55,31 @@ export function createPresignedUpload(request: {
 }): Promise<Record<string, unknown>> {
   return cloudRequest('/storage/presigned-upload', { method: 'POST', body: request });
 }
+
+/**
+ * The beginning of a file that an agent left in the web, in Base64. Nobody asked for it yet when a conversation shows
+ * its preview: then only the account's own cloud hears of it, since an address can carry what an agent was made to write
+ * into it. Null for a file elsewhere.
+ */
+export async function readStoredFile(
+  url: string,
+  most: number,
+  { asked }: { asked: boolean },
+): Promise<{ base64: string; whole: boolean } | null> {
+  if (!asked && !isOwnCloud(url)) return null;
+  const answer = await readWebFile(url, Math.min(most, MOST_READ)).catch(() => {
+    throw new CloudError('The file can’t be reached. Check the network connection, then try again.');
+  });
+  if ('status' in answer) {
+    const gone = answer.status === 404 || answer.status === 410;
+    throw new CloudError(
+      gone
+        ? 'The file is no longer in the cloud. Ask the agent to make it again.'
+        : `The cloud didn’t hand the file over (${answer.status}). Open it in your browser instead.`,
+      answer.status,
+    );
+  }
+  return { base64: answer.bytes.toString('base64'), whole: answer.whole };
+}
+
+const MOST_READ = 50 * 1024 * 1024;

@@ -1,0 +1,33 @@
+import { CloudError } from '@/src/actions/cloud-error';
+import { coreApiUrl } from './core-api-url';
+
+/** The beginning of what stands at a web address, however much stands there. */
+export async function readWebFile(
+  url: string,
+  most: number,
+): Promise<{ bytes: Buffer; whole: boolean } | { status: number; statusText: string }> {
+  if (!/^https?:\/\//i.test(url)) throw new CloudError('Only web addresses can be read.');
+  const answer = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(30_000) });
+  if (!answer.ok) {
+    await answer.body?.cancel();
+    return { status: answer.status, statusText: answer.statusText };
+  }
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  // Leaving the loop ends the transfer.
+  for await (const part of answer.body ?? []) {
+    parts.push(part);
+    size += part.length;
+    if (size > most) break;
+  }
+  return { bytes: Buffer.concat(parts).subarray(0, most), whole: size <= most };
+}
+
+/** Whether an address belongs to the account's own cloud: the backend itself, or a host beside it that keeps files. */
+export function isOwnCloud(url: string, backend = coreApiUrl()): boolean {
+  const [given, own] = [URL.parse(url), new URL(backend)];
+  if (given?.origin === own.origin) return true;
+  const [, ...domain] = own.hostname.split('.');
+  const hasSiblings = domain.length > 1 && /[a-z]$/i.test(own.hostname);
+  return hasSiblings && given?.protocol === 'https:' && given.hostname.endsWith(`.${domain.join('.')}`);
+}
