@@ -34,3 +34,19 @@ export function localArtifactPath(
   if (isAbsolutePath(path)) return path;
   return folder ? joinPath(folder, path.replace(/^\.?[\\/]+/, '')) : null;
 }
+
+/** The path that a "file:" address stands for; null for any other address. */
+export function pathOfFileAddress(address: string | null | undefined): string | null {
+  const text = /^file:\/\/(.*)$/is.exec(address ?? '')?.[1];
+  if (text === undefined) return null;
+  let path = text;
+  try {
+    path = decodeURIComponent(text);
+  } catch {
+    // Written without encoding, with a percent sign in its name.
+  }
+  return path.replace(/^\/(?=[a-z]:[\\/])/i, '');
+}
+
+export const fileAddressOf = (path: string) =>
+  `file://${path.startsWith('/') ? '' : '/'}${toSlashes(path).split('/').map(encodeURIComponent).join('/')}`;

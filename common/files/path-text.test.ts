@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest';
-import { fileNameOf, localArtifactPath, parentPathOf } from './path-text.pure';
+import {
+  fileAddressOf,
+  fileNameOf,
+  localArtifactPath,
+  parentPathOf,
+  pathOfFileAddress,
+} from './path-text.pure';
 
 it('finds what an agent named, written either way', () => {
   const places: [address: string | null, folder: string | null, path: string | null][] = [
@@ -26,4 +32,11 @@ it('takes a path apart', () => {
     ['b', 'x/y'],
     ['y', '/x'],
   ]);
+});
+
+it('reads a path back out of its address', () => {
+  for (const path of ['/a b/100%#?.png', 'C:/proj/a.md']) {
+    expect(pathOfFileAddress(new URL(fileAddressOf(path)).href)).toBe(path);
+  }
+  expect(['file:///100%.png', 'https://a.example/x'].map(pathOfFileAddress)).toEqual(['/100%.png', null]);
 });

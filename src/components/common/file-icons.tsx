@@ -60,8 +60,14 @@ const BY_EXTENSION = new Map(
 /** The mark of a file by its name, or of a folder. */
 export function getFileIcon(name: string, isFolder = false, isOpen = false, size = 16): ReactNode {
   if (isFolder) return <FolderGlyph size={size} open={isOpen} />;
-  const { icon: Icon, color } = BY_EXTENSION.get(extensionOf(name)) ?? { icon: File, color: HUE.grey };
+  const { icon: Icon, color } = getFileExtensionIcon(name);
   return <Icon aria-hidden="true" size={size} strokeWidth={1.75} color={color} className="shrink-0" />;
+}
+
+/** The same mark for a place that draws it itself: its sign, its colour, and a ground to stand on. */
+export function getFileExtensionIcon(name: string): { icon: LucideIcon; color: string; bgColor: string } {
+  const { icon, color } = BY_EXTENSION.get(extensionOf(name)) ?? { icon: File, color: HUE.grey };
+  return { icon, color, bgColor: `color-mix(in oklab, ${color} 14%, transparent)` };
 }
 
 /** Folders look alike wherever they are shown. */

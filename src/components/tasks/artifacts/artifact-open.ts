@@ -1,4 +1,5 @@
 import { toast } from 'sonner';
+import { referenceType } from '@/common/files/file-reference.pure';
 import {
   type ArtifactViewer,
   artifactOpensIn,
@@ -6,12 +7,14 @@ import {
   type OpeningPlace,
   viewerRenders,
 } from '@/common/files/open-rules.pure';
-import { localArtifactPath } from '@/common/files/path-text.pure';
+import { fileAddressOf, localArtifactPath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
+import { previewKindOf } from '@/common/files/preview-kind.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { isPanelTab } from '@/src/components/tasks/panel/panel-tabs.pure';
 import type { Openers } from '@/src/components/tasks/thread/types';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import type { Deliverable } from './deliverables.pure';
+import { type Deliverable, fileNameFor } from './deliverables.pure';
+import type { PreviewedFile } from './preview-content';
 
 type Place = Pick<Deliverable, 'href' | 'local'>;
 
@@ -40,11 +43,14 @@ async function tellFailure(
 export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
 
 /** What shows a thing inside Brimlet, and where. A tab that the panel beside the conversation doesn't have is no place. */
-export function placeOf({ kind, href }: Pick<Deliverable, 'kind' | 'href'>): {
+export function placeOf(card: Pick<Deliverable, 'kind' | 'href' | 'title'>): {
   viewer: ArtifactViewer;
   place: OpeningPlace;
 } {
-  const viewer = artifactViewer(kind, href);
+  const { kind, href } = card;
+  const told = artifactViewer(kind, href);
+  // Its name says more: what a Word document or a presentation says can be read here.
+  const viewer = told === 'file' && previewKindOf({ name: fileNameFor(card) }) !== 'generic' ? 'text' : told;
   const place = artifactOpensIn(kind, viewer);
   return { viewer, place: place.where === 'tab' && !isPanelTab(place.tab) ? { where: 'dialog' } : place };
 }
@@ -63,4 +69,35 @@ export function openArtifactRow(
   else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
     onOpenArtifactSet(id, title, [{ id, title, path: href }]);
   } else onDialog(deliverable);
+}
+
+const TYPE_OF_VIEWER: Partial<Record<ArtifactViewer, string>> = {
+  ...{ image: 'image', video: 'video', audio: 'audio', pdf: 'pdf', table: 'sheet', text: 'code' },
+};
+
+/** What a viewer says of a file whose name says nothing. */
+export const typeOfViewer = (viewer: ArtifactViewer) => ({
+  type: TYPE_OF_VIEWER[viewer],
+  mime_type: viewer === 'page' ? 'text/html' : null,
+});
+
+/** What the previews read of it: the file here, and its copy in the cloud where there is one. Null when it is nowhere. */
+export function previewedFile(card: Deliverable, cwd?: string | null): PreviewedFile | null {
+  const path = localArtifactPath(card.path, cwd);
+  const remote = card.local ? null : card.href;
+  const url = path ? fileAddressOf(path) : remote;
+  if (!url) return null;
+  const told = typeOfViewer(artifactViewer(card.kind, card.href));
+  const mime_type = card.mime_type ?? told.mime_type;
+  return { name: fileNameFor(card), type: told.type, mime_type, url, copy: path ? remote : null };
+}
+
+/** What kind of file it is and where it lies, as short as somebody knows who works in that folder: "PDF · offers". */
+export function captionOf(card: Deliverable, cwd?: string | null): string {
+  const { href, local, kind } = card;
+  const folder = cwd ? `${toSlashes(cwd).replace(/\/+$/, '')}/` : null;
+  const path = toSlashes(href ?? '');
+  const near = folder !== null && path.startsWith(folder) ? path.slice(folder.length) : path;
+  const place = local ? parentPathOf(near) : URL.parse(href ?? '')?.host;
+  return [referenceType(fileNameFor(card), kind), place].filter(Boolean).join(' · ');
 }

@@ -1,64 +1,63 @@
 'use client';
 
-import { useEffect, useState } from 'react';
 import { extensionOf } from '@/common/files/extensions.pure';
-import type { TaskArtifact } from '@/src/actions/task-records';
-import { getFileIcon } from '@/src/components/common/file-icons';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { cn, ErrorNote, Skeleton } from '@/src/components/kit';
-import { readPreviewText } from './preview-builders';
+import { cn } from '@/src/components/kit';
+import { readText, useReading } from './preview-content';
+import { PreviewNote, type PreviewProps, Read, readingKey } from './preview-state';
 
 /** Colouring more than this would hold up the page for nothing: nobody reads it here. */
 const MOST_COLOURED = 60_000;
+const MOST_READ = 1024 * 1024;
+const BRIEF_LINES = 14;
 
-/** A text or program with its colours. Its frame scrolls, the page around it stays where it is. */
-export function CodePreview({
-  artifact,
-  embedded = false,
-  maxHeight = '24rem',
-  className,
-}: {
-  artifact: Pick<TaskArtifact, 'name' | 'url'>;
-  /** Inside something that names the file already. */
-  embedded?: boolean;
-  maxHeight?: string;
-  className?: string;
-}) {
-  const [text, setText] = useState<string | null>(null);
-  const [failed, setFailed] = useState(false);
-
-  useEffect(() => {
-    let overtaken = false;
-    setText(null);
-    setFailed(false);
-    readPreviewText(artifact).then(
-      (read) => overtaken || setText(read),
-      () => overtaken || setFailed(true),
-    );
-    return () => {
-      overtaken = true;
-    };
-  }, [artifact]);
-
+/** A text or program with its colours. */
+export function CodePreview({ maxHeight, ...props }: PreviewProps & { maxHeight?: string }) {
+  const { artifact, brief, asked, className } = props;
+  const reading = useReading(readingKey(props), () =>
+    readText(artifact, brief ? 4_000 : MOST_READ, { asked }),
+  );
   return (
-    <div className={cn('min-w-0', className)}>
-      {embedded ? null : (
-        <p className="mb-1.5 flex items-center gap-2 font-medium text-sm">
-          {getFileIcon(artifact.name)}
-          <span className="truncate">{artifact.name}</span>
-        </p>
-      )}
-      {failed ? (
-        <ErrorNote reason={`${artifact.name} couldn’t be read. Open it in its own app instead.`} />
-      ) : null}
-      {text === null && !failed ? <Skeleton className="h-24" /> : null}
-      {text === null ? null : <CodeText text={text} name={artifact.name} maxHeight={maxHeight} />}
-    </div>
+    <Read reading={reading}>
+      {({ text, whole }) => {
+        if (!text.trim()) return <PreviewNote>This file is empty.</PreviewNote>;
+        const shown = brief ? text.split('\n', BRIEF_LINES).join('\n') : text;
+        return (
+          <div className={className}>
+            <CodeText
+              text={shown}
+              name={artifact.name}
+              maxHeight={maxHeight}
+              className={
+                brief
+                  ? 'overflow-hidden rounded-none border-0 bg-transparent [&_.code-block-header]:hidden [&_pre]:bg-transparent'
+                  : undefined
+              }
+            />
+            {brief || whole ? null : (
+              <p className="pt-2 text-muted-foreground text-xs">
+                This is the beginning of a long file. Open it in its own app to read on.
+              </p>
+            )}
+          </div>
+        );
+      }}
+    </Read>
   );
 }
 
-export function CodeText({ text, name, maxHeight }: { text: string; name: string; maxHeight?: string }) {
-  const frame = 'overflow-auto rounded-lg border bg-sunken';
+export function CodeText({
+  text,
+  name,
+  maxHeight,
+  className,
+}: {
+  text: string;
+  name: string;
+  maxHeight?: string;
+  className?: string;
+}) {
+  const frame = cn('overflow-auto rounded-lg border bg-sunken', className);
   if (text.length > MOST_COLOURED) {
     return (
       <pre className={cn(frame, 'p-3 font-mono text-xs leading-relaxed')} style={{ maxHeight }}>

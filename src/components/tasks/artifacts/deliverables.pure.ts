@@ -1,5 +1,5 @@
 import { extensionOf } from '@/common/files/extensions.pure';
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 
@@ -14,6 +14,9 @@ export interface Deliverable {
   href: string | null;
   /** `href` is a path. */
   local: boolean;
+  /** Where it lies on this computer, also when the web has it too. */
+  path: string | null;
+  mime_type?: string | null;
   action: 'open' | 'download' | null;
   created_at: string;
   /** What it says itself, for the dialog that shows it. */
@@ -54,17 +57,6 @@ const DEFAULT_TITLE: Readonly<Record<string, string>> = {
   link: 'Link',
 };
 
-/** The path in a "file:" address; nothing for any other address. */
-function pathOfFileAddress(address: string | null): string | null {
-  if (!address?.startsWith('file://')) return null;
-  const path = address.slice('file://'.length);
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
-}
-
 export function toDeliverable(row: ConversationArtifact): Deliverable {
   const { id, kind, data } = row;
   const address = textOf({ ...row }, 'cloud_url') ?? textOf(data, 'cloudUrl', 'cloud_url', 'url', 'href');
@@ -87,6 +79,8 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
     chips: chipsOf(kind, data),
     href: remote ?? local,
     local: !remote && local !== null,
+    path: local,
+    mime_type: row.mime_type,
     action: remote ? 'open' : local ? 'download' : null,
     created_at: row.created_at ?? '',
     ...(words && { summary: words }),

@@ -1,6 +1,9 @@
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileAddressOf, fileNameOf } from '@/common/files/path-text.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { readText } from './preview-content';
+import { inlineReferences, MOST_INLINED, referencesOf, resolveReference } from './self-contained-page.pure';
 
 /** Files that exist only here, in the shape that the previews of stored files take: the content is in the address. */
 
@@ -11,6 +14,7 @@ const record = (
   name: string,
   url: string,
   more: Pick<TaskArtifact, 'type' | 'mime_type' | 'file_size'>,
+  at = EPOCH,
 ): TaskArtifact => ({
   id,
   ai_agent_task_id: '',
@@ -21,8 +25,8 @@ const record = (
   file_hosted_type: 'local',
   description: null,
   metadata: null,
-  created_at: EPOCH,
-  updated_at: EPOCH,
+  created_at: at,
+  updated_at: at,
   ...more,
 });
 
@@ -40,13 +44,65 @@ export function buildPreviewFromText(name: string, text: string, id: string): Ta
   return record(id, name, url, { type, mime_type, file_size: text.length });
 }
 
+const contentOf = async (path: string, most?: number): Promise<string | null | undefined> =>
+  desktopApi()
+    ?.collabReadFileAsDataUrl(path, most)
+    .catch(() => null);
+
 /** Null when the file can't be read. */
 export async function buildPreviewFromPath(path: string, id: string): Promise<TaskArtifact | null> {
-  const url = await desktopApi()
-    ?.collabReadFileAsDataUrl(path)
-    .catch(() => null);
+  const url = await contentOf(path);
   if (!url) return null;
   return record(id, fileNameOf(path) || 'file', url, { type: 'other', mime_type: null, file_size: null });
+}
+
+const PREVIEWABLE = (
+  'png jpg jpeg gif webp bmp svg avif pdf md markdown htm html csv xls xlsx mp4 webm mov m4v mp3 wav ogg flac m4a aac ' +
+  'ts tsx js jsx mjs cjs json yml yaml toml css scss sql sh bash py rb go rs java kt swift c cc cpp h hpp php txt'
+).split(' ');
+const PREVIEWABLE_KINDS = ['sheet', 'pdf', 'markdown', 'html', 'image', 'video', 'audio', 'code'];
+
+type LocalFile = Pick<ConversationArtifact, 'kind' | 'local_path'>;
+
+/** Whether a recorded file can be looked at here. Its kind counts only where its name says nothing. */
+export function isPreviewableArtifact({ kind, local_path }: LocalFile): boolean {
+  if (!local_path) return false;
+  const ending = /\.([a-z\d]+)$/i.exec(local_path.split(/[\\/]/).at(-1)!)?.[1];
+  return ending ? PREVIEWABLE.includes(ending.toLowerCase()) : PREVIEWABLE_KINDS.includes(kind);
+}
+
+const TYPES = 'sheet pdf pptx code image video audio document url directory archive other'.split(' ');
+
+/** Null when the file can't be read. */
+export async function buildPreviewArtifact(artifact: ConversationArtifact): Promise<TaskArtifact | null> {
+  const { id, kind, title, local_path: path, mime_type = null, size_bytes = null, created_at } = artifact;
+  if (!path) return null;
+  const page = /\.html?$/i.test(path) ? await selfContainedPage(path).catch(() => null) : null;
+  const url = page === null ? await contentOf(path) : `data:text/html;base64,${toBase64(page)}`;
+  if (!url) return null;
+  const type = TYPES.includes(kind) ? kind : 'other';
+  const name = title?.trim() || path.split('/').at(-1) || 'file';
+  return record(id, name, url, { type, mime_type, file_size: size_bytes }, created_at ?? EPOCH);
+}
+
+/** A page of this computer with its styles, scripts and pictures inside. Fails when the page itself can't be read. */
+export async function selfContainedPage(path: string): Promise<string> {
+  const page = await textOf(path);
+  const contents = new Map<string, string>();
+  const read = async (reference: string, role: string) => {
+    const place = resolveReference(path, reference);
+    const content =
+      role === 'media' ? await contentOf(place, MOST_INLINED) : await textOf(place).catch(() => null);
+    if (content && content.length <= MOST_INLINED) contents.set(reference, content);
+  };
+  await Promise.all([...referencesOf(page)].map(([reference, role]) => read(reference, role)));
+  return inlineReferences(page, contents);
+}
+
+async function textOf(path: string): Promise<string> {
+  const read = await readText({ name: '', url: fileAddressOf(path) }, MOST_INLINED);
+  if (!read?.whole) throw new Error('This page is too large to show here. Open it in your browser instead.');
+  return read.text;
 }
 
 const SLICE = 32_768;
@@ -59,7 +115,3 @@ export function toBase64(text: string): string {
   }
   return btoa(binary);
 }
-
-/** The text behind a preview. */
-export const readPreviewText = async (preview: Pick<TaskArtifact, 'url'>): Promise<string> =>
-  (await fetch(preview.url)).text();

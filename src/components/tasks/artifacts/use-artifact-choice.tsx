@@ -29,7 +29,12 @@ export function useArtifactChoice({
   cwd?: string | null;
   /** Answers whether it showed the artifact. */
   preview?: (artifact: ConversationArtifact) => boolean;
-}): { choose: (artifact: ConversationArtifact) => void; dialogs: ReactNode } {
+}): {
+  choose: (artifact: ConversationArtifact) => void;
+  /** Shows it in Brimlet without asking, where that can be done. */
+  open: (artifact: ConversationArtifact) => void;
+  dialogs: ReactNode;
+} {
   const [chosen, setChosen] = useState<ConversationArtifact | null>(null);
   const [shown, setShown] = useState<Deliverable | null>(null);
 
@@ -55,7 +60,12 @@ export function useArtifactChoice({
       />
     </>
   );
-  return { choose: setChosen, dialogs };
+  const open = (artifact: ConversationArtifact) => {
+    const { onPreview } = openingOf(artifact, { ...openers, cwd, preview, onDialog: setShown });
+    if (onPreview) onPreview();
+    else setChosen(artifact);
+  };
+  return { choose: setChosen, open, dialogs };
 }
 
 /** The choices that one artifact has on this screen. */
@@ -75,12 +85,15 @@ export function openingOf(
   const card = toDeliverable(artifact);
   const { href, local } = card;
   const { viewer, place } = placeOf(card);
-  const shows = hasBrimletArtifactDestination(place, viewer, {
-    tab: Boolean(openers.onOpenTab),
-    page: Boolean(openers.onOpenPage) && local,
-    artifactSet: Boolean(openers.onOpenArtifactSet),
-    source: href !== null,
-  });
+  const shows =
+    // A page of the cloud has no folder to run in; a dialog shows how it looks.
+    (viewer === 'page' && !local && href !== null) ||
+    hasBrimletArtifactDestination(place, viewer, {
+      tab: Boolean(openers.onOpenTab),
+      page: Boolean(openers.onOpenPage),
+      artifactSet: Boolean(openers.onOpenArtifactSet),
+      source: href !== null,
+    });
   const show = () => {
     if (!preview?.(artifact)) openArtifactRow(card, viewer, place, { ...openers, id: artifact.id, onDialog });
   };
@@ -93,7 +106,7 @@ export function openingOf(
     ...(shows && { onPreview: show }),
     // Without a place beside the conversation it shows in a dialog.
     ...(place.where === 'dialog' &&
-      !(viewer === 'page' ? openers.onOpenPage : openers.onOpenArtifactSet) && {
+      !(viewer === 'page' ? local && openers.onOpenPage : openers.onOpenArtifactSet) && {
         previewDescription: 'Shows it right here',
       }),
     ...(href && { onOpenFile: () => void openArtifact(card, cwd) }),

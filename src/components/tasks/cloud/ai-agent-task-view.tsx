@@ -10,6 +10,7 @@ import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
+import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import {
   Conversation,
@@ -184,10 +185,11 @@ function Records({
       <Standing task={task} steps={steps} />
       {artifacts.length > 0 ? (
         <div className="grid gap-2 sm:grid-cols-2">
-          {artifacts.map((artifact) => (
+          {deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => (
             <CloudArtifactTile
               key={artifact.id}
               artifact={artifact}
+              copy={r2Url}
               active={artifact.id === activeArtifactId}
               onOpen={onOpenArtifact}
             />

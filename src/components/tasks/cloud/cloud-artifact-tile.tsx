@@ -2,10 +2,12 @@
 
 import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
+import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
+import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
@@ -38,24 +40,30 @@ const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>
 /** A thing that a cloud task made. Pictures show themselves. */
 export function CloudArtifactTile({
   artifact,
+  copy,
   active = false,
   onOpen,
 }: {
   artifact: TaskArtifact;
+  /** Where the cloud keeps it too. */
+  copy?: string;
   active?: boolean;
-  onOpen?: (artifact: TaskArtifact) => void;
+  onOpen?: (artifact: TaskArtifact & { copy?: string }) => void;
 }) {
   const [broken, setBroken] = useState(false);
   const { name, url, kind, type, mime_type } = artifact;
+  const path = pathOfFileAddress(url);
   const opens = Boolean(onOpen) && !isNowhere(artifact);
-  const isPicture =
-    Boolean(url) && !broken && [kind, type, mime_type].some((text) => text?.startsWith('image'));
+  const pictured = [kind, type, mime_type].some((text) => text?.startsWith('image'));
+  const here = useLocalMedia(pictured ? path : null);
+  const picture = path === null ? url : (here ?? copy);
+  const isPicture = pictured && Boolean(picture) && !broken;
   return (
     <button
       type="button"
       aria-current={active || undefined}
       disabled={!opens}
-      onClick={() => onOpen?.(artifact)}
+      onClick={() => onOpen?.({ ...artifact, copy })}
       className={cn(
         'bm-focus w-full overflow-hidden rounded-lg border bg-surface text-left enabled:hover:border-input',
         active && 'border-primary/60',
@@ -64,7 +72,7 @@ export function CloudArtifactTile({
       {isPicture ? (
         // biome-ignore lint/performance/noImgElement: a picture of the task
         <img
-          src={url}
+          src={picture}
           alt={name}
           onError={() => setBroken(true)}
           className="max-h-80 w-full bg-muted object-contain"

@@ -1,32 +1,20 @@
 'use client';
 
 import { Download, ExternalLink, FolderOpen, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { extensionOf } from '@/common/files/extensions.pure';
 import { type ArtifactViewer, artifactViewer, viewerRenders } from '@/common/files/open-rules.pure';
-import { fetchFileContentFromUrl } from '@/src/actions/ai-agent-tasks';
+import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
-import { MarkdownView } from '@/src/components/common/markdown-view';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
-import { Button, OverlayDrawer, Spinner } from '@/src/components/kit';
-import { openArtifact, revealArtifact } from '@/src/components/tasks/artifacts/artifact-open';
-import { CodeText } from '@/src/components/tasks/artifacts/code-preview';
-import { buildPreviewFromPath, readPreviewText } from '@/src/components/tasks/artifacts/preview-builders';
+import { Button, OverlayDrawer } from '@/src/components/kit';
+import { ArtifactContent } from '@/src/components/tasks/artifacts/artifact-content';
+import { openArtifact, revealArtifact, typeOfViewer } from '@/src/components/tasks/artifacts/artifact-open';
+import type { PreviewedFile as PreviewContent } from '@/src/components/tasks/artifacts/preview-content';
+import { InsteadOfPreview } from '@/src/components/tasks/artifacts/preview-state';
 
 export type PreviewedFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
-  Partial<Pick<TaskArtifact, 'kind' | 'type'>>;
-
-/** The path on this computer that a "file:" address stands for; null for an address of the web. */
-export function localPathOf(url: string): string | null {
-  const path = /^file:\/\/(.*)$/i.exec(url)?.[1];
-  if (path === undefined) return null;
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
-}
+  Partial<Pick<TaskArtifact, 'kind' | 'type'>> &
+  Pick<PreviewContent, 'copy'>;
 
 /** Which of the viewers shows a file; what a task calls "other" is told by its name. */
 export function viewerOf({ name, url, kind, type }: PreviewedFile): ArtifactViewer {
@@ -36,14 +24,21 @@ export function viewerOf({ name, url, kind, type }: PreviewedFile): ArtifactView
   return viewerRenders(byName) ? byName : byAddress;
 }
 
+const previewed = (file: PreviewedFile): PreviewContent => ({
+  name: file.name,
+  url: file.url,
+  copy: file.copy,
+  ...typeOfViewer(viewerOf(file)),
+});
+
 /** Whether a press on it leads out of the app: there is nothing of it to show here. */
 export const isLink = (file: PreviewedFile) =>
-  localPathOf(file.url) === null && !viewerRenders(viewerOf(file));
+  pathOfFileAddress(file.url) === null && !viewerRenders(viewerOf(file));
 
 /** A thing that a task made, beside the task. */
 export function FilePreviewDrawer({ file, onClose }: { file: PreviewedFile | null; onClose: () => void }) {
   if (!file) return null;
-  const path = localPathOf(file.url);
+  const path = pathOfFileAddress(file.url);
   const openOutside = () =>
     path ? void openArtifact({ href: path, local: true }) : openExternalUrl(file.url);
   return (
@@ -70,11 +65,23 @@ export function FilePreviewDrawer({ file, onClose }: { file: PreviewedFile | nul
         <HeaderButton label="Close" icon={X} onClick={onClose} />
       </header>
       <div className="p-4">
-        <Preview key={file.id} file={file} path={path} onOpenOutside={openOutside} />
+        <InsteadOfPreview value={(reason) => <Unshown reason={reason} onOpenOutside={openOutside} />}>
+          <ArtifactContent key={file.id} artifact={previewed(file)} asked />
+        </InsteadOfPreview>
       </div>
     </OverlayDrawer>
   );
 }
+
+const Unshown = ({ reason, onOpenOutside }: { reason: string; onOpenOutside: () => void }) => (
+  <div className="space-y-1 py-16 text-center text-muted-foreground">
+    <p>This file couldn’t be previewed here.</p>
+    <p className="text-faint text-xs">{reason}</p>
+    <button type="button" onClick={onOpenOutside} className="bm-focus rounded-sm text-link hover:underline">
+      Open it externally
+    </button>
+  </div>
+);
 
 function HeaderButton({
   label,
@@ -97,122 +104,4 @@ function HeaderButton({
       <Icon aria-hidden="true" className="size-4" />
     </Button>
   );
-}
-
-type Content = { source: string } | { text: string };
-
-/** What the viewer needs: the address of the content, or its text. */
-async function readContent(
-  { id, url }: PreviewedFile,
-  path: string | null,
-  asText: boolean,
-): Promise<Content> {
-  if (path !== null) {
-    const preview = await buildPreviewFromPath(path, id);
-    if (!preview) throw new Error('The file is gone.');
-    return asText ? { text: await readPreviewText(preview) } : { source: preview.url };
-  }
-  if (!asText) return { source: url };
-  if (url.startsWith('data:')) return { text: await readPreviewText({ url }) };
-  const { content, error } = await fetchFileContentFromUrl(url);
-  if (content === null) throw new Error(error ?? '');
-  return { text: content };
-}
-
-function Preview({
-  file,
-  path,
-  onOpenOutside,
-}: {
-  file: PreviewedFile;
-  path: string | null;
-  onOpenOutside: () => void;
-}) {
-  const viewer = viewerOf(file);
-  const asText = viewer === 'text' || viewer === 'table' || viewer === 'page';
-  const [content, setContent] = useState<Content | null>(null);
-  const [failed, setFailed] = useState(!viewerRenders(viewer));
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another file is another preview
-  useEffect(() => {
-    if (failed) return;
-    let overtaken = false;
-    readContent(file, path, asText).then(
-      (read) => {
-        if (overtaken) return;
-        // With a NUL in it, such as in a workbook, it is no text.
-        if ('text' in read && read.text.includes('\0')) setFailed(true);
-        else setContent(read);
-      },
-      () => overtaken || setFailed(true),
-    );
-    return () => {
-      overtaken = true;
-    };
-  }, []);
-
-  if (failed) {
-    return (
-      <div className="space-y-1 py-16 text-center text-muted-foreground">
-        <p>This file couldn’t be previewed here.</p>
-        <button
-          type="button"
-          onClick={onOpenOutside}
-          className="bm-focus rounded-sm text-link hover:underline"
-        >
-          Open it externally
-        </button>
-      </div>
-    );
-  }
-  if (!content) return <Spinner label="Opening it…" className="flex h-40 justify-center" />;
-  const fail = () => setFailed(true);
-  if ('text' in content) {
-    if (viewer === 'page') {
-      // Written by an agent: it may show itself, and do nothing.
-      return (
-        <iframe
-          srcDoc={content.text}
-          sandbox=""
-          title={file.name}
-          className="h-[70vh] w-full rounded-md border bg-white"
-        />
-      );
-    }
-    return /^(?:md|markdown)$/.test(extensionOf(file.name)) ? (
-      <MarkdownView content={content.text} />
-    ) : (
-      <CodeText text={content.text} name={file.name} maxHeight="70vh" />
-    );
-  }
-  const { source } = content;
-  switch (viewer) {
-    case 'video':
-      return (
-        // biome-ignore lint/a11y/useMediaCaption: an agent's recording brings none
-        <video src={source} controls onError={fail} className="max-h-[70vh] w-full rounded-md bg-black" />
-      );
-    case 'audio':
-      // biome-ignore lint/a11y/useMediaCaption: an agent's recording brings none
-      return <audio src={source} controls onError={fail} className="w-full" />;
-    case 'pdf':
-      return (
-        <iframe
-          src={source}
-          title={file.name}
-          referrerPolicy="no-referrer"
-          className="h-[70vh] w-full rounded-md border"
-        />
-      );
-    default:
-      return (
-        // biome-ignore lint/performance/noImgElement: any file, as it is
-        <img
-          src={source}
-          alt={file.name}
-          onError={fail}
-          className="mx-auto max-h-[70vh] max-w-full rounded-md object-contain"
-        />
-      );
-  }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { localPathOf, viewerOf } from './file-preview-drawer';
+import { viewerOf } from './file-preview-drawer';
 import { stepToTimelineItem } from './task-timeline.pure';
 
 const item = (step: object) =>
@@ -44,9 +44,4 @@ test.each([
   [{ name: 'Invoices', url: 'file:///home/a/invoices', kind: 'folder' }, 'file'],
 ])('%j is shown as a %s', (file, viewer) => {
   expect(viewerOf({ id: '1', ...file })).toBe(viewer);
-});
-
-test('only addresses of files are paths', () => {
-  expect(localPathOf('file:///home/a/plan%201.md')).toBe('/home/a/plan 1.md');
-  expect(localPathOf('https://example.com/')).toBeNull();
 });

@@ -2,7 +2,7 @@
 
 import { FolderSearch } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
+import { fileAddressOf, fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { FileReferenceIcon } from '@/src/components/common/file-reference-icon';
 import { MarkdownView } from '@/src/components/common/markdown-view';
@@ -10,7 +10,7 @@ import { cn, Spinner } from '@/src/components/kit';
 import { openArtifact, revealArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { CodeText } from '@/src/components/tasks/artifacts/code-preview';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
-import { buildPreviewFromPath, readPreviewText } from '@/src/components/tasks/artifacts/preview-builders';
+import { readText } from '@/src/components/tasks/artifacts/preview-content';
 import {
   isImageFilePath,
   isMarkdownPath,
@@ -18,6 +18,8 @@ import {
   stepFilePath,
   stepOutputText,
 } from './step-files.pure';
+
+const MOST_READ = 1024 * 1024;
 
 const openFile = (path: string) => void openArtifact({ href: path, local: true });
 
@@ -207,15 +209,14 @@ function FileText({ text, path, note }: { text: string; path: string; note: stri
 /** The text of a file of this computer; null when it can't be read, nothing while it is being read. */
 function useFileText(path: string | null, id: string): string | null | undefined {
   const [text, setText] = useState<string | null>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another step may find the file changed
   useEffect(() => {
     setText(undefined);
     if (!path) return;
     let overtaken = false;
-    buildPreviewFromPath(path, id)
-      .then((preview) => (preview ? readPreviewText(preview) : null))
+    readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
       .catch(() => null)
-      // With a NUL in it, it is no text.
-      .then((read) => overtaken || setText(read?.trim() && !read.includes('\0') ? read : null));
+      .then((read) => overtaken || setText(read?.text.trim() ? read.text : null));
     return () => {
       overtaken = true;
     };

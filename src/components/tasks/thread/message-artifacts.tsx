@@ -1,19 +1,25 @@
 'use client';
 
 import { ExternalLink, ImageOff } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 import { FileReferenceIcon } from '@/src/components/common/file-reference-icon';
-import { Skeleton } from '@/src/components/kit';
+import { Button, Skeleton } from '@/src/components/kit';
 import {
   artifactHeadline,
   artifactSubtitle,
   groupArtifacts,
 } from '@/src/components/tasks/artifacts/artifact-groups.pure';
-import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
+import {
+  type ArtifactOpeners,
+  captionOf,
+  previewedFile,
+} from '@/src/components/tasks/artifacts/artifact-open';
+import { toDeliverable } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
+import { PreviewCard } from '@/src/components/tasks/artifacts/preview-card';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 
@@ -27,7 +33,7 @@ export function MessageArtifacts({
 }: ArtifactOpeners & { artifacts?: readonly ConversationArtifact[]; cwd?: string | null }) {
   const { images, links, files } = groupArtifacts(artifacts);
   const [whole, setWhole] = useKeptState(`files:${files[0]?.id}`, false);
-  const { choose, dialogs } = useArtifactChoice({ ...openers, cwd });
+  const { choose, open, dialogs } = useArtifactChoice({ ...openers, cwd });
   if (images.length + links.length + files.length === 0) return null;
   const hidden = files.length - SHOWN;
 
@@ -36,7 +42,7 @@ export function MessageArtifacts({
       {images.length > 0 ? (
         <div className="flex flex-wrap gap-2">
           {images.map((artifact) => (
-            <PictureTile key={artifact.id} artifact={artifact} cwd={cwd} onOpen={() => choose(artifact)} />
+            <PictureTile key={artifact.id} artifact={artifact} cwd={cwd} onOpen={() => open(artifact)} />
           ))}
         </div>
       ) : null}
@@ -57,19 +63,28 @@ export function MessageArtifacts({
         </div>
       ) : null}
       {files.length > 0 ? (
-        <div className="w-full max-w-[40rem] overflow-hidden rounded-lg border bg-surface">
-          {files.slice(0, whole ? undefined : SHOWN).map((artifact) => (
-            <FileRow key={artifact.id} artifact={artifact} onOpen={() => choose(artifact)} />
-          ))}
+        <div className="max-w-[48rem]">
+          <div className="grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">
+            {files.slice(0, whole ? undefined : SHOWN).map((artifact) => (
+              <FileCard
+                key={artifact.id}
+                artifact={artifact}
+                cwd={cwd}
+                onOpen={() => open(artifact)}
+                onChoose={() => choose(artifact)}
+              />
+            ))}
+          </div>
           {hidden > 0 ? (
-            <button
-              type="button"
+            <Button
+              variant="ghost"
+              size="xs"
+              className="mt-1"
               aria-expanded={whole}
               onClick={() => setWhole(!whole)}
-              className="bm-focus w-full border-t px-3 py-1.5 text-left text-muted-foreground text-xs hover:bg-accent hover:text-foreground"
             >
               {whole ? 'Show fewer' : plural(hidden, 'more file')}
-            </button>
+            </Button>
           ) : null}
         </div>
       ) : null}
@@ -78,26 +93,28 @@ export function MessageArtifacts({
   );
 }
 
-function FileRow({ artifact, onOpen }: { artifact: ConversationArtifact; onOpen: () => void }) {
-  const subtitle = artifactSubtitle(artifact);
+function FileCard({
+  artifact,
+  cwd,
+  ...actions
+}: {
+  artifact: ConversationArtifact;
+  cwd?: string | null;
+  onOpen: () => void;
+  onChoose: () => void;
+}) {
+  const place = artifactSubtitle(artifact);
+  const card = useMemo(() => toDeliverable(artifact), [artifact]);
+  const file = useMemo(() => previewedFile(card, cwd), [card, cwd]);
   return (
-    <button
-      type="button"
-      title={subtitle}
-      onClick={onOpen}
-      className="bm-focus flex w-full items-center gap-3 border-t px-3 py-2 text-left first:border-t-0 hover:bg-accent"
-    >
-      <FileReferenceIcon
-        path={subtitle}
-        title={artifactHeadline(artifact)}
-        format={artifact.kind}
-        size={18}
-      />
-      <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium">{artifactHeadline(artifact)}</span>
-        <span className="block truncate font-mono text-2xs text-faint">{subtitle}</span>
-      </span>
-    </button>
+    <PreviewCard
+      file={file ?? { name: card.title, url: '' }}
+      title={card.title}
+      caption={captionOf(card, cwd)}
+      place={place}
+      icon={<FileReferenceIcon path={place} title={card.title} format={artifact.kind} size={18} />}
+      {...actions}
+    />
   );
 }
 

@@ -1,0 +1,45 @@
+/** The separators in use: a comma, where that is the decimal sign a semicolon, and tabs. */
+const SEPARATORS = [',', ';', '\t'];
+
+/** The one that the first line has most of, outside quotes. */
+function separatorOf(text: string): string {
+  const [line = ''] = text.replace(/"(?:[^"]|"")*"/g, '').split(/\r?\n/, 1);
+  const count = (separator: string) => line.split(separator).length;
+  return SEPARATORS.reduce((best, next) => (count(next) > count(best) ? next : best));
+}
+
+/**
+ * The cells of a table written as text, at most so many rows of it. Cells in quotes may hold separators, line breaks
+ * and doubled quotes. Blank lines are none of its rows.
+ */
+export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): string[][] {
+  const content = text.replace(/^\uFEFF/, '');
+  const separator = separatorOf(content.slice(0, 10_000));
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let cell = '';
+  let quoted = false;
+  const endRow = () => {
+    row.push(cell.trim());
+    if (row.some(Boolean) || row.length > 1) rows.push(row);
+    row = [];
+    cell = '';
+  };
+  for (let at = 0; at < content.length && rows.length < mostRows; at++) {
+    const sign = content[at]!;
+    if (quoted) {
+      if (sign !== '"') cell += sign;
+      else if (content[at + 1] === '"') cell += content[++at];
+      else quoted = false;
+    } else if (sign === '"' && cell.trim() === '') {
+      quoted = true;
+      cell = '';
+    } else if (sign === separator) {
+      row.push(cell.trim());
+      cell = '';
+    } else if (sign === '\n') endRow();
+    else if (sign !== '\r') cell += sign;
+  }
+  if (rows.length < mostRows && (cell || row.length > 0)) endRow();
+  return rows;
+}

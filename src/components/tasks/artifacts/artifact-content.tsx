@@ -1,0 +1,43 @@
+'use client';
+
+import type { ComponentType } from 'react';
+import {
+  type ArtifactPreviewKind,
+  getFilePreviewType,
+  previewKindOf,
+} from '@/common/files/preview-kind.pure';
+import { CodePreview } from './code-preview';
+import { ImagePreview, MarkdownPreview, PdfPreview, PresentationPreview } from './document-previews';
+import { AudioPreview, VideoPreview } from './media-previews';
+import { DocumentPreview, HtmlPreview, SpreadsheetPreview } from './office-previews';
+import { NOT_SHOWN, type PreviewedFile } from './preview-content';
+import { type PreviewProps, Unshown } from './preview-state';
+
+const PREVIEWS: Partial<Record<ArtifactPreviewKind, ComponentType<PreviewProps>>> = {
+  image: ImagePreview,
+  pdf: PdfPreview,
+  markdown: MarkdownPreview,
+  spreadsheet: SpreadsheetPreview,
+  document: DocumentPreview,
+  code: CodePreview,
+  html: HtmlPreview,
+  video: VideoPreview,
+  audio: AudioPreview,
+  pptx: PresentationPreview,
+};
+
+/** What shows a file; nothing for one that only its own program can open. */
+export function previewOf(file: PreviewedFile): ComponentType<PreviewProps> | undefined {
+  const kind = previewKindOf(file);
+  // Old Word files and workbooks are no text and no packed folder either.
+  if (/\.(?:doc|xls|ppt)$/i.test(file.name)) return undefined;
+  if (kind !== 'generic') return PREVIEWS[kind];
+  const named = getFilePreviewType(file.name);
+  return { code: CodePreview, csv: SpreadsheetPreview, image: ImagePreview }[named as string];
+}
+
+/** A file by what is in it, in the space it is given. */
+export function ArtifactContent(props: PreviewProps) {
+  const Preview = previewOf(props.artifact);
+  return Preview ? <Preview {...props} /> : <Unshown reason={NOT_SHOWN} />;
+}

@@ -1,0 +1,155 @@
+'use client';
+
+import { RefreshCw } from 'lucide-react';
+import { useState } from 'react';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import { Button, cn, Spinner } from '@/src/components/kit';
+import { readSlides } from './office-files';
+import { PdfPages } from './pdf-pages';
+import { mediaAddress, NOT_SHOWN, readText, readWhole, useReading } from './preview-content';
+import { PreviewNote, type PreviewProps, Read, readingKey, Unshown } from './preview-state';
+
+export function ImagePreview(props: PreviewProps) {
+  const { artifact, brief, className } = props;
+  const reading = useReading(readingKey(props), () => mediaAddress(artifact));
+  const [broken, setBroken] = useState<string | null>(null);
+  return (
+    <Read reading={reading}>
+      {(address) =>
+        address === broken ? (
+          <Unshown reason={NOT_SHOWN} />
+        ) : (
+          // biome-ignore lint/performance/noImgElement: any picture, as it is
+          <img
+            src={address}
+            alt={artifact.name}
+            referrerPolicy="no-referrer"
+            onError={() => setBroken(address)}
+            className={cn(
+              'mx-auto max-w-full object-contain',
+              brief ? 'max-h-full' : 'max-h-[70vh]',
+              className,
+            )}
+          />
+        )
+      }
+    </Read>
+  );
+}
+
+export function PdfPreview(props: PreviewProps) {
+  const { artifact, brief, asked, className } = props;
+  const reading = useReading(readingKey(props), () => readWhole(artifact, { asked }));
+  return (
+    <Read reading={reading}>
+      {(bytes) => <PdfPages bytes={bytes} title={artifact.name} firstOnly={brief} className={className} />}
+    </Read>
+  );
+}
+
+export function MarkdownPreview(props: PreviewProps) {
+  const { artifact, brief, asked, className } = props;
+  const reading = useReading(readingKey(props), () => readText(artifact, brief ? 2_000 : 300_000, { asked }));
+  return (
+    <Read reading={reading}>
+      {({ text, whole }) => (
+        <div className={cn('bg-surface px-5 py-4', className)}>
+          {text.trim() ? (
+            <MarkdownView compact={brief} content={text} />
+          ) : (
+            <PreviewNote>This file is empty.</PreviewNote>
+          )}
+          {brief || whole ? null : (
+            <p className="pt-4 text-muted-foreground text-xs">
+              This is the beginning of a long text. Open the file in its own app to read on.
+            </p>
+          )}
+        </div>
+      )}
+    </Read>
+  );
+}
+
+/** Outside services that draw slides from a file's address. */
+const VIEWERS = {
+  Office: {
+    host: process.env.NEXT_PUBLIC_OFFICE_VIEWER_URL || 'https://view.officeapps.live.com',
+    query: (url: string) => `/op/embed.aspx?src=${encodeURIComponent(url)}`,
+  },
+  Google: {
+    host: process.env.NEXT_PUBLIC_GOOGLE_VIEWER_URL || 'https://docs.google.com',
+    query: (url: string) => `/viewer?url=${encodeURIComponent(url)}&embedded=true`,
+  },
+};
+
+/** Slides: what they say, or as an outside viewer draws them once somebody opens a presentation of the web. */
+export function PresentationPreview(props: PreviewProps) {
+  const { artifact, brief, asked, className } = props;
+  if (asked && /^https:/i.test(artifact.url)) return <OutsideViewer {...props} />;
+  return <SlideTexts {...{ artifact, brief, asked, className }} />;
+}
+
+function SlideTexts(props: PreviewProps) {
+  const { artifact, brief, asked, className } = props;
+  const reading = useReading(readingKey(props), async () => {
+    const bytes = await readWhole(artifact, { asked });
+    return bytes && readSlides(bytes);
+  });
+  return (
+    <Read reading={reading}>
+      {(slides) => (
+        <ol className={cn('grid gap-3 p-4 sm:grid-cols-2', className)}>
+          {slides.slice(0, brief ? 2 : undefined).map(([title, ...lines], index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: slides stay where they are
+            <li key={index} className="aspect-video overflow-hidden rounded-md border bg-raised p-3 text-xs">
+              <p className="mb-1 font-semibold text-sm">{title ?? `Slide ${index + 1}`}</p>
+              {lines.map((line, at) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: lines stay where they are
+                <p key={at} className="text-muted-foreground">
+                  {line}
+                </p>
+              ))}
+            </li>
+          ))}
+        </ol>
+      )}
+    </Read>
+  );
+}
+
+function OutsideViewer({ artifact: { name, url }, className }: PreviewProps) {
+  const [viewer, setViewer] = useState<keyof typeof VIEWERS>('Office');
+  const [loading, setLoading] = useState(true);
+  const other = viewer === 'Office' ? 'Google' : 'Office';
+  const { host, query } = VIEWERS[viewer];
+  return (
+    <div className={cn('relative flex h-full min-h-80 flex-col', className)}>
+      <Button
+        variant="ghost"
+        size="xs"
+        className="mb-1 self-end"
+        onClick={() => {
+          setViewer(other);
+          setLoading(true);
+        }}
+      >
+        <RefreshCw aria-hidden="true" />
+        Switch to {other} viewer
+      </Button>
+      <iframe
+        key={viewer}
+        src={host + query(url)}
+        title={name}
+        sandbox="allow-scripts allow-same-origin allow-forms allow-popups"
+        referrerPolicy="no-referrer"
+        onLoad={() => setLoading(false)}
+        className="min-h-0 flex-1 bg-white"
+      />
+      {loading ? (
+        <div className="absolute inset-0 top-8 grid place-items-center bg-surface/80">
+          <Spinner label="Loading presentation..." />
+        </div>
+      ) : null}
+    </div>
+  );
+}

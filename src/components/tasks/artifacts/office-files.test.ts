@@ -1,0 +1,63 @@
+// @vitest-environment jsdom
+import { strToU8, zipSync } from 'fflate';
+import { expect, it } from 'vitest';
+import { readSlides, readWordDocument, readWorkbook } from './office-files';
+
+const pack = (files: Record<string, string>) =>
+  // Of the test's own realm: the packer knows no other bytes.
+  new Uint8Array(
+    zipSync(
+      Object.fromEntries(Object.entries(files).map(([name, text]) => [name, new Uint8Array(strToU8(text))])),
+    ),
+  );
+
+const book = (sheet: string) =>
+  pack({
+    'xl/workbook.xml':
+      '<x:workbook xmlns:x="a" xmlns:r="b"><x:sheets><x:sheet name="Margins" sheetId="7" r:id="r2"/><x:sheet name="Costs" sheetId="2" r:id="r1"/></x:sheets></x:workbook>',
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships><Relationship Id="r1" Target="/xl/worksheets/costs.xml"/><Relationship Id="r2" Target="worksheets/margins.xml"/></Relationships>',
+    'xl/sharedStrings.xml': '<sst><si><r><t>Mar</t></r><r><t>gin</t></r><rPh><t>x</t></rPh></si></sst>',
+    'xl/styles.xml':
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
+    'xl/worksheets/margins.xml': `<worksheet><sheetData>${sheet}</sheetData></worksheet>`,
+    'xl/worksheets/costs.xml': '<worksheet><sheetData><row><c><v>3</v></c></row></sheetData></worksheet>',
+  });
+
+it('reads what the cells of a workbook mean', () => {
+  const cells =
+    '<c r="A1" t="s"><v>0</v></c><c r="C1" s="1"><v>0.42</v></c><c r="D1" s="2"><v>45292.5</v></c>';
+  const more =
+    '<c r="A9" s="3"><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c t="inlineStr"><is><t>Hi</t></is></c>';
+  const bytes = book(`<row r="1">${cells}</row><row r="9">${more}</row><row><c><v>9</v></c></row>`);
+  expect(readWorkbook(bytes, 2)).toEqual({
+    names: ['Margins', 'Costs'],
+    name: 'Margins',
+    rows: [
+      ['Margin', '', '42%', '2024-01-01 12:00'],
+      ['0.3', 'TRUE', 'Hi'],
+    ],
+  });
+  expect(readWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });
+});
+
+it('reads what a document and slides say', () => {
+  const text = (words: string) => `<w:r><w:t>${words}</w:t></w:r>`;
+  const document = `<w:document xmlns:w="w"><w:body><w:p><w:pPr><w:pStyle w:val="Heading2"/><w:tabs><w:tab/></w:tabs></w:pPr>${text('Offer')}</w:p><w:p>${text('Dear ')}${text('Ada')}</w:p><w:p/><w:tbl><w:tr><w:tc><w:p>${text('a')}</w:p></w:tc></w:tr></w:tbl></w:body></w:document>`;
+  expect(readWordDocument(pack({ 'word/document.xml': document }))).toEqual([
+    { kind: 'heading', level: 2, text: 'Offer' },
+    { kind: 'paragraph', text: 'Dear Ada' },
+    { kind: 'table', rows: [['a']] },
+  ]);
+  const slide = (words: string) => `<a:p xmlns:a="a"><a:r><a:t>${words}</a:t></a:r></a:p>`;
+  const slides = { 'ppt/slides/slide10.xml': slide('Last'), 'ppt/slides/slide2.xml': slide('First') };
+  expect(readSlides(pack(slides))).toEqual([['First'], ['Last']]);
+});
+
+it('says so when a file is none of these, or unpacks to one that fills the memory', () => {
+  expect(() => readWordDocument(new Uint8Array([1, 2, 3]))).toThrow('can’t show this kind of file');
+  expect(() => readWorkbook(pack({ 'a.txt': 'a' }), 9)).toThrow('can’t show this kind of file');
+  const bomb = pack({ 'word/document.xml': ' '.repeat(30 * 1024 * 1024) });
+  expect(bomb.length).toBeLessThan(100_000);
+  expect(() => readWordDocument(bomb)).toThrow('too large');
+});

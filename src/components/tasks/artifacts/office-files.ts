@@ -1,0 +1,193 @@
+import { strFromU8, unzipSync } from 'fflate';
+import { NOT_SHOWN, TOO_LARGE } from './preview-content';
+
+/**
+ * What workbooks and Word documents say, without how they look. Both are packed folders of XML. A library that reads all
+ * of either format weighs more than the rest of the page; here nothing is calculated, run or fetched.
+ */
+
+/** A small file can unpack to one that fills the memory. */
+const MOST_UNPACKED = 24 * 1024 * 1024;
+const MOST_COLUMNS = 100;
+
+type Parts = (name: string) => string | undefined;
+
+function unpack(bytes: Uint8Array, wanted: (name: string) => boolean): Parts {
+  let size = 0;
+  let files: Record<string, Uint8Array>;
+  try {
+    files = unzipSync(bytes, {
+      filter({ name, originalSize }) {
+        if (!wanted(name)) return false;
+        size += originalSize;
+        if (size > MOST_UNPACKED) throw new Error(TOO_LARGE);
+        return true;
+      },
+    });
+  } catch (error) {
+    throw size > MOST_UNPACKED ? error : new Error(NOT_SHOWN);
+  }
+  return (name) => (Object.hasOwn(files, name) ? strFromU8(files[name]!) : undefined);
+}
+
+const parse = (xml: string | undefined) => new DOMParser().parseFromString(xml || '<none/>', 'text/xml');
+/** The names of these formats are their own; the prefixes in front of them are up to whoever wrote the file. */
+const all = (node: Document | Element, name: string) => [...node.getElementsByTagNameNS('*', name)];
+const children = (node: Element, name: string) =>
+  [...node.children].filter((child) => child.localName === name);
+const attribute = (node: Element | undefined, name: string) =>
+  [...(node?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+
+export interface Sheet {
+  /** All sheets of the workbook, in its order. */
+  names: string[];
+  name: string;
+  rows: string[][];
+}
+
+/** One sheet of a workbook, the first unless another is named, and at most so many rows of it. */
+export function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {
+  const book = unpack(bytes, (name) => /^xl\/(?:_rels\/)?workbook\.xml/.test(name));
+  const sheets = all(parse(book('xl/workbook.xml')), 'sheet');
+  const names = sheets.map((sheet) => attribute(sheet, 'name') ?? '');
+  const at = Math.max(0, wanted === undefined ? 0 : names.indexOf(wanted));
+  const link = attribute(sheets[at], 'id');
+  const target = all(parse(book('xl/_rels/workbook.xml.rels')), 'Relationship')
+    .find((relation) => relation.getAttribute('Id') === link)
+    ?.getAttribute('Target');
+  const place = target?.startsWith('/') ? target.slice(1) : `xl/${target}`;
+  const part = unpack(bytes, (name) => [place, 'xl/sharedStrings.xml', 'xl/styles.xml'].includes(name));
+  const xml = part(place);
+  if (xml === undefined) throw new Error(NOT_SHOWN);
+
+  const texts = all(parse(part('xl/sharedStrings.xml')), 'si').map(textOfCell);
+  const formats = formatsOf(parse(part('xl/styles.xml')));
+  const rows = all(parse(firstRows(xml, mostRows)), 'row').map((row) => {
+    const cells: string[] = [];
+    for (const cell of children(row, 'c')) {
+      const column = columnOf(cell.getAttribute('r')) ?? cells.length;
+      if (column >= MOST_COLUMNS) break;
+      while (cells.length < column) cells.push('');
+      cells[column] = cellText(cell, texts, formats);
+    }
+    return cells;
+  });
+  return { names, name: names[at] ?? '', rows: rows.filter((row) => row.some(Boolean)) };
+}
+
+/** The sheet without the rows that nobody gets to see: parsing them takes longest. */
+function firstRows(xml: string, most: number): string {
+  let end = 0;
+  for (let count = 0; count < most; count++) {
+    const next = xml.indexOf('</row>', end);
+    if (next < 0) return xml;
+    end = next + '</row>'.length;
+  }
+  return `${xml.slice(0, end)}</sheetData></worksheet>`;
+}
+
+/** "AB12" stands in the column with the index 27. */
+function columnOf(place: string | null): number | undefined {
+  const letters = /^[A-Z]{1,3}/.exec(place ?? '')?.[0];
+  if (!letters) return undefined;
+  return [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+}
+
+/** Without the reading aids that stand above Asian letters. */
+const textOfCell = (node: Element) =>
+  all(node, 't')
+    .filter(({ parentElement }) => parentElement?.localName !== 'rPh')
+    .map(({ textContent }) => textContent)
+    .join('');
+
+type Format = 'date' | 'percent' | undefined;
+
+/** What the numbers of a cell mean, by the cell's style: a date is stored as a count of days. */
+function formatsOf(styles: Document): Format[] {
+  const own = new Map(
+    all(styles, 'numFmt').map((format) => [
+      format.getAttribute('numFmtId'),
+      format.getAttribute('formatCode'),
+    ]),
+  );
+  const [cells] = all(styles, 'cellXfs');
+  return (cells ? children(cells, 'xf') : []).map((style) => {
+    const id = style.getAttribute('numFmtId');
+    const code = (own.get(id) ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '');
+    const number = Number(id);
+    if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return 'date';
+    return number === 9 || number === 10 || code.includes('%') ? 'percent' : undefined;
+  });
+}
+
+function cellText(cell: Element, texts: readonly string[], formats: readonly Format[]): string {
+  const type = cell.getAttribute('t');
+  if (type === 'inlineStr') return textOfCell(cell);
+  const value = children(cell, 'v')[0]?.textContent ?? '';
+  if (type === 's') return texts[Number(value)] ?? '';
+  if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
+  const number = Number(value);
+  if (type === 'str' || type === 'e' || value === '' || !Number.isFinite(number)) return value;
+  const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)];
+  if (format === 'date') return dateOf(number) ?? value;
+  // Sums of decimals carry a long tail that no program shows.
+  return format === 'percent'
+    ? `${Number((number * 100).toPrecision(6))}%`
+    : String(Number(number.toPrecision(12)));
+}
+
+/** Days since the end of 1899. */
+function dateOf(days: number): string | undefined {
+  const date = new Date(Math.round((days - 25_569) * 86_400) * 1000);
+  if (Number.isNaN(date.getTime())) return undefined;
+  const text = date.toISOString();
+  return Number.isInteger(days) ? text.slice(0, 10) : `${text.slice(0, 10)} ${text.slice(11, 16)}`;
+}
+
+export type WordBlock =
+  | { kind: 'heading'; level: number; text: string }
+  | { kind: 'paragraph' | 'item'; text: string }
+  | { kind: 'table'; rows: string[][] };
+
+export function readWordDocument(bytes: Uint8Array): WordBlock[] {
+  const xml = unpack(bytes, (name) => name === 'word/document.xml')('word/document.xml');
+  if (xml === undefined) throw new Error(NOT_SHOWN);
+  const [body] = all(parse(xml), 'body');
+  return [...(body?.children ?? [])].flatMap((node): WordBlock[] => {
+    if (node.localName === 'tbl') {
+      const rows = children(node, 'tr').map((row) =>
+        children(row, 'tc').map((cell) => all(cell, 'p').map(wordText).join('\n')),
+      );
+      return [{ kind: 'table', rows }];
+    }
+    const text = node.localName === 'p' ? wordText(node).trim() : '';
+    if (!text) return [];
+    const style = attribute(all(node, 'pStyle')[0], 'val') ?? '';
+    const level = /^(?:heading|berschrift|überschrift|title)\s*(\d?)/i.exec(style);
+    if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text }];
+    return [{ kind: all(node, 'numPr').length > 0 ? 'item' : 'paragraph', text }];
+  });
+}
+
+const wordText = (paragraph: Element) =>
+  [...paragraph.getElementsByTagNameNS('*', '*')]
+    .filter(({ parentElement }) => parentElement?.localName === 'r')
+    .map(({ localName, textContent }) =>
+      localName === 't' ? textContent : localName === 'br' ? '\n' : localName === 'tab' ? '\t' : '',
+    )
+    .join('');
+
+/** What stands on each slide of a presentation, a line for each of its paragraphs. */
+export function readSlides(bytes: Uint8Array): string[][] {
+  const order: string[] = [];
+  const part = unpack(bytes, (name) => /^ppt\/slides\/slide\d+\.xml$/.test(name) && order.push(name) > 0);
+  if (order.length === 0) throw new Error(NOT_SHOWN);
+  const number = (name: string) => Number(/\d+/.exec(name)?.[0]);
+  return order
+    .sort((a, b) => number(a) - number(b))
+    .map((name) =>
+      all(parse(part(name)), 'p')
+        .map((paragraph) => textOfCell(paragraph).trim())
+        .filter(Boolean),
+    );
+}

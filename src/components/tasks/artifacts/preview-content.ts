@@ -1,0 +1,142 @@
+import { useEffect, useState } from 'react';
+import { mimeTypeOf } from '@/common/files/mime-types.pure';
+import { pathOfFileAddress } from '@/common/files/path-text.pure';
+import type { PreviewedRecord } from '@/common/files/preview-kind.pure';
+import { readStoredFile } from '@/src/actions/storage';
+import { readLocalMedia } from '@/src/components/common/local-media';
+import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+
+/** A file that can be looked at, wherever it lies: on this computer, in the cloud, or in its address itself. */
+export interface PreviewedFile extends PreviewedRecord {
+  url: string;
+  /** Where else it is kept, for when it isn't here any more. */
+  copy?: string | null;
+  file_size?: number | null;
+}
+
+export interface Asked {
+  /** Somebody opened it. Until then it only stands in a list, and strangers aren't asked for it. */
+  asked?: boolean;
+}
+
+const MB = 1024 * 1024;
+/** More than this is read by a program that was made for it. */
+const MOST_BYTES = 40 * MB;
+
+export const TOO_LARGE = 'This file is too large to show here. Open it in its own app instead.';
+export const NOT_SHOWN =
+  'Brimlet can’t show this kind of file here — open it in the app you normally use for it.';
+const GONE = 'Couldn’t open that — it may have been moved. Ask the agent where it is, or to make it again.';
+
+/** What a failure says, or that the file is gone. */
+export const reasonOf = (error: unknown) => (error instanceof Error && error.message) || GONE;
+
+export const localPathOf = (url: string) => pathOfFileAddress(url) ?? (url.startsWith('/') ? url : null);
+
+/** The beginning of a file. Null for one that nobody asked for and that lies with a stranger. */
+export async function readBeginning(
+  { url, copy }: PreviewedFile,
+  most: number,
+  { asked = false }: Asked = {},
+): Promise<{ bytes: Uint8Array<ArrayBuffer>; whole: boolean } | null> {
+  const path = localPathOf(url);
+  if (path !== null) {
+    try {
+      const desktop = desktopApi();
+      if (!desktop) throw new Error('Open Brimlet Desktop to see files of this computer.');
+      const bytes = await bytesOf(await desktop.collabReadFileAsDataUrl(path, most + 1));
+      return { bytes: bytes.subarray(0, most), whole: bytes.length <= most };
+    } catch (error) {
+      if (!copy) throw error;
+      return readBeginning({ name: '', url: copy }, most, { asked });
+    }
+  }
+  if (!/^(?:https?|data|blob):/i.test(url)) throw new Error(GONE);
+  if (!/^http/i.test(url)) {
+    const bytes = await bytesOf(url);
+    return { bytes: bytes.subarray(0, most), whole: bytes.length <= most };
+  }
+  const stored = await readStoredFile(url, most, { asked });
+  return stored && { bytes: await bytesOf(`data:;base64,${stored.base64}`), whole: stored.whole };
+}
+
+const bytesOf = async (address: string) => new Uint8Array(await (await fetch(address)).arrayBuffer());
+
+/** All of a file, for what can't be told from its beginning. */
+export async function readWhole(
+  file: PreviewedFile,
+  options?: Asked,
+): Promise<Uint8Array<ArrayBuffer> | null> {
+  const read = await readBeginning(file, MOST_BYTES, options);
+  if (read && !read.whole) throw new Error(TOO_LARGE);
+  return read?.bytes ?? null;
+}
+
+export interface PreviewText {
+  text: string;
+  whole: boolean;
+}
+
+export async function readText(
+  file: PreviewedFile,
+  most: number,
+  options?: Asked,
+): Promise<PreviewText | null> {
+  const read = await readBeginning(file, most, options);
+  if (!read) return null;
+  const text = decode(read.bytes);
+  if (text.includes('\0')) throw new Error(NOT_SHOWN);
+  return { text, whole: read.whole };
+}
+
+/** Tables that other programs write come in their own encodings. A letter cut in two at the end is no sign of one. */
+function decode(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
+/**
+ * An address that a picture, film or recording can be drawn from. Recordings of this computer are streamed, however
+ * long they are.
+ */
+export async function mediaAddress({ url, copy }: PreviewedFile): Promise<string> {
+  const path = localPathOf(url);
+  if (path === null) return url;
+  const streams = /^(?:video|audio)\//.test(mimeTypeOf(path));
+  const address = (streams && (await streamOf(path))) || (await readLocalMedia(path)) || copy;
+  if (!address) throw new Error(GONE);
+  return address;
+}
+
+async function streamOf(path: string): Promise<string | null> {
+  const reply = await quarnApi()
+    ?.fetch({ path: '/preview', query: { path } })
+    .catch(() => null);
+  const { url } = (reply?.data ?? {}) as { url?: string };
+  return url ?? null;
+}
+
+export type Reading<T> =
+  { state: 'loading' } | { state: 'ready'; value: T } | { state: 'failed'; reason: string };
+
+/** Reads something for as long as it is on show. `key` says what: another one is read anew. */
+export function useReading<T>(key: string, read: () => Promise<T>): Reading<T> {
+  const [reading, setReading] = useState<Reading<T>>({ state: 'loading' });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is read
+  useEffect(() => {
+    let overtaken = false;
+    setReading({ state: 'loading' });
+    read().then(
+      (value) => overtaken || setReading({ state: 'ready', value }),
+      (error: unknown) => overtaken || setReading({ state: 'failed', reason: reasonOf(error) }),
+    );
+    return () => {
+      overtaken = true;
+    };
+  }, [key]);
+  return reading;
+}

@@ -1,0 +1,112 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import {
+  deduplicateArtifacts,
+  getLocationPath,
+  getStatusInfo,
+  getSubtitle,
+  openLocalArtifact,
+} from './local-artifacts';
+import { buildPreviewArtifact, isPreviewableArtifact } from './preview-builders';
+import { readText } from './preview-content';
+
+afterEach(() => vi.unstubAllGlobals());
+
+/** A computer with these files. */
+function desktop(files: Record<string, string>, more: object = {}) {
+  const collabReadFileAsDataUrl = async (path: string, most?: number) => {
+    if (!Object.hasOwn(files, path)) throw new Error(`There is no file ${path} on this computer any more.`);
+    return `data:;base64,${Buffer.from(files[path]!).subarray(0, most).toString('base64')}`;
+  };
+  vi.stubGlobal('window', { desktopApi: { collabReadFileAsDataUrl, ...more } });
+}
+
+const textOf = (url: string | undefined) => Buffer.from(url!.split(',')[1]!, 'base64').toString();
+
+it('writes into a page what lies beside it, and nothing else', async () => {
+  const page = [
+    '<link rel="stylesheet" href="css/../site.css">',
+    '<script defer src="app.js" type="module"></script><script src="app.js">own()</script>',
+    '<img alt="a" src="a.png"><img src="gone.png"><img src="https://a.example/x.png"><img src="/root.png">',
+  ];
+  desktop({
+    '/p/index.html': page.join('\n'),
+    '/p/site.css': 'a{}</style>$&',
+    '/p/app.js': 'run()',
+    '/p/a.png': 'x',
+  });
+  const built = await buildPreviewArtifact({ id: '1', kind: 'html', local_path: '/p/index.html' });
+  expect(textOf(built?.url).split('\n')).toEqual([
+    '<style>a{}<\\/style>$&</style>',
+    '<script type="module">run()</script><script src="app.js">own()</script>',
+    '<img alt="a" src="data:;base64,eA=="><img src="gone.png"><img src="https://a.example/x.png"><img src="/root.png">',
+  ]);
+  expect(await buildPreviewArtifact({ id: '1', kind: 'html', local_path: '/p/gone.html' })).toBeNull();
+});
+
+it('tells what can be looked at by its name, and by its kind where it has no ending', () => {
+  const files = { '/report.bin': false, '/screenshot': true, '/notes.MD': true, '/.env': false };
+  expect(
+    Object.keys(files).map((local_path) => isPreviewableArtifact({ kind: 'image', local_path })),
+  ).toEqual(Object.values(files));
+});
+
+it('reads the beginning of a text in whatever letters it was written, and its copy once it is gone', async () => {
+  desktop({ '/old.csv': 'x', '/half.txt': 'aä' });
+  const read = (url: string, most: number, copy?: string) => readText({ name: 'a', url, copy }, most);
+  expect(await read('file:///half.txt', 2)).toEqual({ text: 'a', whole: false });
+  expect(await read('data:;base64,5GI=', 9)).toEqual({ text: 'äb', whole: true });
+  expect(await read('file:///gone.txt', 9, 'data:,kept')).toEqual({ text: 'kept', whole: true });
+  await expect(read('file:///gone.txt', 9)).rejects.toThrow('There is no file /gone.txt');
+  await expect(read('data:;base64,AAA=', 9)).rejects.toThrow('can’t show this kind of file');
+  await expect(read('', 9)).rejects.toThrow('moved');
+});
+
+const made = (more: Partial<TaskArtifact>) =>
+  ({ id: 'a', name: 'a.md', url: '', type: 'document', file_hosted_type: 'local', ...more }) as TaskArtifact;
+
+it('tells what a task left on this computer', () => {
+  const page = made({ type: 'url', metadata: { port: 3000, location: '/x' } });
+  const shell = made({ name: 'sh', type: 'terminal_session', metadata: { is_running: true, process_id: 7 } });
+  expect([page, made({}), made({ name: 'a.pdf', type: 'pdf' }), shell].map(getSubtitle)).toEqual([
+    'localhost:3000',
+    'Document · MD',
+    'PDF',
+    'Terminal Session',
+  ]);
+  expect(getStatusInfo(shell).label).toBe('Running (PID 7)');
+  // Records of this computer's agents say only that it is here.
+  expect(getLocationPath(made({ url: 'file:///a%20b.md', metadata: { location: 'local' } }))).toBe('/a b.md');
+});
+
+it('opens it as its record says, and says why it couldn’t', async () => {
+  const localArtifactOpenInApp = vi.fn(async () => ({ success: true }));
+  desktop({}, { localArtifactOpenInApp });
+  expect(await openLocalArtifact(made({}))).toEqual({ success: false, error: 'No file location found' });
+  await openLocalArtifact(
+    made({ metadata: { location: '~/a', action_type: 'open_app', app_type: 'cursor' } }),
+  );
+  expect(localArtifactOpenInApp.mock.calls).toEqual([
+    [{ location: '~/a', action_type: 'open_app', app_type: 'cursor' }],
+  ]);
+  const collabOpenInNativeApp = vi.fn(async () => ({ success: true }));
+  const broken = { localArtifactOpenInApp: () => Promise.reject(new Error('gone')), collabOpenInNativeApp };
+  desktop({}, broken);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await openLocalArtifact(made({ url: '/a.md' }))).toEqual({ success: true });
+  expect(collabOpenInNativeApp.mock.calls).toEqual([['/a.md']]);
+});
+
+it('shows what is here and in the cloud once', () => {
+  const cloud = { file_hosted_type: 'external' } as const;
+  const merged = deduplicateArtifacts([
+    made({ id: 'b', name: 'b', url: 'https://b', ...cloud }),
+    made({ id: 'a1' }),
+    made({ id: 'a2' }),
+    made({ id: 'c', url: 'https://a', ...cloud }),
+  ]);
+  expect(merged.map(({ artifact, r2Url }) => [artifact.id, r2Url])).toEqual([
+    ['a2', 'https://a'],
+    ['b', undefined],
+  ]);
+});

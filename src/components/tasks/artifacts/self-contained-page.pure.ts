@@ -1,0 +1,76 @@
+/**
+ * A page of this computer with the files beside it written into it, so that it looks right wherever its text goes.
+ * Only what it names in quotes and by a path of its own: nothing is fetched from the web.
+ */
+export type ReferenceRole = 'style' | 'script' | 'media';
+
+const MOST_REFERENCES = 24;
+/** Longer content stays out: it would only make the page slow. */
+export const MOST_INLINED = 4 * 1024 * 1024;
+
+// No tag is longer than this, so that a file full of "<link" can't keep the page busy.
+const LINK = /<link\b[^>]{0,4000}>/gi;
+const SCRIPT = /<script\b[^>]{0,4000}>\s{0,4000}<\/script\s{0,99}>/gi;
+const IMAGE = /<img\b[^>]{0,4000}>/gi;
+
+/** The value of an attribute in quotes. */
+function attributeOf(tag: string, name: string): string | undefined {
+  const found = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag);
+  return found?.[1] ?? found?.[2];
+}
+
+const isOwnPath = (reference: string) =>
+  reference.trim() !== '' && !/^(?:[#/]|[a-z][a-z0-9+.-]*:)/i.test(reference.trim());
+
+const isStylesheet = (tag: string) => /stylesheet/i.test(attributeOf(tag, 'rel') ?? '');
+
+/** What the page refers to beside itself, each once and with the role it first has. */
+export function referencesOf(page: string): Map<string, ReferenceRole> {
+  const found = new Map<string, ReferenceRole>();
+  const add = (reference: string | undefined, role: ReferenceRole) => {
+    if (reference === undefined || !isOwnPath(reference) || found.has(reference)) return;
+    if (found.size < MOST_REFERENCES) found.set(reference, role);
+  };
+  for (const [tag] of page.matchAll(LINK)) if (isStylesheet(tag)) add(attributeOf(tag, 'href'), 'style');
+  for (const [tag] of page.matchAll(SCRIPT)) add(attributeOf(tag, 'src'), 'script');
+  for (const [tag] of page.matchAll(IMAGE)) add(attributeOf(tag, 'src'), 'media');
+  return found;
+}
+
+/** Where a reference of the page at `path` lies. */
+export function resolveReference(path: string, reference: string): string {
+  const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
+  const base = end > 0 ? path.slice(0, end) : '';
+  const parts = base.split(/[\\/]/).filter(Boolean);
+  for (const segment of reference.trim().split('/')) {
+    if (segment === '..') parts.pop();
+    else if (segment && segment !== '.') parts.push(segment);
+  }
+  const separator = base.includes('\\') && !base.includes('/') ? '\\' : '/';
+  return (base.startsWith('/') ? '/' : '') + parts.join(separator);
+}
+
+/** The page with the contents in place of what it refers to; what was not read stays as it is. */
+export function inlineReferences(page: string, contents: ReadonlyMap<string, string>): string {
+  if (contents.size === 0) return page;
+  const roles = referencesOf(page);
+  const contentOf = (reference: string | undefined, role: ReferenceRole) =>
+    reference !== undefined && roles.get(reference) === role ? contents.get(reference) : undefined;
+  return page
+    .replace(LINK, (tag) => {
+      const style = isStylesheet(tag) ? contentOf(attributeOf(tag, 'href'), 'style') : undefined;
+      return style === undefined ? tag : `<style>${style.replace(/<\/style/gi, '<\\/style')}</style>`;
+    })
+    .replace(SCRIPT, (tag) => {
+      const script = contentOf(attributeOf(tag, 'src'), 'script');
+      if (script === undefined) return tag;
+      const type = attributeOf(tag, 'type');
+      const opening = type === undefined ? '<script>' : `<script type="${type.replaceAll('"', '&quot;')}">`;
+      return `${opening}${script.replace(/<\/script/gi, '<\\/script')}</script>`;
+    })
+    .replace(IMAGE, (tag) => {
+      const picture = contentOf(attributeOf(tag, 'src'), 'media');
+      if (picture === undefined) return tag;
+      return tag.replace(/\bsrc\s*=\s*(?:"[^"]*"|'[^']*')/i, () => `src="${picture}"`);
+    });
+}
