@@ -8,6 +8,7 @@ import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -43,6 +44,7 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
+  vi.unstubAllEnvs();
   daemon?.stop();
   await cloud?.close();
   rmSync(home, { recursive: true, force: true });
@@ -157,6 +159,27 @@ test('an agent tries something, and has the folder back as it was', async () => 
   expect(readFileSync(menu, 'utf8')).toBe('Soup');
   await brimlet(out.match(/`brimlet (restore \w+)`/)![1]!.split(' '), {}, folder);
   expect(readFileSync(menu, 'utf8')).toBe('');
+});
+
+test('an agent can go by how its checks ended, and by what they said', async () => {
+  // The start-up files of whoever runs this are none of its business.
+  vi.stubEnv('HOME', home);
+  const folder = join(home, 'checked');
+  mkdirSync(folder);
+  const build = { name: 'build', command: 'echo Broken >&2; exit 3' };
+  const verify = [{ name: 'lint', command: 'exit 0' }, build];
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ brimlet: { verify } }));
+  const { code, out } = await brimlet(['verify', '--json'], {}, folder);
+  expect([code, readVerifyToolResult(out)]).toMatchObject([
+    1,
+    {
+      ok: false,
+      checks: [{ ok: true }, { name: 'build', exitCode: 3, output: expect.stringMatching(/Broken$/) }],
+    },
+  ]);
+  expect(await brimlet(['verify', '--only', 'lint'], {}, folder)).toEqual({
+    ...{ code: 0, out: 'passed  lint\n', err: '' },
+  });
 });
 
 test('says in one sentence what is wrong when the app is closed', async () => {

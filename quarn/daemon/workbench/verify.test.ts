@@ -105,7 +105,7 @@ test('names the app that fails, keeps the end of what it said, and tells unprove
 });
 
 test('a stop ends a check with all it started, and starts no other', async () => {
-  lay(scripts({ lint: 'sleep 301 & sleep 301', build: 'touch built' }));
+  lay(scripts({ lint: 'setsid sleep 301 & sleep 301', build: 'touch built' }));
   const stop = new AbortController();
   const result = runVerify(folder, undefined, stop.signal);
   await vi.waitFor(() => expect(processesOf(folder).join()).toContain('sleep 301'), 10_000);

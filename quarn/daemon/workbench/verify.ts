@@ -4,6 +4,7 @@ import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { packageIn, scriptsIn } from '@/quarn/daemon/apps/project-runtime';
+import { endLeftovers, MARK, newMark } from '@/quarn/daemon/runs/leftovers';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
 import { execCommandLine } from '@/system/login-shell';
 import { detectPythonChecks, isPythonProject } from './verify-python';
@@ -73,8 +74,10 @@ export async function runCheck(
   { name, command }: CheckSpec,
   signal?: AbortSignal,
 ): Promise<VerifyCheck> {
+  const mark = newMark();
   const env = withGitOnPath({
     ...(await agentPathEnv()),
+    [MARK]: mark,
     // Where the compiler isn't installed, a package that only shares its name isn't fetched and run in its place.
     ...(command === TYPECHECK && { npm_config_yes: 'false' }),
   });
@@ -86,10 +89,13 @@ export async function runCheck(
       printed = (printed + text).slice(-MAX_OUTPUT);
     },
   });
+  const durationMs = Date.now() - startedAt;
+  // Such as a server that its tests have started.
+  await endLeftovers(mark);
   return {
     ...{ name, command, ok },
     exitCode: timedOut ? 124 : (code ?? -1),
-    durationMs: Date.now() - startedAt,
+    durationMs,
     output: error ? error.message : timedOut ? `${printed}\n[verify] timed out` : printed.trim(),
   };
 }

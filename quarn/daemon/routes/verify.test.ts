@@ -1,0 +1,109 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
+import { startCloud } from '@/stand-ins/cloud';
+import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { processesOf } from '@/test/processes';
+
+const home = mkdtempSync(join(tmpdir(), 'verify-routes-'));
+const folder = join(home, 'brimlet/org/shop/cakes');
+let cloud: Awaited<ReturnType<typeof startCloud>>;
+let account: TestAccount;
+let daemon: TestDaemon;
+let appId: string;
+
+const lay = (name: string, text: string) => writeFileSync(join(folder, name), text);
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  vi.spyOn(console, 'log').mockReturnValue();
+  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true, env: {} });
+  account = await signUp(cloud.url, 'ada@example.com');
+  const { project: projectId, bridgeToken } = account;
+  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken }, projectId });
+  const app = { projectId, type: 'api', framework: 'hono', name: 'Cakes' };
+  appId = (await account.computer('POST /quarn/apps', app)).id;
+  mkdirSync(folder, { recursive: true });
+  lay('package.json', '{}');
+  lay('.brimlet-app', JSON.stringify({ appId, projectId }));
+}, 30_000);
+
+afterAll(async () => {
+  daemon.stop();
+  await cloud.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('checks an app by its own manifest, and tells the command centre how it went', async () => {
+  const check = (body = {}) => daemon.post(`/v1/apps/${appId}/verify`, body);
+  expect(await check()).toMatchObject({ status: 400, body: { error: { code: 'bad_request' } } });
+  await account.computer('PUT /quarn/app-folders', {
+    projectId: account.project,
+    webAppId: appId,
+    localPath: folder,
+  });
+
+  const notDeployed = "1 live probe(s) skipped — the app isn't deployed yet.";
+  const failed = await check();
+  expect(failed.body.data).toMatchObject({ ok: false, ran: true, note: notDeployed });
+  lay('index.js', `app.get('/health', (c) => c.text('ok'));`);
+  expect((await check()).body.data).toMatchObject({
+    ok: true,
+    checks: [{ kind: 'static' }, { kind: 'static' }],
+  });
+  expect((await check({ checkId: 'nothing' })).body.data).toMatchObject({ ok: true, ran: false });
+
+  const told = listCommandActivities('', [appId]).map(({ status, detail, error }) => [status, detail, error]);
+  expect(told.sort()).toEqual([
+    ['failed', '/health is served failed and needs review.', notDeployed],
+    ['failed', 'No check ran, so this app is not verified yet.', 'No check ran.'],
+    ['succeeded', '2 checks passed.', undefined],
+  ]);
+});
+
+test('a turn passes only with the project’s checks and those of its app', async () => {
+  const asked = vi.fn(account.computer);
+  const call = async ({ path }: { path: string }) => {
+    const data = await asked(`GET /quarn${path}`);
+    return { ok: true, status: 200, data };
+  };
+  initUpstream({ call } as never);
+  const verify = () => verifyTurn(folder, appId, new AbortController().signal);
+  lay('index.js', '');
+  lay('package.json', JSON.stringify({ brimlet: { verify: ['exit 0'] } }));
+  const result = await verify();
+  expect(result).toMatchObject({ ok: false, ran: true });
+  expect(result.checks.map(({ name, ok }) => [name, ok])).toEqual([
+    ['exit 0', true],
+    ['package.json exists', true],
+    ['/health is served', false],
+  ]);
+  await verify();
+  expect(asked.mock.calls.filter(([at]) => at.includes('manifest'))).toHaveLength(1);
+});
+
+test('runs the checks of a folder for as long as somebody waits for them', async () => {
+  expect(await daemon.post('/v1/verify', { cwd: ' ' })).toMatchObject({ status: 400 });
+  lay('package.json', JSON.stringify({ brimlet: { verify: ['sleep 302'] } }));
+  const { socketPath, token } = daemon.daemon.getSession();
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+  const agent = request({ socketPath, method: 'POST', path: '/v1/verify', headers });
+  agent.on('error', () => {}).end(JSON.stringify({ cwd: folder }));
+  await vi.waitFor(() => expect(processesOf(home).join()).toContain('sleep 302'), 10_000);
+  agent.destroy();
+  await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
+
+  // A run stays on its project, also by way of a folder.
+  const stranger = await signUp(cloud.url, 'eve@example.com');
+  const other = join(home, 'brimlet/eve');
+  mkdirSync(other);
+  writeFileSync(join(other, '.brimlet-project'), JSON.stringify({ projectId: stranger.project }));
+  expect(await daemon.as({ cwd: folder }).post('/v1/verify', { cwd: other })).toMatchObject({ status: 403 });
+});
