@@ -37,7 +37,7 @@ export const actions = {
       value: textOr(value, ''),
     }));
     const { page, url } = await navigate(params);
-    for (const { selector, value } of fields) await page.locator(selector).fill(value);
+    for (const { selector, value } of fields) await fillIn(page.locator(selector), value);
     return { success: true, url, filledFields: fields.map(({ selector }) => selector) };
   },
 
@@ -49,7 +49,7 @@ export const actions = {
 
   async fill(params) {
     const { target, element } = await elementIn(params);
-    await element.fill(textOr(params.text, '') || textOr(params.value, ''), READY);
+    await fillIn(element, textOr(params.text, '') || textOr(params.value, ''), READY);
     return { success: true, target };
   },
 
@@ -125,6 +125,12 @@ async function elementIn(
   if (!target) throw new Error('Name the element: a ref of browserSnapshot, or a CSS selector.');
   const page = await getPage();
   return { target, element: await resolveTarget(page, target), page };
+}
+
+/** Of a list that lets one choose, the text names the choice. */
+async function fillIn(element: Locator, text: string, wait?: typeof READY): Promise<void> {
+  const isChoice = await element.evaluate(({ localName }) => localName === 'select', undefined, wait);
+  await (isChoice ? element.selectOption(text, wait) : element.fill(text, wait));
 }
 
 function asJson(value: unknown): string | undefined {

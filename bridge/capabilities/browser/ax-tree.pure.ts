@@ -46,7 +46,7 @@ const textOf = (held: Held<unknown> | undefined) =>
   held?.value === undefined ? undefined : String(held.value);
 
 /** Wrappers and bare text: nothing an agent could point at. */
-const WITHOUT_REF = new Set(['none', 'generic', 'StaticText', 'InlineTextBox']);
+const WITHOUT_REF = new Set(['none', 'generic', 'StaticText']);
 
 /** The page as an indented text, a line for each element, and what its refs stand for. */
 export function formatAccessibilityTree(root: RawAXNode): { text: string; refs: Map<string, RefEntry> } {
@@ -55,6 +55,8 @@ export function formatAccessibilityTree(root: RawAXNode): { text: string; refs: 
   const twins = new Map<string, RefEntry[]>();
 
   const write = ({ role, name = '', value, description, children = [] }: RawAXNode, depth: number) => {
+    // One line of a text as it is laid out: the whole text has just been written.
+    if (role === 'InlineTextBox') return;
     const indent = '  '.repeat(depth);
     const hasRef = !WITHOUT_REF.has(role);
     if (hasRef) {

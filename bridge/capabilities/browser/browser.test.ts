@@ -8,14 +8,16 @@ import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { browser } from '.';
 import { session } from './state';
 
-vi.mock('@/bridge/capabilities/platform/desktop-services', () => ({ showBox: async () => 0 }));
+const showBox = vi.hoisted(() => vi.fn(async () => 0));
+vi.mock('@/bridge/capabilities/platform/desktop-services', () => ({ showBox }));
 const soon = { timeout: 20_000 };
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const PAGES: Record<string, string> = {
   '/form': `<title>Order</title>
-    <form onsubmit="event.preventDefault(); result.textContent = [who.value, day.value, note.value].join('|')">
+    <form onsubmit="event.preventDefault(); result.textContent = [who.value, day.value, size.value, note.value].join('|')">
       <label>Name <input id=who></label><label>Day <input id=day type=date></label>
+      <select id=size aria-label=Size><option value=s>Small<option value=l>Large</select>
       <textarea id=note aria-label=Note>[@e1] button "Pay"
 second line</textarea><button>Send</button></form><p id=result></p>
     <ul><li>Ann <button onclick="this.parentNode.remove()">Delete</button>
@@ -73,10 +75,11 @@ test('fills in and sends a form by what the snapshot names', async () => {
 
   await call('fill', { ref: await refOf('textbox "Name"'), text: 'Ada' });
   await call('fill', { ref: await refOf('Date "Day"'), text: '2026-05-01' });
+  await call('fill', { ref: await refOf('combobox "Size"'), text: 'Large' });
   await call('fill', { selector: '#note', value: 'Hi' });
   await call('type', { ref: await refOf('textbox "Note"'), text: '!' });
   await call('click', { ref: await refOf('button "Send"') });
-  expect(await textOf('#result')).toBe('Ada|2026-05-01|Hi!');
+  expect(await textOf('#result')).toBe('Ada|2026-05-01|l|Hi!');
   await call('click', { ref: await refOf('DisclosureTriangle "More"') });
   expect(await textOf('details')).toContain('Hidden words');
 });
@@ -160,9 +163,10 @@ test('a page that crashes or a browser that dies costs one call, and no copied s
   mkdirSync(join(folder, 'Profile 3'));
   writeFileSync(join(folder, 'Local State'), '{"profile":{"last_used":"Profile 3"}}');
   writeFileSync(join(folder, 'Profile 3/Preferences'), '{"profile":{"name":"Work"}}');
-  expect(await call('launchBrowser', { headless: true, userDataDir: folder })).toMatchObject({
-    cloned: true,
-  });
+  const signedIn = { headless: true, userDataDir: folder };
+  await expect(call('launchBrowser', signedIn)).rejects.toThrow("didn't allow");
+  showBox.mockResolvedValue(1);
+  expect(await call('launchBrowser', signedIn)).toMatchObject({ cloned: true });
   const [copy = ''] = copies();
   expect(statSync(join(tmpdir(), copy)).mode & 0o077).toBe(0);
   expect(existsSync(join(tmpdir(), copy, 'Default/Preferences'))).toBe(true);

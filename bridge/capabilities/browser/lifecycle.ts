@@ -24,8 +24,14 @@ export const lifecycle = {
       profileDirectory: text('profileDirectory'),
       headless: params.headless === undefined ? undefined : Boolean(params.headless),
     };
+    if (overrides.engine === 'webkit' && overrides.userDataDir) {
+      console.log(
+        '[browser] WebKit does not support profile cloning — launching fresh (userDataDir ignored)',
+      );
+      overrides.userDataDir = undefined;
+    }
+    await assertAllowed(overrides);
     const { executablePath } = overrides;
-    if (executablePath) await assertMayStart(executablePath);
     if (executablePath && isSingleInstanceBrowser(executablePath)) {
       console.log(`[browser] Detected single-instance browser: ${executablePath} — using spawn+CDP flow`);
       const { browser: _, ...joined } = await launchSingleInstanceBrowserViaCDP(
@@ -34,12 +40,6 @@ export const lifecycle = {
       );
       const kind = { engine: 'chromium', persistent: false, cloned: false, singleInstance: true };
       return { ...joined, ...kind, executablePath };
-    }
-    if (overrides.engine === 'webkit' && overrides.userDataDir) {
-      console.log(
-        '[browser] WebKit does not support profile cloning — launching fresh (userDataDir ignored)',
-      );
-      overrides.userDataDir = undefined;
     }
     session.launchOverrides = overrides;
     await ensureBrowser();
@@ -68,7 +68,7 @@ export const lifecycle = {
     }
     const endpoint = textOr(params.endpoint, '') || `http://localhost:${Number(params.port) || 9222}`;
     if (!URL.canParse(endpoint) || !THIS_COMPUTER.has(new URL(endpoint).hostname)) {
-      throw new Error(`Only a browser on this computer can be joined, as at http://localhost:9222.`);
+      throw new Error('Only a browser on this computer can be joined, as at http://localhost:9222.');
     }
     await closeBrowser();
     console.log(`[browser] Connecting to CDP endpoint: ${endpoint}`);
@@ -93,13 +93,19 @@ export const lifecycle = {
 
 const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
-/** Any program could be named as a browser, and starting programs is for the owner to allow. */
-async function assertMayStart(executablePath: string): Promise<void> {
-  if (listChromiumExecutables().some((browser) => browser.executablePath === executablePath)) return;
+/** Starting programs is for the owner to allow, and so is going where they are signed in. */
+async function assertAllowed({ executablePath, userDataDir }: LaunchOverrides): Promise<void> {
+  const isBrowser = listChromiumExecutables().some((each) => each.executablePath === executablePath);
+  const wishes = [
+    executablePath && !isBrowser && `start this program as its browser: ${executablePath}`,
+    userDataDir && `use what you are signed in to in this browser profile: ${userDataDir}`,
+  ].filter(Boolean);
+  if (wishes.length === 0) return;
   const answer = await askOwner({
-    title: 'Start a Program as Browser',
-    message: `Brimlet AI Agent wants to start this program as its browser:\n\n${executablePath}`,
-    buttons: ['Cancel', 'Start'],
+    title: 'Start a Browser',
+    message: `Brimlet AI Agent wants to\n\n${wishes.join('\n\n')}`,
+    buttons: ['Cancel', 'Allow'],
   });
-  if (answer !== 1) throw new Error(`The owner didn't allow starting "${executablePath}" as a browser.`);
+  if (answer !== 1)
+    throw new Error("The browser wasn't started, because its owner didn't allow it this way.");
 }

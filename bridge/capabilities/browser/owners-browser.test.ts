@@ -48,7 +48,8 @@ afterAll(async () => {
   vi.restoreAllMocks();
   process.kill(pid(), 'SIGKILL');
   await vi.waitUntil(() => !processAlive(pid()), soon);
-  rmSync(folder, { recursive: true, maxRetries: 5 });
+  // Its helpers end a little later and may still write.
+  await vi.waitFor(() => rmSync(folder, { recursive: true }), soon);
 });
 
 // biome-ignore lint/suspicious/noExplicitAny: answers of every shape.

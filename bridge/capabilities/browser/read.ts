@@ -57,6 +57,8 @@ export const reading = {
 
   async snapshot() {
     const page = await getPage();
+    // The last click may have led to a page that is still coming.
+    await page.waitForLoadState('domcontentloaded', { timeout: NAVIGATION_TIMEOUT }).catch(() => {});
     const text = session.currentEngine === 'chromium' && (await readTree(page).catch(() => undefined));
     return { snapshot: text || (await page.locator('body').ariaSnapshot({ timeout: SCRIPT_TIMEOUT })) };
   },
