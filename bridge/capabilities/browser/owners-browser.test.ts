@@ -40,15 +40,14 @@ beforeAll(async () => {
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env.PATH}`);
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   // As when its owner has allowed it in the settings.
-  spawn(app, ['--remote-debugging-port=0'], { stdio: 'ignore' });
+  spawn(app, ['--remote-debugging-port=0'], { stdio: 'ignore', detached: true });
   await vi.waitUntil(() => existsSync(join(profile, 'DevToolsActivePort')), soon);
 });
 afterAll(async () => {
   await call('closeBrowser');
   vi.restoreAllMocks();
-  process.kill(pid(), 'SIGKILL');
-  await vi.waitUntil(() => !processAlive(pid()), soon);
-  // Its helpers end a little later and may still write.
+  // With its helpers, which would go on writing.
+  process.kill(-pid(), 'SIGKILL');
   await vi.waitFor(() => rmSync(folder, { recursive: true }), soon);
 });
 
