@@ -16,7 +16,7 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
  * the program that Brimlet's own models run on.
  */
 const OPENCODE = 'opencode-ai@1.19.5';
-const PACKAGES = ['sharp', 'libsql', '@lydell/node-pty', 'playwright-core'];
+const PACKAGES = ['sharp', 'libsql', '@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
 
 let pages;
 

@@ -1,3 +1,4 @@
+import { takeHandsOff } from '@/bridge/capabilities/platform/hands-off';
 import type { ApprovalSurface } from '@/common/channels/shell';
 import type { ApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { pageChannels } from '@/system/page-channels';
@@ -25,7 +26,10 @@ let surface: ApprovalSurface | undefined;
 
 export function approvalPresenter(localhostUrl: string): ApprovalPresenter {
   return {
-    show: () => approvalSurface() === 'hud' && showApprovalHud(localhostUrl),
+    show() {
+      takeHandsOff();
+      if (approvalSurface() === 'hud') showApprovalHud(localhostUrl);
+    },
     hide: hideApprovalHud,
   };
 }

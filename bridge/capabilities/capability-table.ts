@@ -2,14 +2,18 @@ import { browser } from './browser';
 import { clipboardCapability } from './clipboard';
 import { contextDiscovery } from './context-discovery';
 import { filesystem } from './filesystem';
+import { inputControl } from './input-control';
 import { network } from './network';
 import { notifications } from './notifications';
 import { processManager } from './process-manager';
+import { screenCapture } from './screen-capture';
+import { screenshot } from './screenshot';
 import { shell } from './shell';
 import { system } from './system';
 import { systemInfo } from './system-info';
 import type { CapabilityModule } from './types';
 import { voiceAgent } from './voice-agent';
+import { windowContext } from './window-context';
 
 /**
  * What this computer can do, by the names that policy, tools and cloud use. Keep the order: filesystem, shell, browser,
@@ -22,6 +26,10 @@ export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {
   browser,
   clipboard: clipboardCapability,
   system,
+  screenshot,
+  'input-control': inputControl,
+  'window-context': windowContext,
+  'screen-capture': screenCapture,
   'system-info': systemInfo,
   notifications,
   network,

@@ -13,3 +13,18 @@ export function textOr<D extends string | undefined>(value: unknown, fallback: D
 }
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** A number, also one that is written as text. A click at no place at all would hit whatever is there. */
+export function requiredNumber(params: CapabilityParams, name: string): number {
+  const value = numberIn(params[name]);
+  if (value === undefined) throw new Error(`The parameter "${name}" must be a number.`);
+  return value;
+}
+
+/** The number that was given, unless it is none or zero. */
+export const numberOr = (value: unknown, fallback: number): number => numberIn(value) || fallback;
+
+function numberIn(value: unknown): number | undefined {
+  const given = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
+  return given && Number.isFinite(Number(value)) ? Number(value) : undefined;
+}

@@ -54,9 +54,7 @@ export const system = {
   async openApplication(params) {
     const appName = textOr(params.appName, '');
     try {
-      await OPENERS[
-        process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'other'
-      ](appName);
+      await startApplication(appName);
       return { success: true, appName };
     } catch (error) {
       return { success: false, error: messageOf(error) };
@@ -68,6 +66,9 @@ const oneDecimal = (value: number) => Math.round(value * 10) / 10;
 
 const WINDOWS_DISKS =
   'Get-CimInstance Win32_LogicalDisk | Format-Table -AutoSize Caption, FreeSpace, Size | Out-String -Width 80';
+
+export const startApplication = (name: string): Promise<unknown> =>
+  OPENERS[process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'other'](name);
 
 /** Each takes the name as one argument that no command interpreter reads. */
 const OPENERS = {

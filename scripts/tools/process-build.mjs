@@ -4,8 +4,20 @@ import { root } from './run.mjs';
 
 const inRoot = (...path) => join(root, ...path);
 
-/** Packages that load files of their own by path. All others are bundled, which starts twice as fast. */
-const UNBUNDLED = ['electron', 'next', 'sharp', 'libsql', '@lydell/node-pty', 'playwright-core'];
+/**
+ * Packages that load files of their own by path, and large ones that only some desktops need. All others are bundled,
+ * which starts twice as fast.
+ */
+const UNBUNDLED = [
+  'electron',
+  'next',
+  'sharp',
+  'libsql',
+  '@lydell/node-pty',
+  'playwright-core',
+  '@jitsi/robotjs',
+  'x11',
+];
 /** What older packages expect around them, which this module format lacks. */
 const SURROUNDINGS = `import { createRequire as requireFrom } from 'node:module';
 const require = requireFrom(import.meta.url);

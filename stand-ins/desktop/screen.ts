@@ -7,7 +7,8 @@ type Members =
   | 'getAllDisplays'
   | 'getCursorScreenPoint'
   | 'getDisplayNearestPoint'
-  | 'getDisplayMatching';
+  | 'getDisplayMatching'
+  | 'dipToScreenPoint';
 
 /** A display as wide as most desks have, with room for a menu bar. */
 function display(id: number, bounds: Rectangle): Display {
@@ -38,6 +39,7 @@ class Displays extends EventEmitter implements Pick<Screen, Members> {
   getPrimaryDisplay = () => this.#displays[0];
   getAllDisplays = () => [...this.#displays];
   getCursorScreenPoint = () => this.#cursor;
+  dipToScreenPoint = (point: Point) => point;
   getDisplayNearestPoint(point: Point): Display {
     return this.getDisplayMatching({ ...point, width: 1, height: 1 });
   }

@@ -1,3 +1,6 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
 import { runProcess } from '@/system/run-process';
 import { ttlCache } from '@/system/ttl-cache';
@@ -18,12 +21,14 @@ export interface CliRunOptions {
   /** Laid over the app's own environment. */
   env?: Record<string, string>;
   cwd?: string;
+  /** Ends the program; the call then fails with the signal's reason. */
+  signal?: AbortSignal;
 }
 
 /** Runs a program without a shell. Fails when it can't start or takes too long; its exit code is part of the answer. */
 export async function runCli(
   command: string,
-  { args = [], timeout = 30_000, env, cwd }: CliRunOptions = {},
+  { args = [], timeout = 30_000, env, cwd, signal }: CliRunOptions = {},
 ): Promise<CliRunResult> {
   const tooMuch = new AbortController();
   const length = { stdout: 0, stderr: 0 };
@@ -32,12 +37,13 @@ export async function runCli(
     // An app started from a desktop has a bare PATH, on which no installed tool is found.
     env: { ...envWithAgentPath(), ...env },
     timeoutMs: timeout,
-    signal: tooMuch.signal,
+    signal: signal ? AbortSignal.any([tooMuch.signal, signal]) : tooMuch.signal,
     onOutput(text, from) {
       length[from] += text.length;
       if (length[from] > MAX_OUTPUT) tooMuch.abort();
     },
   });
+  signal?.throwIfAborted();
   if (result.timedOut) throw new Error(`CLI command "${command}" timed out after ${timeout}ms`);
   if (tooMuch.signal.aborted) throw new Error(`CLI command "${command}" printed more than 10 MB`);
   if (result.error) throw new Error(`Failed to execute "${command}": ${result.error.message}`);
@@ -70,3 +76,13 @@ const cliAvailability = ttlCache(CLI_CACHE_TTL_MS, (command: string) =>
 
 /** Whether a program is on the search path; asked anew after a minute. */
 export const isCliAvailable = (command: string): Promise<boolean> => cliAvailability.get(command);
+
+/** Lends a path for a file that a program writes. Nobody else can read it, and it is gone when the work ends. */
+export async function withTempFile<T>(suffix: string, work: (path: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), 'brimlet_'));
+  try {
+    return await work(join(folder, `file${suffix}`));
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}

@@ -3,6 +3,7 @@ import {
   app,
   BrowserWindow,
   clipboard,
+  type Display,
   dialog,
   type MessageBoxOptions,
   Notification,
@@ -13,6 +14,8 @@ import {
   shell,
 } from '@/main/desktop';
 import { updateVoiceHudContent } from '@/main/voice-hud';
+import type { Area } from './desktop-types';
+import { takeHandsOff } from './hands-off';
 
 /** What the capabilities use of the desktop around them, so that they themselves run and are tested in plain Node. */
 
@@ -21,6 +24,7 @@ let openBoxes = 0;
 /** Shows a box and answers the index of the button that was pressed. */
 export async function showBox(options: MessageBoxOptions): Promise<number> {
   openBoxes += 1;
+  takeHandsOff();
   try {
     const window = BrowserWindow.getFocusedWindow();
     const { response } = await (window
@@ -84,6 +88,14 @@ export const displayFacts = () => ({
     })),
   cursorPosition: screen.getCursorScreenPoint(),
 });
+
+/** Where a display lies for the pointer. All systems but macOS count real pixels there. */
+export function pointerArea({ bounds, scaleFactor }: Pick<Display, 'bounds' | 'scaleFactor'>): Area {
+  if (process.platform === 'darwin') return bounds;
+  const { x, y } = screen.dipToScreenPoint({ x: bounds.x, y: bounds.y });
+  const pixels = (length: number) => Math.round(length * scaleFactor);
+  return { x, y, width: pixels(bounds.width), height: pixels(bounds.height) };
+}
 
 export const themeFacts = () => ({
   shouldUseDarkColors: nativeTheme.shouldUseDarkColors,

@@ -1,0 +1,198 @@
+import { stat } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { resolveKeys } from './key-names.pure';
+import { messageOf, requiredText } from './params.pure';
+import { cliOutput } from './platform/cli-runner';
+import { act } from './platform/desktop-automation';
+import { readClipboardText, writeClipboardText } from './platform/desktop-services';
+import { agentsTurn } from './platform/hands-off';
+import { isPeekabooAvailable, peekabooPress } from './platform/macos-desktop';
+import { powershell } from './platform/powershell';
+import { x11Windows } from './platform/x11-windows';
+
+/**
+ * Fills the system's own file dialogs by the keys that they know. Nothing looks at the screen: the keys go to whatever
+ * has the focus, so the agent opens the dialog first.
+ */
+export async function handleNativeFileDialog(params: CapabilityParams) {
+  const filePath = requiredText(params, 'filePath');
+  if (!(await stat(filePath).catch(() => undefined))) throw new Error(`File not found: ${filePath}`);
+  return { success: true, filePath, method: await fill('file', filePath) };
+}
+
+export async function handleNativeFolderDialog(params: CapabilityParams) {
+  const folderPath = requiredText(params, 'folderPath');
+  const found = await stat(folderPath).catch(() => undefined);
+  if (!found) throw new Error(`Folder not found: ${folderPath}`);
+  if (!found.isDirectory()) throw new Error(`Path is not a directory: ${folderPath}`);
+  return { success: true, folderPath, method: await fill('folder', folderPath) };
+}
+
+/** Keys that are pressed together, or a text; then how long the dialog needs for it. */
+type Step = readonly [keys: readonly string[] | string, waitMs: number];
+
+const ENTER = ['return'];
+
+const STEPS = {
+  windows: {
+    file: (path: string): Step[] => [
+      [[], 500],
+      [['alt', 'n'], 400],
+      [['control', 'a'], 100],
+      [path, 300],
+      [ENTER, 0],
+    ],
+    folder: (path: string): Step[] => [
+      [[], 500],
+      [['alt', 'd'], 400],
+      [['control', 'a'], 100],
+      [path, 300],
+      [ENTER, 1000],
+      [['alt', 's'], 200],
+      [ENTER, 0],
+    ],
+  },
+  linux: {
+    file: (path: string): Step[] => [
+      [[], 500],
+      [['control', 'l'], 400],
+      [['control', 'a'], 100],
+      [path, 300],
+      [ENTER, 0],
+    ],
+    folder: (path: string): Step[] => [...STEPS.linux.file(path), [[], 1000], [ENTER, 0]],
+  },
+};
+
+/** Completion in the path field keeps up with this. */
+const TYPING_PAUSE_MS = 20;
+
+async function fill(kind: 'file' | 'folder', path: string): Promise<string> {
+  if (process.platform === 'darwin') return fillOnMac(path);
+  const system = process.platform === 'win32' ? 'windows' : 'linux';
+  await play(STEPS[system][kind](path));
+  return `automation-${system}`;
+}
+
+const play = (steps: readonly Step[]) =>
+  act(async (action) => {
+    for (const [keys, waitMs] of steps) {
+      if (typeof keys === 'string') await action.type(keys, TYPING_PAUSE_MS);
+      else await action.chord(keys);
+      await action.wait(waitMs);
+    }
+  });
+
+/** Opens "Go to Folder" and pastes: the field completes what is typed and would garble the path. */
+const MAC_STEPS: readonly (readonly [keys: readonly string[], waitMs: number])[] = [
+  [[], 1000],
+  [['command', 'shift', 'g'], 1000],
+  [['command', 'a'], 100],
+  [['command', 'v'], 500],
+  // The first one may only accept what the field suggests.
+  [ENTER, 500],
+  [ENTER, 2000],
+  [ENTER, 0],
+];
+
+const MAC_SCRIPT = `tell application "System Events"
+  keystroke "g" using {command down, shift down}
+  delay 1
+  keystroke "a" using command down
+  delay 0.1
+  keystroke "v" using command down
+  delay 0.5
+  key code 36
+  delay 0.5
+  key code 36
+  delay 2
+  key code 36
+end tell`;
+
+const MAC_ROUTES: Readonly<Record<string, () => Promise<unknown>>> = {
+  async peekaboo() {
+    const turn = agentsTurn();
+    for (const [keys, waitMs] of MAC_STEPS) {
+      turn.throwIfAborted();
+      if (keys.length > 0) await peekabooPress(keys);
+      await sleep(waitMs);
+    }
+  },
+  automation: () =>
+    play(MAC_STEPS.map(([keys, waitMs]) => [keys.length > 0 ? resolveKeys(keys) : keys, waitMs])),
+  applescript: () => cliOutput('osascript', { args: ['-e', MAC_SCRIPT], signal: agentsTurn() }),
+};
+
+async function fillOnMac(path: string): Promise<string> {
+  const turn = agentsTurn();
+  const copied = await readClipboardText();
+  await writeClipboardText(path);
+  try {
+    const routes = Object.entries(MAC_ROUTES).slice((await isPeekabooAvailable()) ? 0 : 1);
+    for (const [index, [name, send]] of routes.entries()) {
+      try {
+        await send();
+        return name;
+      } catch (error) {
+        turn.throwIfAborted();
+        const next = routes[index + 1]?.[0];
+        if (!next) throw error;
+        console.warn(`[native-dialogs] ${name} could not fill the dialog, trying ${next}:`, messageOf(error));
+      }
+    }
+    throw new Error('The dialog could not be filled.');
+  } finally {
+    await writeClipboardText(copied);
+  }
+}
+
+const MAC_DIALOGS = `tell application "System Events"
+  set found to 0
+  repeat with program in (every process whose visible is true)
+    try
+      repeat with shown in windows of program
+        set found to found + (count of sheets of shown)
+        repeat with word in {"Open", "Save", "Choose", "Upload", "Select", "Browse"}
+          if name of shown contains word then
+            set found to found + 1
+            exit repeat
+          end if
+        end repeat
+      end repeat
+    end try
+  end repeat
+  return found
+end tell`;
+
+/** Whether a file dialog seems to be open, by what windows are called. Never fails. */
+export async function isNativeDialogOpen() {
+  if (process.platform === 'darwin') return macDialogs();
+  const method = process.platform === 'win32' ? 'powershell' : 'xdotool';
+  try {
+    const matchingWindows =
+      process.platform === 'win32'
+        ? Number(await powershell(WINDOWS_DIALOGS, { timeout: 10_000 })) || 0
+        : (await x11Windows.list()).filter(({ title }) => /Open File|Save File|Choose|Select/i.test(title))
+            .length;
+    return { dialogOpen: matchingWindows > 0, method, matchingWindows };
+  } catch {
+    return { dialogOpen: false, method, error: 'detection failed' };
+  }
+}
+
+const WINDOWS_DIALOGS =
+  "@(Get-Process | Where-Object { $_.MainWindowTitle -match 'Open|Save|Browse|Choose|Select' }).Count";
+
+async function macDialogs() {
+  try {
+    const count = Number(await cliOutput('osascript', { args: ['-e', MAC_DIALOGS] })) || 0;
+    if (count > 0) return { dialogOpen: true, method: 'applescript', count };
+  } catch {
+    return { dialogOpen: false, method: 'applescript', error: 'detection failed' };
+  }
+  // Applications in a sandbox leave the dialog to a service of the system.
+  const services = await cliOutput('pgrep', { args: ['-f', 'openAndSavePanelService'] }).catch(() => '');
+  const count = services.split('\n').filter(Boolean).length;
+  return { dialogOpen: count > 0, method: count > 0 ? 'xpc-process' : 'applescript', count };
+}

@@ -1,0 +1,18 @@
+/**
+ * Before the owner is asked to allow something, agents stop whatever they are doing with mouse and keyboard: an Enter
+ * that is held down, or the rest of a text, would answer in the owner's place.
+ */
+let turn = new AbortController();
+
+/** What agents do with mouse and keyboard ends when this is aborted. */
+export const agentsTurn = (): AbortSignal => turn.signal;
+
+export function takeHandsOff(): void {
+  const ending = turn;
+  turn = new AbortController();
+  ending.abort(
+    new Error(
+      'This was interrupted, because the owner is being asked to allow something. Try again once that is answered.',
+    ),
+  );
+}

@@ -1,0 +1,44 @@
+import { cliOutput } from './cli-runner';
+import type { WindowSystem } from './desktop-types';
+import { listedWindows, readWindowRows } from './window-list.pure';
+
+/** The windows of all displays, without the desktop itself and without menus and the like. */
+const LIST = `ObjC.import('CoreGraphics');
+ObjC.import('AppKit');
+const front = $.NSWorkspace.sharedWorkspace.frontmostApplication.processIdentifier;
+const all = ObjC.deepUnwrap(ObjC.castRefToObject($.CGWindowListCopyWindowInfo($.kCGWindowListExcludeDesktopElements, 0)));
+const rows = all
+  .filter(({ kCGWindowLayer, kCGWindowBounds: { Width, Height } }) => kCGWindowLayer === 0 && Width > 50 && Height > 50)
+  .map((window) => {
+    const owner = window.kCGWindowOwnerName || '';
+    const { X, Y, Width, Height } = window.kCGWindowBounds;
+    const inFront = window.kCGWindowOwnerPID === front && Boolean(window.kCGWindowIsOnscreen);
+    return { id: window.kCGWindowNumber, owner, title: window.kCGWindowName || owner, x: X, y: Y, w: Width, h: Height, inFront };
+  });
+const active = rows.find(({ inFront }) => inFront);
+JSON.stringify(rows.map((row) => ({ ...row, active: row === active })));`;
+
+const CHANGE = `function run([owner, title, change]) {
+  const { x, y, width, height, minimized, focus } = JSON.parse(change);
+  const process = Application('System Events').processes.byName(owner);
+  const windows = process.windows();
+  const window = windows.find((each) => each.name() === title) || windows[0];
+  if (!window) throw new Error(owner + ' has no window that can be changed.');
+  if (minimized !== undefined) window.attributes.byName('AXMinimized').value = minimized;
+  if (x !== undefined) window.position = [x, y];
+  if (width !== undefined) window.size = [width, height];
+  if (focus) {
+    process.frontmost = true;
+    window.actions.byName('AXRaise').perform();
+  }
+}`;
+
+const script = (text: string, args: string[], timeout: number) =>
+  cliOutput('osascript', { args: ['-l', 'JavaScript', '-e', text, ...args], timeout });
+
+export const macWindows: WindowSystem = {
+  list: async () => listedWindows(readWindowRows(await script(LIST, [], 10_000))),
+  async change({ owner, title }, change) {
+    await script(CHANGE, [owner, title, JSON.stringify(change)], 5_000);
+  },
+};

@@ -1,0 +1,26 @@
+import { runInNewContext } from 'node:vm';
+import type { DesktopWindow } from './platform/desktop-types';
+
+/** The first window whose title or application contains the text, or whose title matches it as an expression. */
+export function findWindow(windows: readonly DesktopWindow[], text: string): DesktopWindow {
+  const part = text.toLowerCase();
+  const matches = expression(text);
+  const found = windows.find(
+    ({ title, owner }) =>
+      title.toLowerCase().includes(part) || owner.toLowerCase().includes(part) || matches(title),
+  );
+  if (!found) throw new Error(`No window found matching title: "${text}"`);
+  return found;
+}
+
+/** An expression can take years for a title that was made for it. Titles come from web pages, expressions from agents. */
+function expression(text: string): (title: string) => boolean {
+  if (!/[\\^$.*+?()[\]{}|]/.test(text)) return () => false;
+  return (title) => {
+    try {
+      return runInNewContext('new RegExp(text, "i").test(title)', { text, title }, { timeout: 50 });
+    } catch {
+      return false; // It is none, or it took too long.
+    }
+  };
+}
