@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { browser } from '.';
+import { AGENT_BORDER_ID } from './page-scripts.pure';
 import { session } from './state';
 
 const showBox = vi.hoisted(() => vi.fn(async () => 0));
@@ -155,6 +156,16 @@ test('goes on in the tab that is named, and in the first one when its own is clo
   expect((await call('closeTab', { index: 1 })).remainingTabs).toHaveLength(1);
   expect((await call('evalJs', { code: 'location.pathname' })).result).toBe('/one');
   await expect(call('switchTab', { index: 3 })).rejects.toThrow('Tab index 3 out of range (0-0)');
+});
+
+test('its owner sees a frame around the page, and an agent the page alone', async () => {
+  const { data } = await call('screenshot', { url: `${site}/form` });
+  for (const color of ['blue', 'pink']) await call('showAgentActivityBorder', { color });
+  const frames = () => session.activePage!.locator(`[id="${AGENT_BORDER_ID}"]`).count();
+  expect(await frames()).toBe(1);
+  expect((await call('screenshot')).data).toBe(data);
+  await call('hideAgentActivityBorder');
+  expect(await frames()).toBe(0);
 });
 
 test('a page that crashes or a browser that dies costs one call, and no copied sign-in stays behind', async () => {

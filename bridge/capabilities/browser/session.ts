@@ -133,9 +133,9 @@ async function doLaunchBrowser(): Promise<Browser> {
 }
 
 async function chooseEngine(): Promise<{ engine: Engine; browserId?: string }> {
-  const { engine: wanted } = session.launchOverrides;
+  const { engine: wanted, executablePath } = session.launchOverrides;
   const standard = await detectDefaultBrowser();
-  const engine = wanted ?? standard.engine;
+  const engine = wanted ?? (executablePath ? 'chromium' : standard.engine);
   const all = await engines();
   if (!Object.hasOwn(all, engine)) {
     throw new Error(`Unknown browser engine "${engine}". Valid engines: ${Object.keys(all).join(', ')}`);
