@@ -1,12 +1,14 @@
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { begin, finish, isAlreadyDeployed, type PublishRequest } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
 import { uploadLocalGitSource } from './git-bundle';
 import { GitSourceError } from './git-source';
+import { syncPull } from './git-sync';
 import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubject } from './progress';
 import { writePublishRecord } from './publish-record';
 import { latestReady, listDeployments, readDeployment, settledRecord, treeOf } from './ship-status';
@@ -92,8 +94,13 @@ interface Source {
   ref?: string;
 }
 
-function sendSource(upstream: UpstreamLike, { prod: _, cwd = '', ...subject }: Publish): Promise<Source> {
+async function sendSource(
+  upstream: UpstreamLike,
+  { prod: _, cwd = '', ...subject }: Publish,
+): Promise<Source> {
   const { projectId, webAppId } = subject;
+  // What another computer has sent since would otherwise be replaced, and be missing online.
+  if (hasAppSource(cwd)) await syncPull({ upstream, projectId, cwd, target: webAppId });
   return uploadLocalGitSource(cwd, upstream, projectId, webAppId, (phase, detail) =>
     emitDeployPhase({ ...subject, phase, detail }),
   );
