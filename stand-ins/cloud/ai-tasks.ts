@@ -46,6 +46,9 @@ export function changeAiTask(cloud: Cloud, task: AiTask, changes: Partial<AiTask
     store.change('ai_request', id, { status: 'cancelled' });
   for (const step of store.list('ai_task_step', { under: task.id }))
     if (!FINAL.includes(step.status)) store.change('ai_task_step', step.id, { status: 'cancelled' });
+  // Where a conversation refers to it, it is over, too.
+  for (const { id } of store.list('step', { where: { ref_id: task.id, ended_at: null } }))
+    store.change('step', id, { status: changed.status, ended_at: changed.ended_at });
   return changed;
 }
 

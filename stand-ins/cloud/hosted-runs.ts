@@ -1,12 +1,13 @@
 import { EventEmitter, once } from 'node:events';
 import type { ServerResponse } from 'node:http';
-import { changeAiTask, insertAiTask } from './ai-tasks';
+import { CLOUD_TASK_REF } from '@/common/steps/conversation-records';
+import { changeAiTask, insertAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
 import { askModel, hasModel, type ModelMessage, NO_MODEL } from './cloud-model';
 import { balanceOf, settleCharge } from './credits';
 import { Failure } from './failure';
-import type { AgentRun, AiTask, Conversation, HostedAgent, Step } from './rows';
+import type { AgentRun, AiTask, Conversation, HostedAgent } from './rows';
 
 /** Runs of hosted agents, with the stream of events that tells of them. */
 
@@ -71,7 +72,6 @@ async function converse(cloud: Cloud, agent: HostedAgent, run: AgentRun, message
 class CardsInTalk {
   private task: AiTask | undefined;
   private cards: Cards | undefined;
-  private step: Step | undefined;
 
   constructor(
     private readonly cloud: Cloud,
@@ -90,7 +90,7 @@ class CardsInTalk {
     const place = { project_id: run.project_id, user_id: talk.user_id };
     const task = insertAiTask(cloud, place, { task: run.input.message, is_primary: false });
     this.task = changeAiTask(cloud, task, { status: 'in_progress', by_cloud_agent: true });
-    this.step = store.insert('step', talk.id, {
+    store.insert('step', talk.id, {
       seq: store.next(`step:${run.project_id}`),
       conversation_id: talk.id,
       run_id: null,
@@ -103,7 +103,7 @@ class CardsInTalk {
       input: null,
       output: null,
       error: null,
-      ref_type: 'ai_agent_task',
+      ref_type: CLOUD_TASK_REF,
       ref_id: task.id,
       started_at: store.now(),
       ended_at: null,
@@ -112,11 +112,9 @@ class CardsInTalk {
   }
 
   close(): void {
-    const { cloud, task, step } = this;
     this.cards?.close();
-    if (!task || !step || !cloud.store.get('ai_task', task.id)) return;
-    changeAiTask(cloud, task, { status: 'completed' });
-    cloud.store.change('step', step.id, { status: 'completed', ended_at: cloud.store.now() });
+    const task = this.task && this.cloud.store.get('ai_task', this.task.id);
+    if (task && !TASK_OVER.includes(task.status)) changeAiTask(this.cloud, task, { status: 'completed' });
   }
 }
 

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
+import { CLOUD_TASK_REF } from '@/common/steps/conversation-records';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
@@ -119,9 +120,6 @@ async function answerSteps(
   return true;
 }
 
-/** The cloud itself keeps the steps that stand for a task of one of its agents. */
-const BY_CLOUD_AGENT = 'ai_agent_task';
-
 /**
  * A daemon that died in the middle of a run leaves steps that look alive for ever. The first reader afterwards closes
  * them, in the cloud and in `rows`. "Completed", because what got lost is the record of their result, not their work.
@@ -132,8 +130,9 @@ export async function settleOrphanSteps(
   rows: readonly Record<string, unknown>[],
 ): Promise<void> {
   const open = rows.filter(
+    // The cloud itself closes the steps of its agents.
     ({ id, status, ref_type }) =>
-      typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== BY_CLOUD_AGENT,
+      typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== CLOUD_TASK_REF,
   );
   if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
   const elsewhere = await workElsewhere.get(upstream).catch(() => undefined);

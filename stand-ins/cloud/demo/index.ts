@@ -1,3 +1,4 @@
+import { CLOUD_TASK_REF } from '@/common/steps/conversation-records';
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import { settleCharge } from '@/stand-ins/cloud/credits';
 import type { User } from '@/stand-ins/cloud/rows';
@@ -137,7 +138,7 @@ async function addTalks(ask: Send, projectId: string): Promise<void> {
     agent_type: 'opencode',
     agent_model: 'deepseek-v4-pro',
   });
-  const step = { type: 'task', title: 'Asked you', status: 'in_progress', ref_type: 'ai_agent_task' };
+  const step = { type: 'task', title: 'Asked you', status: 'in_progress', ref_type: CLOUD_TASK_REF };
   await inChannel('steps', { ...step, ref_id: id, message_id });
 }
 

@@ -1,6 +1,6 @@
 'use client';
 
-import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import { CLOUD_TASK_REF, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
 import { cardOf, GenUIRenderer, isWaitingCard } from '@/src/components/tasks/genui/genui-renderer';
 import { useTaskSteps } from './use-cloud-task';
 
@@ -8,7 +8,7 @@ import { useTaskSteps } from './use-cloud-task';
 export function CloudTaskCards({ steps }: { steps: readonly ConversationStep[] }) {
   const live = new Map<string, boolean>();
   for (const step of steps) {
-    if (step.ref_type === 'ai_agent_task' && step.ref_id) live.set(step.ref_id, !isSettledStep(step));
+    if (step.ref_type === CLOUD_TASK_REF && step.ref_id) live.set(step.ref_id, !isSettledStep(step));
   }
   return [...live].map(([taskId, works]) => <TaskCards key={taskId} taskId={taskId} live={works} />);
 }
