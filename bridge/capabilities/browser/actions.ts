@@ -174,6 +174,6 @@ async function chosenTab(params: CapabilityParams): Promise<{ index: number; pag
 const mayClose = async (page: Page) =>
   (await askOwner({
     title: 'Close a Tab',
-    message: `Brimlet AI Agent wants to close this tab of your browser:\n\n${await titleOf(page)}\n${page.url()}`,
+    message: `Brimlet AI Agent wants to close this tab of your browser:\n\n${(await titleOf(page)).slice(0, 200)}\n${page.url().slice(0, 200)}`,
     buttons: ['Keep Open', 'Close Tab'],
   })) === 1;

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -11,7 +12,7 @@ import {
   readPsLines,
   readWindowsProcesses,
 } from './process-list.pure';
-import { detectActiveChromiumProfile, listChromiumProfiles } from './profiles';
+import { detectActiveChromiumProfile, listChromiumProfiles, removeAbandonedProfiles } from './profiles';
 
 const home = mkdtempSync(join(tmpdir(), 'browsers-'));
 vi.stubEnv('HOME', home);
@@ -112,4 +113,13 @@ test('takes the profile in use, and lists those of people', async () => {
   };
   file('data/Local State', JSON.stringify({ profile: { last_used: 'Profile 9', info_cache: known } }));
   expect(await inUse()).toBe('Profile 1');
+});
+
+test('removes copied sign-ins of an app that was killed, not those of one that runs', async () => {
+  vi.stubEnv('TMPDIR', join(home, 'tmp'));
+  const ended = spawnSync('true').pid;
+  const copy = (pid: number) => `brimlet-browser-profile-${pid}-abc`;
+  for (const name of [copy(ended), copy(process.pid), 'other']) file(`tmp/${name}/Default/Cookies`);
+  await removeAbandonedProfiles();
+  expect(readdirSync(join(home, 'tmp')).sort()).toEqual([copy(process.pid), 'other']);
 });
