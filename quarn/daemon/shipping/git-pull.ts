@@ -113,15 +113,20 @@ const UNRELATED =
 const BOTH_CHANGED =
   'This app was changed on this computer and also elsewhere. Nothing was overwritten: this computer goes on with its own version, and the other one is kept among its restore points. Ask your agent to bring the two together.';
 
+const REPLACED = "this computer's version took its place";
+
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
   const ours = await headSha(folder);
   if (!ours) {
     // Code that was never committed is somebody's own, unless it came from here and the app was stopped meanwhile.
     const isFree = !hasAppSource(folder) || (await git(folder, ['diff', '--cached', '--quiet', theirs])).ok;
-    if (!isFree) return diverged(UNRELATED);
-    await layUnder(folder, theirs, branch);
-    return SYNCED;
+    if (isFree) {
+      await layUnder(folder, theirs, branch);
+      return SYNCED;
+    }
+    await keepVersion(folder, theirs, REPLACED);
+    return diverged(UNRELATED);
   }
   if (ours === theirs) return SYNCED;
   const base = (await git(folder, ['merge-base', ours, theirs])).stdout.trim();
@@ -129,7 +134,7 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
   const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);
   if (next && (await fastForward(folder, ours, next))) return SYNCED;
   if (!next && !hasAppSource(folder) && (await recoverCachedBaseline(folder, branch))) return SYNCED;
-  await keepVersion(folder, theirs, "this computer's version took its place");
+  await keepVersion(folder, theirs, REPLACED);
   return diverged(base ? BOTH_CHANGED : UNRELATED);
 }
 

@@ -68,18 +68,21 @@ const seed = (cwd: string, { upstream }: ReturnType<typeof server>) =>
 test('a generated app arrives under the files that were there first', async () => {
   const cwd = folder(NEW_FOLDER);
   git(cwd, 'init', '-q');
-  expect(await seed(cwd, server(200, bundleOf(generated())))).toMatchObject({
-    ok: true,
-    seeded: true,
-    ready: true,
-  });
-  const texts = ['AGENTS.md', '.env.local', 'app/page.tsx'].map((name) =>
-    readFileSync(join(cwd, name), 'utf8'),
-  );
-  expect(texts).toEqual(['Mine', 'KEY=mine', 'Hi']);
+  const app = generated();
+  expect(await seed(cwd, server(200, bundleOf(app)))).toMatchObject({ ok: true, seeded: true, ready: true });
+  const read = (name: string) => readFileSync(join(cwd, name), 'utf8');
+  expect(['AGENTS.md', '.env.local', 'app/page.tsx'].map(read)).toEqual(['Mine', 'KEY=mine', 'Hi']);
   const again = server(500);
   expect(await seed(cwd, again)).toMatchObject({ seeded: false, ready: true });
   expect(again.call).not.toHaveBeenCalled();
+
+  // The first upload of any computer takes the secrets out, which must not delete those of the others.
+  git(app, 'rm', '-q', '.env.local');
+  writeFileSync(join(app, 'app/page.tsx'), 'Next');
+  commit(app);
+  const { upstream } = server(200, bundleOf(app));
+  expect(await syncPull({ upstream, projectId: 'p', cwd, target: 'a' })).toMatchObject({ state: 'synced' });
+  expect(['.env.local', 'app/page.tsx'].map(read)).toEqual(['KEY=mine', 'Next']);
 });
 
 test('a folder whose first set-up was broken off gets the app that it had fetched, also offline', async () => {
