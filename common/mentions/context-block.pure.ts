@@ -1,5 +1,7 @@
 import {
+  buildQuarnAppMentionValue,
   isWebRuntimeMention,
+  MENTION_TYPES,
   type Mention,
   type MentionType,
   mentionIcon,
@@ -7,6 +9,8 @@ import {
   parseMentions,
   parseQuarnAppMentionValue,
   replaceMentions,
+  stripMentions,
+  writeMention,
 } from './mention-tokens.pure';
 
 /**
@@ -136,6 +140,26 @@ export function parseSystemContext(text: string): ParsedContext {
   }));
   return tags.length > 0 ? { tags, userText: text.replace(OLD_LINE, '').trim() } : { tags, userText: text };
 }
+
+const MENTION_ELEMENT = new RegExp(
+  `<mention_(${MENTION_TYPES.join('|')})(?: automatable="true")?><name>([^<]*)</name>` +
+    '(?:<value>([^<]*)</value>|<app_id>([^<]*)</app_id>(?:<path>([^<]*)</path>)?)?</mention_\\1>',
+  'g',
+);
+
+/** The user's words of a stored prompt as they stood in the text field: each mention is a token again. */
+export const readMentionElements = (text: string) =>
+  text.replace(MENTION_ELEMENT, (_, type: MentionType, name: string, value = '', appId = '', path = '') =>
+    writeMention({
+      type,
+      label: unescapeXml(name),
+      value: appId ? buildQuarnAppMentionValue(unescapeXml(appId), unescapeXml(path)) : unescapeXml(value),
+    }),
+  );
+
+/** What a stored prompt asks for, in plain words. */
+export const wordsOfPrompt = (prompt: string) =>
+  stripMentions(readMentionElements(parseSystemContext(prompt).userText));
 
 /** The icons that the mentions of a text carry, by label; nothing when there are none. */
 export function mentionIcons(text: string): Record<string, string> | undefined {

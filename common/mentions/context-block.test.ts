@@ -1,5 +1,11 @@
 import { describe, expect, it } from 'vitest';
-import { type ContextTag, formatTagsForPrompt, parseSystemContext } from './context-block.pure';
+import {
+  type ContextTag,
+  formatTagsForPrompt,
+  parseSystemContext,
+  readMentionElements,
+  wordsOfPrompt,
+} from './context-block.pure';
 
 const tab: ContextTag = {
   type: 'browser_tab',
@@ -48,4 +54,11 @@ it('spells mentions out without their icons', () => {
     'Use <mention_application automatable="true"><name>Chat</name><value>Chat</value></mention_application>' +
       ' and <mention_quarn_app><name>Shop</name><app_id>a1</app_id><path>/s</path></mention_quarn_app> & go',
   );
+});
+
+it('gives a sender back what they wrote', () => {
+  const text = 'Put @[file:R&D <1>.md](/r&d/<1>.md) into @[quarn_app:Shop](a1||path:/s), or <b>not</b>';
+  const prompt = formatTagsForPrompt([tab], text);
+  expect(readMentionElements(parseSystemContext(prompt).userText)).toBe(text);
+  expect(wordsOfPrompt(prompt)).toBe('Put @R&D <1>.md into @Shop, or <b>not</b>');
 });

@@ -1,3 +1,5 @@
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
+
 /** What kind of work a cloud task is; picks the agent's picture, icon and colour. */
 export const AiAgentTaskCategory = {
   AUTO: 'auto',
@@ -63,5 +65,11 @@ export interface AiAgentTask {
 
 /** A task's name; until it has one, the first line of what was asked. */
 export function taskTitle({ name, task }: Pick<AiAgentTask, 'name' | 'task'>): string {
-  return name || task?.trim().split('\n', 1)[0]?.trim() || 'Untitled task';
+  return (
+    name ||
+    wordsOfPrompt(task ?? '')
+      .split('\n', 1)[0]
+      ?.trim() ||
+    'Untitled task'
+  );
 }

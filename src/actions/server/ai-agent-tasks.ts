@@ -1,3 +1,4 @@
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { CloudError } from '@/src/actions/cloud-error';
 import type { TaskArtifact, TaskHistory, TaskHistoryWithSteps, TaskStep } from '@/src/actions/task-records';
@@ -36,7 +37,7 @@ export async function getTaskHeads(
   const tasks = await getAiAgentTasksByProjectId(projectId, true, { ...page, sort: 'desc' });
   return tasks.map(({ id, name, task, status, created_at, trigger_id }) => ({
     ...{ id, name, status, created_at, trigger_id },
-    task: task.trim().slice(0, 300),
+    task: wordsOfPrompt(task).slice(0, 300),
   }));
 }
 

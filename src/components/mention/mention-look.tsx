@@ -51,6 +51,8 @@ export interface MentionFace {
   type: string;
   label: string;
   value: string;
+  /** Where the value doesn't carry it any more. */
+  icon?: string;
 }
 
 const lookOf = (type: string) =>
@@ -87,8 +89,7 @@ export function mentionIcon(mention: MentionFace, size = 14): ReactNode {
 }
 
 /** PNG data that came with an application; addresses are left alone, drawing a message asks no other computer. */
-function pictureOf({ value }: MentionFace): string | undefined {
-  const icon = iconInValue(value);
+function pictureOf({ value, icon = iconInValue(value) }: MentionFace): string | undefined {
   return icon && /^[a-z\d+/]+=*$/i.test(icon) && icon.length > 64
     ? `data:image/png;base64,${icon}`
     : undefined;

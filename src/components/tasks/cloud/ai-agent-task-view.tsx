@@ -1,38 +1,23 @@
 'use client';
 
-import { Paperclip } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { getProviderImageFromGatewayModelId, prettyModelName } from '@/common/agents/model-names.pure';
 import type { AiRequest } from '@/common/cards/ai-request';
-import { fileNameOf } from '@/common/files/path-text.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
-import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
-import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
-import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import {
   Conversation,
   ConversationContent,
   ProjectChatNewActivityButton,
 } from '@/src/components/tasks/thread/conversation';
-import { CloudArtifactTile } from './cloud-artifact-tile';
-import { CloudTaskSteps } from './cloud-task-steps';
-import type { PreviewedFile } from './file-preview-drawer';
+import { CloudTaskEntry, type CloudTaskEntryProps, isLive, type TaskRecords } from './cloud-task-entry';
 import { FollowUpComposer, type FollowUpComposerProps } from './follow-up-composer';
-import { isRecording, RecordingCard } from './recording-card';
 import { modelOfTask } from './start-cloud-task';
-import { WorkflowNodeCard } from './workflow-node-card';
-
-interface TaskRecords {
-  task: AiAgentTask;
-  steps: readonly TaskStep[];
-  artifacts?: readonly TaskArtifact[];
-}
 
 export interface AIAgentTaskViewProps
-  extends TaskRecords,
+  extends Omit<CloudTaskEntryProps, 'requests'>,
     Pick<FollowUpComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
   isLoadingSteps?: boolean;
   /** Why there are no steps to show. */
@@ -40,17 +25,8 @@ export interface AIAgentTaskViewProps
   followUpTasks?: readonly TaskRecords[];
   isLoadingFollowUps?: boolean;
   aiRequests?: readonly AiRequest[];
-  onRespondToRequest?: AiRequestCardProps['onRespond'];
-  onCancelRequest?: AiRequestCardProps['onCancel'];
   hideInput?: boolean;
-  onOpenArtifact?: (artifact: PreviewedFile) => void;
-  activeArtifactId?: string | null;
-  /** An answer to an agent's card was recorded. */
-  onAnswered?: () => void;
 }
-
-const LIVE = ['in_progress', 'waiting_human'];
-const isLive = ({ status }: Pick<AiAgentTask, 'status'>) => LIVE.includes(status);
 
 /** Where the thread of a cloud task stands, in one word. */
 export function threadState(
@@ -92,7 +68,7 @@ export function AIAgentTaskView({
     followUpTasks.map((followUp) => followUp.task),
   );
   const records = (entry: TaskRecords): ReactNode => (
-    <Records
+    <CloudTaskEntry
       key={entry.task.id}
       {...entry}
       requests={aiRequests.filter((request) => request.task_id === entry.task.id)}
@@ -156,111 +132,5 @@ function RunsOn({ task }: { task: AiAgentTask }) {
       ) : null}
       {text}
     </span>
-  );
-}
-
-function Records({
-  task,
-  steps,
-  artifacts = NOTHING,
-  requests,
-  onRespondToRequest,
-  onCancelRequest,
-  onOpenArtifact,
-  activeArtifactId,
-  onAnswered,
-}: TaskRecords &
-  Pick<
-    AIAgentTaskViewProps,
-    'onRespondToRequest' | 'onCancelRequest' | 'onOpenArtifact' | 'activeArtifactId' | 'onAnswered'
-  > & { requests: readonly AiRequest[] }) {
-  return (
-    <section aria-label={taskTitle(task)} className="space-y-4">
-      {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
-      <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
-        <p className="whitespace-pre-wrap break-words text-base">{task.task}</p>
-        <GivenFiles files={task.files} onOpen={onOpenArtifact} />
-      </div>
-      <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
-      <Standing task={task} steps={steps} />
-      {artifacts.length > 0 ? (
-        <div className="grid gap-2 sm:grid-cols-2">
-          {deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => (
-            <CloudArtifactTile
-              key={artifact.id}
-              artifact={artifact}
-              copy={r2Url}
-              active={artifact.id === activeArtifactId}
-              onOpen={onOpenArtifact}
-            />
-          ))}
-        </div>
-      ) : null}
-      {onRespondToRequest
-        ? requests.map((request) => (
-            <AiRequestCard
-              key={request.id}
-              request={request}
-              onRespond={onRespondToRequest}
-              onCancel={onCancelRequest}
-            />
-          ))
-        : null}
-    </section>
-  );
-}
-
-/** Where a task stands, as far as its steps don't show it. */
-function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
-  const { status, error_message: reason } = task;
-  switch (status) {
-    case 'failed':
-      return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
-    case 'cancelled':
-      return <p className="text-muted-foreground">Stopped</p>;
-    case 'in_progress':
-      return steps.some((step) => step.status === 'in_progress') ? null : <Spinner label="Working…" />;
-    case 'pending':
-      return <p className="text-muted-foreground">Waiting for an agent</p>;
-  }
-  return null;
-}
-
-/** What came with the request. */
-function GivenFiles({
-  files,
-  onOpen,
-}: {
-  files: AiAgentTask['files'] | null;
-  onOpen?: (file: PreviewedFile) => void;
-}) {
-  if (!files?.length) return null;
-  const recordings = files.filter(isRecording);
-  const others = files.filter((file) => !isRecording(file));
-  return (
-    <>
-      {recordings.map((file) => (
-        <RecordingCard key={file.url} file={file} />
-      ))}
-      <ul className="flex flex-wrap gap-1.5 empty:hidden">
-        {others.map(({ url, name, description }) => {
-          const title = name || description || fileNameOf(url) || 'File';
-          return (
-            <li key={url} className="min-w-0 max-w-full">
-              <button
-                type="button"
-                disabled={!onOpen}
-                title={description || title}
-                onClick={() => onOpen?.({ id: url, name: title, url })}
-                className="bm-focus flex max-w-full items-center gap-1.5 rounded-md border bg-surface px-2 py-1 text-xs enabled:hover:border-input"
-              >
-                <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
-                <span className="truncate">{title}</span>
-              </button>
-            </li>
-          );
-        })}
-      </ul>
-    </>
   );
 }

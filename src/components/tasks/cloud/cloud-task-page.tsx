@@ -4,22 +4,16 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
-import {
-  cancelRequest,
-  type RequestOutcome,
-  respondToRequest,
-} from '@/src/components/tasks/ai-requests/request-routing';
 import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { useShellLook } from '@/src/stores/shell';
 import { AIAgentTaskView } from './ai-agent-task-view';
 import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-drawer';
 import { isWorking, useCloudTask } from './use-cloud-task';
+import { useThreadActions } from './use-thread-actions';
 
 /** A task of a cloud agent, from wherever it was opened. */
 export function CloudTaskPage({ taskId }: { taskId: string }) {
@@ -41,9 +35,9 @@ const Waiting = () => (
 
 function CloudTask({ taskId }: { taskId: string }) {
   const router = useRouter();
-  const call = useQuarnAction();
   const thread = useCloudTask(taskId);
   const { task, error, reload, followUps, steps } = thread;
+  const actions = useThreadActions(reload);
   const [file, setFile] = useState<PreviewedFile | null>(null);
   useNewsOnly(taskId, steps, followUps);
 
@@ -69,24 +63,9 @@ function CloudTask({ taskId }: { taskId: string }) {
     );
   }
 
-  const settle = async (sending: Promise<RequestOutcome>) => {
-    const outcome = await sending;
-    if (!outcome.ok) toast.error(outcome.message);
-    reload();
-  };
   const cancel = async () => {
     const working = [task, ...followUps.map((entry) => entry.task)].filter(isWorking);
-    const stopped = await Promise.all(
-      working.map(async ({ id, provider }) => {
-        if (provider === 'local') {
-          const path = `/tasks/${encodeURIComponent(id)}/run/stop`;
-          const reply = await call<{ stopped?: boolean }>({ path, method: 'POST' });
-          // The run itself then reports how it ended.
-          if (reply.data?.stopped) return true;
-        }
-        return cancelAiAgentTask(id);
-      }),
-    );
+    const stopped = await Promise.all(working.map(actions.stop));
     if (stopped.includes(false)) toast.error('The task couldn’t be stopped. Try again.');
     reload();
   };
@@ -104,8 +83,8 @@ function CloudTask({ taskId }: { taskId: string }) {
         isLoadingFollowUps={thread.isLoadingFollowUps}
         aiRequests={thread.requests}
         employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
-        onRespondToRequest={(id, { response }) => settle(respondToRequest(call, id, response))}
-        onCancelRequest={(id) => settle(cancelRequest(call, id))}
+        onRespondToRequest={actions.respond}
+        onCancelRequest={actions.dismiss}
         onCancelTask={cancel}
         onSubtaskCreated={reload}
         onAnswered={reload}

@@ -9,7 +9,6 @@ import { uploadFileMultipart } from '@/src/actions/storage';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { trackTaskCreated } from '@/src/components/common/analytics';
-import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
@@ -22,7 +21,7 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { startCloudTask } from './start-cloud-task';
+import { promptOf, startCloudTask } from './start-cloud-task';
 
 const LONGEST = 10_000;
 
@@ -75,11 +74,7 @@ export function FollowUpComposer({
       });
       return task as unknown as AiAgentTask;
     }
-    const icons = extractMentionIcons(prompt);
-    const request = {
-      ...{ projectId, prompt, model, files, primaryTaskId: taskId },
-      metadata: icons && { inline_icons: icons },
-    };
+    const request = { ...promptOf(prompt), projectId, model, files, primaryTaskId: taskId };
     let created: AiAgentTask | undefined;
     try {
       return await startCloudTask(call, request, (task) => {

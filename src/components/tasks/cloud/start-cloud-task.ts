@@ -5,9 +5,11 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
+import { formatTagsForPrompt } from '@/common/mentions/context-block.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import type { SendCall } from '@/src/components/tasks/task-send';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 
@@ -23,6 +25,13 @@ export interface CloudTaskRequest {
   primaryTaskId?: string;
   /** The bridge of this computer, for tasks that run in the cloud. */
   deviceId?: string | null;
+}
+
+/** A written text as the cloud's agents get it, and what the task's record keeps of it. */
+export function promptOf(written: string): Pick<CloudTaskRequest, 'prompt' | 'metadata'> {
+  const text = written.trim();
+  const icons = extractMentionIcons(text);
+  return { prompt: formatTagsForPrompt([], text), metadata: icons && { inline_icons: icons } };
 }
 
 /** The cloud refused a task, with what it said about it. */

@@ -1,0 +1,140 @@
+'use client';
+
+import { Paperclip } from 'lucide-react';
+import type { AiRequest } from '@/common/cards/ai-request';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { ErrorNote, Spinner } from '@/src/components/kit';
+import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
+import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+import { SentPrompt } from '@/src/components/tasks/composer/sent-prompt';
+import { CloudArtifactTile } from './cloud-artifact-tile';
+import { CloudTaskSteps } from './cloud-task-steps';
+import type { PreviewedFile } from './file-preview-drawer';
+import { isRecording, RecordingCard } from './recording-card';
+import { WorkflowNodeCard } from './workflow-node-card';
+
+export interface TaskRecords {
+  task: AiAgentTask;
+  steps: readonly TaskStep[];
+  artifacts?: readonly TaskArtifact[];
+}
+
+export interface CloudTaskEntryProps extends TaskRecords {
+  requests: readonly AiRequest[];
+  onRespondToRequest?: AiRequestCardProps['onRespond'];
+  onCancelRequest?: AiRequestCardProps['onCancel'];
+  onOpenArtifact?: (artifact: PreviewedFile) => void;
+  activeArtifactId?: string | null;
+  /** An answer to an agent's card was recorded. */
+  onAnswered?: () => void;
+}
+
+const LIVE = ['in_progress', 'waiting_human'];
+export const isLive = ({ status }: Pick<AiAgentTask, 'status'>) => LIVE.includes(status);
+
+const NOTHING: readonly never[] = [];
+
+/** One task of a thread: what was asked, what its agents did and made, and what they still want to know. */
+export function CloudTaskEntry({
+  task,
+  steps,
+  artifacts = NOTHING,
+  requests,
+  onRespondToRequest,
+  onCancelRequest,
+  onOpenArtifact,
+  activeArtifactId,
+  onAnswered,
+}: CloudTaskEntryProps) {
+  return (
+    <section aria-label={taskTitle(task)} className="space-y-4">
+      {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
+      <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
+        <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
+        <GivenFiles files={task.files} onOpen={onOpenArtifact} />
+      </div>
+      <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
+      <Standing task={task} steps={steps} />
+      {artifacts.length > 0 ? (
+        <div className="grid gap-2 sm:grid-cols-2">
+          {deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => (
+            <CloudArtifactTile
+              key={artifact.id}
+              artifact={artifact}
+              copy={r2Url}
+              active={artifact.id === activeArtifactId}
+              onOpen={onOpenArtifact}
+            />
+          ))}
+        </div>
+      ) : null}
+      {onRespondToRequest
+        ? requests.map((request) => (
+            <AiRequestCard
+              key={request.id}
+              request={request}
+              onRespond={onRespondToRequest}
+              onCancel={onCancelRequest}
+            />
+          ))
+        : null}
+    </section>
+  );
+}
+
+/** Where a task stands, as far as its steps don't show it. */
+function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
+  const { status, error_message: reason } = task;
+  switch (status) {
+    case 'failed':
+      return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
+    case 'cancelled':
+      return <p className="text-muted-foreground">Stopped</p>;
+    case 'in_progress':
+      return steps.some((step) => step.status === 'in_progress') ? null : <Spinner label="Working…" />;
+    case 'pending':
+      return <p className="text-muted-foreground">Waiting for an agent</p>;
+  }
+  return null;
+}
+
+/** What came with the request. */
+function GivenFiles({
+  files,
+  onOpen,
+}: {
+  files: AiAgentTask['files'] | null;
+  onOpen?: (file: PreviewedFile) => void;
+}) {
+  if (!files?.length) return null;
+  const recordings = files.filter(isRecording);
+  const others = files.filter((file) => !isRecording(file));
+  return (
+    <>
+      {recordings.map((file) => (
+        <RecordingCard key={file.url} file={file} />
+      ))}
+      <ul className="flex flex-wrap gap-1.5 empty:hidden">
+        {others.map(({ url, name, description }) => {
+          const title = name || description || fileNameOf(url) || 'File';
+          return (
+            <li key={url} className="min-w-0 max-w-full">
+              <button
+                type="button"
+                disabled={!onOpen}
+                title={description || title}
+                onClick={() => onOpen?.({ id: url, name: title, url })}
+                className="bm-focus flex max-w-full items-center gap-1.5 rounded-md border bg-surface px-2 py-1 text-xs enabled:hover:border-input"
+              >
+                <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
+                <span className="truncate">{title}</span>
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+    </>
+  );
+}

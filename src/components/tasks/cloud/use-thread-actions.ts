@@ -1,0 +1,37 @@
+'use client';
+
+import { toast } from 'sonner';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import {
+  cancelRequest,
+  type RequestOutcome,
+  respondToRequest,
+} from '@/src/components/tasks/ai-requests/request-routing';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** What one can do in the thread of a cloud task besides asking for more. `reload` shows what came of it. */
+export function useThreadActions(reload: () => void) {
+  const call = useQuarnAction();
+  const settle = async (sending: Promise<RequestOutcome>) => {
+    const outcome = await sending;
+    if (!outcome.ok) toast.error(outcome.message);
+    reload();
+  };
+  return {
+    respond: (id: string, { response }: { response: unknown }) =>
+      settle(respondToRequest(call, id, response)),
+    dismiss: (id: string) => settle(cancelRequest(call, id)),
+
+    /** Answers whether nobody works on the task any more. */
+    async stop({ id, provider }: Pick<AiAgentTask, 'id' | 'provider'>): Promise<boolean> {
+      if (provider === 'local') {
+        const path = `/tasks/${encodeURIComponent(id)}/run/stop`;
+        const reply = await call<{ stopped?: boolean }>({ path, method: 'POST' });
+        // The run itself then reports how it ended.
+        if (reply.data?.stopped) return true;
+      }
+      return cancelAiAgentTask(id);
+    },
+  };
+}
