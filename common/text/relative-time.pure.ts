@@ -55,3 +55,17 @@ export function activityAge(value: TimeValue, now = Date.now()): string {
   if (minutes < 24 * 60) return `${Math.round(minutes / 60)}h ago`;
   return new Date(time).toLocaleDateString('en', { weekday: 'short' });
 }
+
+/** "3h ago", to the second, for what was published; after a month the date. */
+export function ageLabel(value: TimeValue, now = Date.now()): string {
+  const time = readTime(value);
+  if (Number.isNaN(time)) return '';
+  const seconds = Math.max(0, Math.round((now - time) / 1000));
+  if (seconds < 60) return `${seconds}s ago`;
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return `${hours}h ago`;
+  const days = Math.round(hours / 24);
+  return days < 30 ? `${days}d ago` : new Date(time).toLocaleDateString();
+}

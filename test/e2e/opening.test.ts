@@ -146,7 +146,7 @@ test('all of it shows again after a restart, and what only the cloud has shows t
   rmSync(join(folder, 'offer.pdf'));
   await again.page.goto(new URL(address, again.page.url()).href);
   await kept.getByRole('button', { name: '3 more files' }).click();
-  await kept.getByRole('article', { name: 'offer.pdf' }).getByText('There is no file').waitFor();
+  await kept.getByRole('article', { name: 'offer.pdf' }).getByText('It may have been moved').waitFor();
   await kept.getByRole('article', { name: 'june.csv' }).getByText('205').waitFor();
   await again.screenshot('opening-again');
   await kept.getByRole('button', { name: 'Open june.csv' }).click();

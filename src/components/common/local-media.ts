@@ -5,6 +5,8 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
  * its owner let it: a file that was refused is asked for again once more has been allowed.
  */
 const MOST = 60;
+/** And no more than this together: a single photo can be as long as all others. */
+const MOST_CHARACTERS = 120_000_000;
 /** By path, latest used last; null for a file that can't be read. */
 const known = new Map<string, string | null>();
 const reading = new Map<string, Promise<string | null>>();
@@ -35,8 +37,19 @@ async function read(path: string): Promise<string | null> {
       .catch(() => null)) || null;
   reading.delete(path);
   known.set(path, address);
-  if (known.size > MOST) known.delete(known.keys().next().value!);
+  forgetOldest();
   return address;
+}
+
+/** All but the latest can go. */
+function forgetOldest(): void {
+  let length = 0;
+  for (const address of known.values()) length += address?.length ?? 0;
+  for (const [path, address] of known) {
+    if (known.size === 1 || (known.size <= MOST && length <= MOST_CHARACTERS)) return;
+    known.delete(path);
+    length -= address?.length ?? 0;
+  }
 }
 
 /** Hears when files that could not be read may be readable now. */

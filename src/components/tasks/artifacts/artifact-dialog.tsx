@@ -1,5 +1,6 @@
 'use client';
 
+import { downloadFile } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Modal, Mono } from '@/src/components/kit';
 import { SummaryText } from '@/src/components/tasks/thread/summary-text';
 import { ArtifactContent } from './artifact-content';
@@ -38,6 +39,10 @@ export function ArtifactDialog({
             {local ? (
               <Button variant="ghost" size="sm" onClick={() => revealArtifact(card, cwd)}>
                 Show in folder
+              </Button>
+            ) : file ? (
+              <Button variant="ghost" size="sm" onClick={() => void downloadFile(href, file.name)}>
+                Download
               </Button>
             ) : null}
             <Button variant="outline" size="sm" onClick={() => openArtifact(card, cwd)}>

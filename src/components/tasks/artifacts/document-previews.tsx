@@ -3,7 +3,7 @@
 import { RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { Button, cn, Spinner } from '@/src/components/kit';
+import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { readSlides } from './office-files';
 import { PdfPages } from './pdf-pages';
 import { mediaAddress, NOT_SHOWN, readText, readWhole, useReading } from './preview-content';
@@ -49,11 +49,12 @@ export function PdfPreview(props: PreviewProps) {
 
 export function MarkdownPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), () => readText(artifact, brief ? 2_000 : 300_000, { asked }));
+  const reading = useReading(readingKey(props), () => readText(artifact, brief ? 2_000 : 150_000, { asked }));
   return (
     <Read reading={reading}>
       {({ text, whole }) => (
-        <div className={cn('bg-surface px-5 py-4', className)}>
+        <div className={cn('relative', brief && 'px-5 py-4', className)}>
+          {brief ? null : <CopyButton text={text} className="absolute top-0 right-0" />}
           {text.trim() ? (
             <MarkdownView compact={brief} content={text} />
           ) : (

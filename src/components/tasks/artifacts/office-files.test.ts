@@ -3,13 +3,11 @@ import { strToU8, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
 import { readSlides, readWordDocument, readWorkbook } from './office-files';
 
-const pack = (files: Record<string, string>) =>
+const pack = (files: Record<string, string>) => {
   // Of the test's own realm: the packer knows no other bytes.
-  new Uint8Array(
-    zipSync(
-      Object.fromEntries(Object.entries(files).map(([name, text]) => [name, new Uint8Array(strToU8(text))])),
-    ),
-  );
+  const bytes = Object.entries(files).map(([name, text]) => [name, new Uint8Array(strToU8(text))]);
+  return new Uint8Array(zipSync(Object.fromEntries(bytes), { level: 0 }));
+};
 
 const book = (sheet: string) =>
   pack({
@@ -57,7 +55,10 @@ it('reads what a document and slides say', () => {
 it('says so when a file is none of these, or unpacks to one that fills the memory', () => {
   expect(() => readWordDocument(new Uint8Array([1, 2, 3]))).toThrow('can’t show this kind of file');
   expect(() => readWorkbook(pack({ 'a.txt': 'a' }), 9)).toThrow('can’t show this kind of file');
-  const bomb = pack({ 'word/document.xml': ' '.repeat(30 * 1024 * 1024) });
-  expect(bomb.length).toBeLessThan(100_000);
+  const bomb = pack({ 'word/document.xml': 'x' });
+  // As it says in its list of files.
+  const view = new DataView(bomb.buffer);
+  const listed = Array.from(bomb.keys()).find((at) => view.getUint32(at, true) === 0x02014b50)!;
+  view.setUint32(listed + 24, 900_000_000, true);
   expect(() => readWordDocument(bomb)).toThrow('too large');
 });

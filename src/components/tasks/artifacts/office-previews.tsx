@@ -66,7 +66,7 @@ export function DocumentPreview(props: PreviewProps) {
   return (
     <Read reading={reading}>
       {(blocks) => (
-        <div className={cn('space-y-2.5 bg-surface px-5 py-4', className)}>
+        <div className={cn('space-y-2.5', brief && 'px-5 py-4', className)}>
           {blocks.slice(0, brief ? 12 : 5_000).map((block, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a file as it was read
             <Block key={index} block={block} />
@@ -124,8 +124,9 @@ export function HtmlPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   const reading = useReading(readingKey(props), async () => {
     const path = localPathOf(artifact.url);
-    const own = path === null ? null : await selfContainedPage(path).catch(() => null);
-    const html = own ?? (await readText(artifact, 4 * MB, { asked }))?.text;
+    const most = brief ? MB : 4 * MB;
+    const own = path === null ? null : await selfContainedPage(path, most).catch(() => null);
+    const html = own ?? (await readText(artifact, most, { asked }))?.text;
     return html === undefined ? null : { html: stillLife(html) };
   });
   return (

@@ -85,22 +85,25 @@ export async function buildPreviewArtifact(artifact: ConversationArtifact): Prom
   return record(id, name, url, { type, mime_type, file_size: size_bytes }, created_at ?? EPOCH);
 }
 
-/** A page of this computer with its styles, scripts and pictures inside. Fails when the page itself can't be read. */
-export async function selfContainedPage(path: string): Promise<string> {
-  const page = await textOf(path);
+/**
+ * A page of this computer with its styles, scripts and pictures inside, none of them longer than `most`. Fails when the
+ * page itself can't be read.
+ */
+export async function selfContainedPage(path: string, most = MOST_INLINED): Promise<string> {
+  const page = await textOf(path, most);
   const contents = new Map<string, string>();
   const read = async (reference: string, role: string) => {
     const place = resolveReference(path, reference);
     const content =
-      role === 'media' ? await contentOf(place, MOST_INLINED) : await textOf(place).catch(() => null);
-    if (content && content.length <= MOST_INLINED) contents.set(reference, content);
+      role === 'media' ? await contentOf(place, most) : await textOf(place, most).catch(() => null);
+    if (content && content.length <= most) contents.set(reference, content);
   };
   await Promise.all([...referencesOf(page)].map(([reference, role]) => read(reference, role)));
   return inlineReferences(page, contents);
 }
 
-async function textOf(path: string): Promise<string> {
-  const read = await readText({ name: '', url: fileAddressOf(path) }, MOST_INLINED);
+async function textOf(path: string, most: number): Promise<string> {
+  const read = await readText({ name: '', url: fileAddressOf(path) }, most);
   if (!read?.whole) throw new Error('This page is too large to show here. Open it in your browser instead.');
   return read.text;
 }

@@ -20,13 +20,15 @@ export interface Asked {
 }
 
 const MB = 1024 * 1024;
-/** More than this is read by a program that was made for it. */
-const MOST_BYTES = 40 * MB;
+/** More than this is read by a program that was made for it, and in passing much less. */
+const MOST_BYTES = { asked: 40 * MB, unasked: 8 * MB };
 
 export const TOO_LARGE = 'This file is too large to show here. Open it in its own app instead.';
 export const NOT_SHOWN =
   'Brimlet can’t show this kind of file here — open it in the app you normally use for it.';
-const GONE = 'Couldn’t open that — it may have been moved. Ask the agent where it is, or to make it again.';
+const GONE =
+  'This file can’t be read. It may have been moved — ask the agent where it is, or to make it again.';
+const isGone = (error: unknown) => error instanceof Error && error.message.startsWith('There is no file');
 
 /** What a failure says, or that the file is gone. */
 export const reasonOf = (error: unknown) => (error instanceof Error && error.message) || GONE;
@@ -47,7 +49,7 @@ export async function readBeginning(
       const bytes = await bytesOf(await desktop.collabReadFileAsDataUrl(path, most + 1));
       return { bytes: bytes.subarray(0, most), whole: bytes.length <= most };
     } catch (error) {
-      if (!copy) throw error;
+      if (!copy) throw asked && !isGone(error) ? error : new Error(GONE);
       return readBeginning({ name: '', url: copy }, most, { asked });
     }
   }
@@ -65,10 +67,10 @@ const bytesOf = async (address: string) => new Uint8Array(await (await fetch(add
 /** All of a file, for what can't be told from its beginning. */
 export async function readWhole(
   file: PreviewedFile,
-  options?: Asked,
+  { asked = false }: Asked = {},
 ): Promise<Uint8Array<ArrayBuffer> | null> {
-  const read = await readBeginning(file, MOST_BYTES, options);
-  if (read && !read.whole) throw new Error(TOO_LARGE);
+  const read = await readBeginning(file, asked ? MOST_BYTES.asked : MOST_BYTES.unasked, { asked });
+  if (read && !read.whole) throw new Error(asked ? TOO_LARGE : 'This file is large. Open it to see it.');
   return read?.bytes ?? null;
 }
 

@@ -57,7 +57,7 @@ it('reads the beginning of a text in whatever letters it was written, and its co
   expect(await read('file:///half.txt', 2)).toEqual({ text: 'a', whole: false });
   expect(await read('data:;base64,5GI=', 9)).toEqual({ text: 'äb', whole: true });
   expect(await read('file:///gone.txt', 9, 'data:,kept')).toEqual({ text: 'kept', whole: true });
-  await expect(read('file:///gone.txt', 9)).rejects.toThrow('There is no file /gone.txt');
+  await expect(read('file:///gone.txt', 9)).rejects.toThrow('moved');
   await expect(read('data:;base64,AAA=', 9)).rejects.toThrow('can’t show this kind of file');
   await expect(read('', 9)).rejects.toThrow('moved');
 });

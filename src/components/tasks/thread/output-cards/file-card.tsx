@@ -3,12 +3,17 @@
 import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { formatLabel } from '@/common/cards/agent-blocks.pure';
+import { isDeliverableFile } from '@/common/files/deliverable-files.pure';
 import { referenceMediaKind } from '@/common/files/file-reference.pure';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { FileReferenceIcon } from '@/src/components/common/file-reference-icon';
 import { Chip, cn } from '@/src/components/kit';
+import { previewOf } from '@/src/components/tasks/artifacts/artifact-content';
+import { previewedFile } from '@/src/components/tasks/artifacts/artifact-open';
+import { toDeliverable } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail';
+import { PreviewPicture } from '@/src/components/tasks/artifacts/preview-card';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import { MessageText } from '@/src/components/tasks/thread/message-text';
 import type { Openers } from '@/src/components/tasks/thread/types';
@@ -23,7 +28,7 @@ export function FileCard({
   ...openers
 }: CardProps & { cwd?: string | null } & Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>) {
   const { path, url, format, title, summary, points = [], images = [] } = card;
-  const { choose, dialogs } = useArtifactChoice({ ...openers, cwd });
+  const { choose, open, dialogs } = useArtifactChoice({ ...openers, cwd });
   const where = url ?? path;
   const artifact: ConversationArtifact = {
     id: card.id,
@@ -32,6 +37,9 @@ export function FileCard({
     local_path: url ? null : path,
     cloud_url: url,
   };
+  // Files that a turn hands over by themselves have shown what is in them already.
+  const file =
+    compact || !path || url || isDeliverableFile(path) ? null : previewedFile(toDeliverable(artifact), cwd);
   const openImage = (image: string) =>
     choose({ id: `${card.id}:${image}`, kind: 'image', title: fileNameOf(image), local_path: image });
 
@@ -76,6 +84,16 @@ export function FileCard({
       ) : (
         <div className="flex items-center gap-3 px-3 py-2.5">{head}</div>
       )}
+      {file && previewOf(file) ? (
+        <div className="px-3 pb-3">
+          <PreviewPicture
+            file={file}
+            title={title}
+            onOpen={() => open(artifact)}
+            className="rounded-md border"
+          />
+        </div>
+      ) : null}
       {!compact && (summary || points.length + images.length > 0) ? (
         <div className="space-y-2 px-3 pb-3">
           {summary ? (
