@@ -10,7 +10,7 @@ const MOST_CHARACTERS = 120_000_000;
 /** By path, latest used last; null for a file that can't be read. */
 const known = new Map<string, string | null>();
 const reading = new Map<string, Promise<string | null>>();
-const listeners = new Set<() => void>();
+const listeners = new Set<(path?: string) => void>();
 
 /** What is known already; nothing for a file that nobody has read yet. */
 export const peekLocalMedia = (path: string): string | null | undefined => known.get(path);
@@ -52,8 +52,8 @@ function forgetOldest(): void {
   }
 }
 
-/** Hears when files that could not be read may be readable now. */
-export function subscribeLocalMedia(listener: () => void): () => void {
+/** Hears which file was written anew, or without a path that files which could not be read may be readable now. */
+export function subscribeLocalMedia(listener: (path?: string) => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
@@ -61,5 +61,5 @@ export function subscribeLocalMedia(listener: () => void): () => void {
 /** To be called after the page was allowed to read more, or a file was written anew. */
 export function refreshLocalMedia(path?: string): void {
   for (const [key, address] of known) if (path ? key === path : address === null) known.delete(key);
-  for (const listener of [...listeners]) listener();
+  for (const listener of [...listeners]) listener(path);
 }

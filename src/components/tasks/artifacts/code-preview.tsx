@@ -3,8 +3,8 @@
 import { extensionOf } from '@/common/files/extensions.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cn } from '@/src/components/kit';
-import { readText, useReading } from './preview-content';
-import { PreviewNote, type PreviewProps, Read, readingKey } from './preview-state';
+import { readText } from './preview-content';
+import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
 
 /** Colouring more than this would hold up the page for nothing: nobody reads it here. */
 const MOST_COLOURED = 60_000;
@@ -14,9 +14,7 @@ const BRIEF_LINES = 14;
 /** A text or program with its colours. */
 export function CodePreview({ maxHeight, ...props }: PreviewProps & { maxHeight?: string }) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), () =>
-    readText(artifact, brief ? 4_000 : MOST_READ, { asked }),
-  );
+  const reading = usePreview(props, () => readText(artifact, brief ? 4_000 : MOST_READ, { asked }));
   return (
     <Read reading={reading}>
       {({ text, whole }) => {

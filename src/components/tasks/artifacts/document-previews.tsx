@@ -6,12 +6,12 @@ import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { readSlides } from './office-files';
 import { PdfPages } from './pdf-pages';
-import { mediaAddress, NOT_SHOWN, readText, readWhole, useReading } from './preview-content';
-import { PreviewNote, type PreviewProps, Read, readingKey, Unshown } from './preview-state';
+import { mediaAddress, NOT_SHOWN, readText, readWhole } from './preview-content';
+import { PreviewNote, type PreviewProps, Read, Unshown, usePreview } from './preview-state';
 
 export function ImagePreview(props: PreviewProps) {
   const { artifact, brief, className } = props;
-  const reading = useReading(readingKey(props), () => mediaAddress(artifact));
+  const reading = usePreview(props, () => mediaAddress(artifact));
   const [broken, setBroken] = useState<string | null>(null);
   return (
     <Read reading={reading}>
@@ -39,7 +39,7 @@ export function ImagePreview(props: PreviewProps) {
 
 export function PdfPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), () => readWhole(artifact, { asked }));
+  const reading = usePreview(props, () => readWhole(artifact, { asked }));
   return (
     <Read reading={reading}>
       {(bytes) => <PdfPages bytes={bytes} title={artifact.name} firstOnly={brief} className={className} />}
@@ -49,7 +49,7 @@ export function PdfPreview(props: PreviewProps) {
 
 export function MarkdownPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), () => readText(artifact, brief ? 2_000 : 150_000, { asked }));
+  const reading = usePreview(props, () => readText(artifact, brief ? 2_000 : 150_000, { asked }));
   return (
     <Read reading={reading}>
       {({ text, whole }) => (
@@ -92,7 +92,7 @@ export function PresentationPreview(props: PreviewProps) {
 
 function SlideTexts(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), async () => {
+  const reading = usePreview(props, async () => {
     const bytes = await readWhole(artifact, { asked });
     return bytes && readSlides(bytes);
   });

@@ -3,13 +3,13 @@
 import { useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { AudioPlayer, VideoPlayer } from './media-players';
-import { mediaAddress, useReading } from './preview-content';
-import { type PreviewProps, Read, readingKey, Unshown } from './preview-state';
+import { mediaAddress } from './preview-content';
+import { type PreviewProps, Read, Unshown, usePreview } from './preview-state';
 
 const UNPLAYABLE = 'This recording can’t be played here. Open it in its own app instead.';
 
 function useMedia(props: PreviewProps) {
-  const reading = useReading(readingKey(props), () => mediaAddress(props.artifact));
+  const reading = usePreview(props, () => mediaAddress(props.artifact));
   const [broken, setBroken] = useState<string | null>(null);
   return { reading, broken, setBroken };
 }

@@ -6,8 +6,8 @@ import { extensionOf } from '@/common/files/extensions.pure';
 import { cn } from '@/src/components/kit';
 import { readWordDocument, readWorkbook, type Sheet, type WordBlock } from './office-files';
 import { selfContainedPage } from './preview-builders';
-import { localPathOf, readText, readWhole, useReading } from './preview-content';
-import { PreviewNote, type PreviewProps, Read, readingKey } from './preview-state';
+import { localPathOf, readText, readWhole } from './preview-content';
+import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
 import { SheetTable } from './sheet-table';
 
 const MB = 1024 * 1024;
@@ -18,14 +18,18 @@ export function SpreadsheetPreview(props: PreviewProps) {
   const { artifact, brief = false, asked, className } = props;
   const [chosen, setChosen] = useState<string>();
   const most = brief ? ROWS.brief : ROWS.whole;
-  const reading = useReading<Sheet | null>(readingKey(props, chosen), async () => {
-    if (/^xls[xm]?$/.test(extensionOf(artifact.name))) {
-      const bytes = await readWhole(artifact, { asked });
-      return bytes && readWorkbook(bytes, most + 1, chosen);
-    }
-    const read = await readText(artifact, brief ? 64 * 1024 : 8 * MB, { asked });
-    return read && { names: [], name: '', rows: parseCsv(read.text, most + 1) };
-  });
+  const reading = usePreview<Sheet | null>(
+    props,
+    async () => {
+      if (/^xls[xm]?$/.test(extensionOf(artifact.name))) {
+        const bytes = await readWhole(artifact, { asked });
+        return bytes && readWorkbook(bytes, most + 1, chosen);
+      }
+      const read = await readText(artifact, brief ? 64 * 1024 : 8 * MB, { asked });
+      return read && { names: [], name: '', rows: parseCsv(read.text, most + 1) };
+    },
+    chosen,
+  );
   return (
     <Read reading={reading}>
       {({ names, name, rows }) => (
@@ -59,7 +63,7 @@ export function SpreadsheetPreview(props: PreviewProps) {
 /** What a Word document says. */
 export function DocumentPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), async () => {
+  const reading = usePreview(props, async () => {
     const bytes = await readWhole(artifact, { asked });
     return bytes && readWordDocument(bytes);
   });
@@ -122,7 +126,7 @@ function stillLife(html: string): string | null {
 /** How a page looks. It runs nothing and asks nobody for anything: an agent wrote it, and perhaps what it had read. */
 export function HtmlPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = useReading(readingKey(props), async () => {
+  const reading = usePreview(props, async () => {
     const path = localPathOf(artifact.url);
     const most = brief ? MB : 4 * MB;
     const own = path === null ? null : await selfContainedPage(path, most).catch(() => null);

@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { PreviewedRecord } from '@/common/files/preview-kind.pure';
@@ -124,21 +123,3 @@ async function streamOf(path: string): Promise<string | null> {
 
 export type Reading<T> =
   { state: 'loading' } | { state: 'ready'; value: T } | { state: 'failed'; reason: string };
-
-/** Reads something for as long as it is on show. `key` says what: another one is read anew. */
-export function useReading<T>(key: string, read: () => Promise<T>): Reading<T> {
-  const [reading, setReading] = useState<Reading<T>>({ state: 'loading' });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is read
-  useEffect(() => {
-    let overtaken = false;
-    setReading({ state: 'loading' });
-    read().then(
-      (value) => overtaken || setReading({ state: 'ready', value }),
-      (error: unknown) => overtaken || setReading({ state: 'failed', reason: reasonOf(error) }),
-    );
-    return () => {
-      overtaken = true;
-    };
-  }, [key]);
-  return reading;
-}

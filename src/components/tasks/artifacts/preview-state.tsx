@@ -1,6 +1,7 @@
-import { createContext, type ReactNode, useContext } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { subscribeLocalMedia } from '@/src/components/common/local-media';
 import { cn, Skeleton } from '@/src/components/kit';
-import type { PreviewedFile, Reading } from './preview-content';
+import { localPathOf, type PreviewedFile, type Reading, reasonOf } from './preview-content';
 
 export interface PreviewProps {
   artifact: PreviewedFile;
@@ -13,9 +14,38 @@ export interface PreviewProps {
   className?: string;
 }
 
-/** Names a reading: the same file is read again only when more of it is wanted. */
-export const readingKey = ({ artifact, brief, asked }: PreviewProps, more = '') =>
-  [artifact.url, artifact.copy, brief, asked, more].join(' ');
+/**
+ * Reads what a preview needs of its file, and again when the file was written anew: until that is there, the old look
+ * stays. `more` names what else is read differently.
+ */
+export function usePreview<T>(
+  { artifact: { url, copy }, brief, asked }: PreviewProps,
+  read: () => Promise<T>,
+  more?: string,
+): Reading<T> {
+  const [reading, setReading] = useState<Reading<T> & { of?: string }>({ state: 'loading' });
+  const [written, setWritten] = useState(0);
+  const key = [url, copy, brief, asked, more].join(' ');
+
+  useEffect(() => {
+    const own = localPathOf(url);
+    if (own === null) return;
+    return subscribeLocalMedia((path) => path === own && setWritten((count) => count + 1));
+  }, [url]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is read
+  useEffect(() => {
+    let overtaken = false;
+    read().then(
+      (value) => overtaken || setReading({ state: 'ready', value, of: key }),
+      (error: unknown) => overtaken || setReading({ state: 'failed', reason: reasonOf(error), of: key }),
+    );
+    return () => {
+      overtaken = true;
+    };
+  }, [key, written]);
+  return reading.of === key ? reading : { state: 'loading' };
+}
 
 export const PreviewNote = ({ className, children }: { className?: string; children: ReactNode }) => (
   <p

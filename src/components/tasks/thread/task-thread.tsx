@@ -71,7 +71,7 @@ export function TaskThread({
     [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
   );
 
-  useFreshMedia(artifacts, loading);
+  useFreshMedia(artifacts, loading, live);
   const list = useRef<ConversationRowsHandle>(null);
   useImperativeHandle(ref, () => ({
     scrollToMessage: (messageId) => {
@@ -126,14 +126,23 @@ export function TaskThread({
 }
 
 /** An agent that makes a picture anew writes it to the same place: what was read there before is out of date. */
-function useFreshMedia(artifacts: readonly ConversationArtifact[], loading: boolean): void {
+function useFreshMedia(artifacts: readonly ConversationArtifact[], loading: boolean, live: boolean): void {
   const seen = useRef<ReadonlySet<string> | null>(null);
+  const unfinished = useRef(new Set<string>());
   useEffect(() => {
     if (loading) return;
     const { current: known } = seen;
-    for (const { id, local_path } of known ? artifacts : []) {
-      if (local_path && !known?.has(id)) refreshLocalMedia(local_path);
+    for (const { id, local_path } of artifacts) {
+      if (!local_path || known?.has(id)) continue;
+      if (known) refreshLocalMedia(local_path);
+      if (live) unfinished.current.add(local_path);
     }
     seen.current = new Set(artifacts.map(({ id }) => id));
-  }, [artifacts, loading]);
+  }, [artifacts, loading, live]);
+  // A file is handed over when it is first written, and may look different once the work is done.
+  useEffect(() => {
+    if (live) return;
+    for (const path of unfinished.current) refreshLocalMedia(path);
+    unfinished.current.clear();
+  }, [live]);
 }

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
+import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { ArtifactCarousel } from './artifact-preview-grid';
 import { ChangedFilesList } from './changed-files-list';
+import { SpreadsheetPreview } from './office-previews';
 
 afterEach(cleanup);
 const named = () =>
@@ -34,4 +36,16 @@ it('lists eight changed files, and the rest when asked', async () => {
   await userEvent.click(screen.getByRole('button', { name: '+1 more files' }));
   expect(screen.getAllByRole('listitem')).toHaveLength(9);
   screen.getByRole('button', { name: 'Show less' });
+});
+
+it('shows a file anew once it was written anew', async () => {
+  let text = 'Week\n18';
+  const collabReadFileAsDataUrl = async () => `data:;base64,${btoa(text)}`;
+  Object.assign(window, { desktopApi: { collabReadFileAsDataUrl } });
+  render(<SpreadsheetPreview brief artifact={{ name: 'a.csv', url: 'file:///a.csv' }} />);
+  await screen.findByText('18');
+  text = 'Week\n19';
+  refreshLocalMedia('/b.csv');
+  act(() => refreshLocalMedia('/a.csv'));
+  await screen.findByText('19');
 });
