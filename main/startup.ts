@@ -13,6 +13,8 @@ import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { push } from './channels/register';
+import { registerScreenContextChannels } from './channels/screen-context';
+import { registerPermissionChannels } from './channels/system-permissions';
 import {
   closeCommandDeck,
   revealCommandDeck,
@@ -45,6 +47,8 @@ export function registerOwnChannels(localhostUrl: string): void {
   registerMainWindowChannels();
   registerDialogChannels();
   registerNativeServiceChannels(localhostUrl);
+  registerPermissionChannels();
+  registerScreenContextChannels();
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
   registerApprovalHudChannels();

@@ -92,7 +92,7 @@ export function pageTab(
   { title, url }: Record<string, string | undefined>,
   browser: string,
 ): BrowserTabInfo[] {
-  if (!url || /^(chrome:\/\/|about:|edge:\/\/|brave:\/\/)/.test(url)) return [];
+  if (!url || /^((chrome|chrome-extension|edge|brave|arc|favorites):\/\/|about:)/.test(url)) return [];
   return [{ title: title || url, url, browser }];
 }
 

@@ -1,13 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { findBrowser } from '@/scripts/tools/browser.mjs';
 import { killTree } from '@/system/child-registry';
+import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 import { CapabilityRouter } from './capability-router';
 import { inputControl } from './input-control';
 import { takeHandsOff } from './platform/hands-off';
@@ -52,113 +52,103 @@ const PAGE = `<title>Order</title><style>body { margin: 0 } * { box-sizing: bord
   <input oninput="document.title = 'Has ' + value" onkeydown="if (key = event.key, key === 'F9') document.title = 'F9 is down'"
     onkeyup="if (event.key === 'F9') document.title = 'F9 is up'">`;
 
-const needed = { Xvfb: existsSync('/usr/bin/Xvfb'), 'a browser': Boolean(findBrowser()) };
-const missing = Object.entries(needed).flatMap(([name, there]) => (there ? [] : [name]));
+const noBrowser = findBrowser() ? undefined : 'skipped: needs a browser';
+const missing = desktopMissing ?? noBrowser;
 
-describe.skipIf(missing.length > 0)(
-  `on a desktop of its own (needs ${missing.join(' and ') || 'nothing more'})`,
-  () => {
-    const folder = mkdtempSync(join(tmpdir(), 'desktop-test-'));
-    const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(PAGE));
-    const children: ChildProcess[] = [];
-    const start = (command: string, args: string[]) => {
-      const child = spawn(command, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'], detached: true });
-      children.push(child);
-      return child;
-    };
-    const openWindow = (name: string, place: string) =>
-      start(findBrowser()!, [
-        `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`,
-        `--user-data-dir=${join(folder, name)}`,
-        `--window-position=${place}`,
-        ...'--window-size=400,300 --no-first-run --disable-gpu --disable-background-networking --disable-sync --test-type'.split(
-          ' ',
-        ),
-        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ]);
-    const titles = async (): Promise<string[]> =>
-      (await call('window-context.listWindows')).windows.map(({ title }: { title: string }) => title);
-    const seen = (title: string) => vi.waitFor(async () => expect(await titles()).toContain(title), 20_000);
+describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
+  const folder = mkdtempSync(join(tmpdir(), 'desktop-test-'));
+  const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(PAGE));
+  const children: ChildProcess[] = [];
+  let desktop: Awaited<ReturnType<typeof startVirtualDesktop>>;
+  const openWindow = (name: string, place: string) => {
+    const options = [
+      `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`,
+      `--user-data-dir=${join(folder, name)}`,
+      `--window-position=${place}`,
+      ...'--window-size=400,300 --no-first-run --disable-gpu --disable-background-networking --disable-sync --test-type'.split(
+        ' ',
+      ),
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ];
+    children.push(spawn(findBrowser()!, options, { stdio: 'ignore', detached: true }));
+  };
+  const titles = async (): Promise<string[]> =>
+    (await call('window-context.listWindows')).windows.map(({ title }: { title: string }) => title);
+  const seen = (title: string) => vi.waitFor(async () => expect(await titles()).toContain(title), 20_000);
 
-    beforeAll(async () => {
-      const screen = start('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp', '-screen', '0', '1000x700x24']);
-      const number = await new Promise<string>((done) => {
-        (screen.stdio[3] as Readable).once('data', (data) => done(String(data).trim()));
-      });
-      vi.stubEnv('DISPLAY', `:${number}`);
-      vi.stubEnv('XDG_SESSION_TYPE', 'x11');
-      await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
-      openWindow('first', '0,0');
-      await seen('Order');
-    }, 60_000);
-    afterAll(async () => {
-      await Promise.all(children.reverse().map((child) => killTree(child)));
-      server.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  beforeAll(async () => {
+    desktop = await startVirtualDesktop(SCREEN.width, SCREEN.height);
+    for (const [name, value] of Object.entries(desktop.env)) vi.stubEnv(name, value);
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+    openWindow('first', '0,0');
+    await seen('Order');
+  }, 60_000);
+  afterAll(async () => {
+    await Promise.all(children.map((child) => killTree(child)));
+    await desktop.stop();
+    server.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+
+  const colourAt = async (x: number, y: number) => {
+    const { r, g, b } = (await call('screen-capture.getPixelColor', { x, y })).color;
+    return [r, g, b];
+  };
+  const BUTTON = { x: 200, y: 100 };
+  const FIELD = { x: 200, y: 250 };
+
+  test('sees a button, clicks it, and types into a field whatever the keyboard has', async () => {
+    await vi.waitFor(async () => expect(await colourAt(200, 100)).toEqual([0xe0, 0x20, 0x10]), 20_000);
+    await call('input-control.mouseClick', BUTTON);
+    await seen('Pressed');
+
+    await call('input-control.mouseClick', FIELD);
+    await call('input-control.keyboardType', { text: 'A (b) Größe, Ждать 漢🙂' });
+    await seen('Has A (b) Größe, Ждать 漢🙂');
+    await call('input-control.keyboardPress', { keys: ['Ctrl', 'A'] });
+    await call('input-control.keyboardPress', { keys: ['?'] });
+    await seen('Has ?');
+
+    expect(await call('input-control.getCursorInfo')).toEqual({
+      ...FIELD,
+      screenWidth: 1000,
+      screenHeight: 700,
     });
+    await expect(call('input-control.mouseClick', { x: 5 })).rejects.toThrow('"y" must be a number');
+    await expect(call('input-control.keyboardPress', { keys: ['ctrl', 'nokey'] })).rejects.toThrow(
+      'Unknown key: "nokey"',
+    );
+  });
 
-    const colourAt = async (x: number, y: number) => {
-      const { r, g, b } = (await call('screen-capture.getPixelColor', { x, y })).color;
-      return [r, g, b];
-    };
-    const BUTTON = { x: 200, y: 100 };
-    const FIELD = { x: 200, y: 250 };
+  test('lets go of held keys as soon as the owner is asked something', async () => {
+    await call('input-control.mouseClick', FIELD);
+    const hold = call('input-control.keyboardHold', { keys: ['f9'], durationMs: 600_000 });
+    const refused = expect(hold).rejects.toThrow('the owner is being asked');
+    await seen('F9 is down');
+    takeHandsOff();
+    await refused;
+    await seen('F9 is up');
+  });
 
-    test('sees a button, clicks it, and types into a field whatever the keyboard has', async () => {
-      await vi.waitFor(async () => expect(await colourAt(200, 100)).toEqual([0xe0, 0x20, 0x10]), 20_000);
-      await call('input-control.mouseClick', BUTTON);
-      await seen('Pressed');
+  test('finds, arranges and pictures windows', async () => {
+    openWindow('second', '300,200');
+    await vi.waitFor(async () => expect(await titles()).toHaveLength(2), 20_000);
+    await seen('Order');
+    await call('window-context.focusWindow', { title: '^f9' });
+    expect((await call('window-context.getActiveWindow')).title).toBe('F9 is up');
 
-      await call('input-control.mouseClick', FIELD);
-      await call('input-control.keyboardType', { text: 'A (b) Größe, Ждать 漢🙂' });
-      await seen('Has A (b) Größe, Ждать 漢🙂');
-      await call('input-control.keyboardPress', { keys: ['Ctrl', 'A'] });
-      await call('input-control.keyboardPress', { keys: ['?'] });
-      await seen('Has ?');
-
-      expect(await call('input-control.getCursorInfo')).toEqual({
-        ...FIELD,
-        screenWidth: 1000,
-        screenHeight: 700,
-      });
-      await expect(call('input-control.mouseClick', { x: 5 })).rejects.toThrow('"y" must be a number');
-      await expect(call('input-control.keyboardPress', { keys: ['ctrl', 'nokey'] })).rejects.toThrow(
-        'Unknown key: "nokey"',
-      );
+    await call('window-context.moveWindow', { title: 'order', x: 500, y: 300 });
+    await call('window-context.resizeWindow', { title: 'order', width: 600, height: 350 });
+    const region = { x: 500, y: 300, width: 600, height: 350 };
+    await vi.waitFor(async () => {
+      const shot = await call('window-context.focusAndCaptureWindow', { title: 'ORDER' });
+      expect(shot.region).toEqual(region);
+      // What hangs over the edge of the screen can't be pictured.
+      expect(await pngSize(Buffer.from(shot.data, 'base64'))).toEqual({ width: 500, height: 350 });
     });
-
-    test('lets go of held keys as soon as the owner is asked something', async () => {
-      await call('input-control.mouseClick', FIELD);
-      const hold = call('input-control.keyboardHold', { keys: ['f9'], durationMs: 600_000 });
-      const refused = expect(hold).rejects.toThrow('the owner is being asked');
-      await seen('F9 is down');
-      takeHandsOff();
-      await refused;
-      await seen('F9 is up');
-    });
-
-    test('finds, arranges and pictures windows', async () => {
-      openWindow('second', '300,200');
-      await vi.waitFor(async () => expect(await titles()).toHaveLength(2), 20_000);
-      await seen('Order');
-      await call('window-context.focusWindow', { title: '^f9' });
-      expect((await call('window-context.getActiveWindow')).title).toBe('F9 is up');
-
-      await call('window-context.moveWindow', { title: 'order', x: 500, y: 300 });
-      await call('window-context.resizeWindow', { title: 'order', width: 600, height: 350 });
-      const region = { x: 500, y: 300, width: 600, height: 350 };
-      await vi.waitFor(async () => {
-        const shot = await call('window-context.focusAndCaptureWindow', { title: 'ORDER' });
-        expect(shot.region).toEqual(region);
-        // What hangs over the edge of the screen can't be pictured.
-        expect(await pngSize(Buffer.from(shot.data, 'base64'))).toEqual({ width: 500, height: 350 });
-      });
-      await expect(call('window-context.focusWindow', { title: '(a+)+$' })).rejects.toThrow(
-        'No window found',
-      );
-      await expect(call('screen-capture.captureRegion', { ...region, x: 1000 })).rejects.toThrow(
-        'outside the screen',
-      );
-    });
-  },
-);
+    await expect(call('window-context.focusWindow', { title: '(a+)+$' })).rejects.toThrow('No window found');
+    await expect(call('screen-capture.captureRegion', { ...region, x: 1000 })).rejects.toThrow(
+      'outside the screen',
+    );
+  });
+});

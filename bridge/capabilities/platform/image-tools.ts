@@ -25,17 +25,15 @@ export async function rawToPng({ data, width, height, channels }: RawImage): Pro
     .toBuffer();
 }
 
-/** The part of a picture that lies in the area, or nothing when none does. */
-export async function cropPng(png: Uint8Array, area: Area): Promise<Buffer | undefined> {
-  const sharp = await load();
-  const image = sharp(png);
-  const { width: fullWidth = 1, height: fullHeight = 1 } = await image.metadata();
+/** The part of a picture that lies in the area, or nothing when that is only `least` pixels wide or high. */
+export async function cropPng(png: Uint8Array, area: Area, least = 0): Promise<Buffer | undefined> {
+  const full = await pngSize(png);
   const left = Math.max(0, Math.round(area.x));
   const top = Math.max(0, Math.round(area.y));
-  const width = Math.min(Math.round(area.width), fullWidth - left);
-  const height = Math.min(Math.round(area.height), fullHeight - top);
-  if (width <= 0 || height <= 0) return undefined;
-  return image.extract({ left, top, width, height }).png().toBuffer();
+  const width = Math.min(full.width, Math.round(area.x + area.width)) - left;
+  const height = Math.min(full.height, Math.round(area.y + area.height)) - top;
+  if (width <= least || height <= least) return undefined;
+  return (await load())(png).extract({ left, top, width, height }).png().toBuffer();
 }
 
 /** As wide as said, with the height in proportion. */

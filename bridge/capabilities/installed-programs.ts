@@ -1,0 +1,117 @@
+import type { Dirent } from 'node:fs';
+import { access, constants, readdir, readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { delimiter, extname, join, parse } from 'node:path';
+import type { ExecutableEntry } from '@/common/channels/desktop';
+import { isRecord } from '@/common/daemon/json.pure';
+import { envWithAgentPath } from '@/quarn/cli/agent-path';
+import { iconOf, isWebShellApp } from './platform/app-icons';
+import { powershell } from './platform/powershell';
+
+/** What the user can point an agent to: the applications, then the command-line tools that were installed by hand. */
+export async function listInstalledPrograms(): Promise<ExecutableEntry[]> {
+  const list = { darwin: macApps, win32: windowsApps }[process.platform as string] ?? linuxApps;
+  const [apps, tools] = await Promise.all([list().catch(() => []), commandLineTools()]);
+  return [...byName(apps), ...byName(tools)];
+}
+
+const byName = (entries: ExecutableEntry[]) => entries.sort((a, b) => a.name.localeCompare(b.name));
+
+const entry = (kind: 'app' | 'cli', name: string, path: string, description = ''): ExecutableEntry => ({
+  kind,
+  name,
+  path,
+  description: description || path,
+  cliCommands: [],
+  isWebShellApp: false,
+});
+
+const filesIn = (folder: string): Promise<Dirent[]> =>
+  readdir(folder, { withFileTypes: true }).catch(() => []);
+
+async function macApps(): Promise<ExecutableEntry[]> {
+  const folders = ['/Applications', '/System/Applications', join(homedir(), 'Applications')];
+  const lists = await Promise.all(
+    folders.map(async (folder) => (await filesIn(folder)).map(({ name }) => join(folder, name))),
+  );
+  const apps = lists.flat().filter((path) => extname(path) === '.app');
+  return Promise.all(
+    apps.map(async (path) => ({
+      ...entry('app', parse(path).name, path),
+      icon: (await iconOf(path)) ?? undefined,
+      isWebShellApp: isWebShellApp(path),
+    })),
+  );
+}
+
+async function windowsApps(): Promise<ExecutableEntry[]> {
+  const output = await powershell('ConvertTo-Json -Compress @(Get-StartApps)', { timeout: 15_000 });
+  const apps: unknown = JSON.parse(output || '[]');
+  return [apps]
+    .flat()
+    .filter(isRecord)
+    .map(({ Name, AppID }) => entry('app', String(Name), String(AppID)));
+}
+
+/** Where Linux desktops look for the applications of their menus; the user's own come first and win. */
+async function linuxApps(): Promise<ExecutableEntry[]> {
+  const { XDG_DATA_HOME, XDG_DATA_DIRS } = process.env;
+  const roots = [
+    XDG_DATA_HOME || join(homedir(), '.local/share'),
+    ...(XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':'),
+  ];
+  const found = new Map<string, ExecutableEntry | undefined>();
+  for (const root of roots) {
+    const folder = join(root, 'applications');
+    for (const { name } of await filesIn(folder)) {
+      if (extname(name) !== '.desktop' || found.has(name)) continue;
+      found.set(name, readMenuEntry(await readFile(join(folder, name), 'utf8').catch(() => '')));
+    }
+  }
+  return [...found.values()].filter((app) => app !== undefined);
+}
+
+/** Nothing for entries that menus don't show. */
+export function readMenuEntry(text: string): ExecutableEntry | undefined {
+  const [, section = ''] = text.split(/^\[Desktop Entry\]\s*$/m);
+  const values = new Map(
+    section
+      .split(/^\[/m)[0]!
+      .split('\n')
+      .map((line) => line.split(/\s*=\s*(.*)/s, 2) as [string, string]),
+  );
+  const is = (key: string) => values.get(key)?.trim() === 'true';
+  const name = values.get('Name')?.trim();
+  const program = values.get('Exec')?.match(/^"([^"]+)"|^\S+/);
+  if (!name || !program || is('NoDisplay') || is('Hidden')) return undefined;
+  return entry('app', name, program[1] ?? program[0], values.get('Comment')?.trim());
+}
+
+/** The system's own folders hold thousands of programs that nobody would name to an agent. */
+const SYSTEM_FOLDERS = /^(\/usr)?\/s?bin\/?$|^[a-z]:\\windows/i;
+
+async function commandLineTools(): Promise<ExecutableEntry[]> {
+  const { PATH = '' } = envWithAgentPath();
+  const folders = [...new Set(PATH.split(delimiter))].filter(
+    (folder) => folder && !SYSTEM_FOLDERS.test(folder),
+  );
+  const tools = new Map<string, ExecutableEntry>();
+  for (const folder of folders) {
+    for (const file of await filesIn(folder)) {
+      const path = join(folder, file.name);
+      const { name, ext } = parse(file.name);
+      const isWindows = process.platform === 'win32';
+      const runs = isWindows
+        ? /^\.(exe|cmd|bat)$/i.test(ext)
+        : !file.isDirectory() &&
+          (await access(path, constants.X_OK).then(
+            () => true,
+            () => false,
+          ));
+      const command = isWindows ? name : file.name;
+      // The first one on the path is the one that runs.
+      if (runs && !tools.has(command)) tools.set(command, entry('cli', command, path));
+    }
+  }
+  return [...tools.values()];
+}

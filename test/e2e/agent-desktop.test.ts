@@ -1,0 +1,35 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp } from '@/test/launch-app';
+import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
+
+declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
+
+test.skipIf(desktopMissing)(
+  `an agent of the cloud sees the desktop and clicks there once its owner allows it ${desktopMissing ?? ''}`,
+  async () => {
+    const desktop = await startVirtualDesktop(1920, 1080);
+    onTestFinished(desktop.stop);
+    const app = await launchApp({ env: { ...desktop.env, DESKTOP_HEADLESS: '0' } });
+    const { page: cloud } = await app.signUp();
+    const { page } = app;
+    const bridge = () => page.evaluate(() => desktopApi.bridgeGetStatus());
+    await expect.poll(async () => (await bridge())?.state, { timeout: 30_000 }).toBe('connected');
+    const { deviceId } = (await bridge())!;
+    // biome-ignore lint/suspicious/noExplicitAny: answers of every shape.
+    const tool = (action: string, params = {}): Promise<any> =>
+      cloud(`POST /bridge/devices/${deviceId}/commands`, { capability: 'tool', action, params });
+
+    const { windows } = (await tool('listWindows')).data;
+    const [{ region }] = windows.filter(({ title }: { title: string }) => title === 'Brimlet');
+    const { data } = (await tool('captureWindowScreenshot', { title: 'Brimlet' })).data;
+    expect(Buffer.from(data, 'base64').length).toBeGreaterThan(10_000);
+
+    const skip = page.getByRole('button', { name: 'Skip for now' });
+    const { x, y } = (await skip.boundingBox())!;
+    const click = tool('mouseClick', { x: region.x + x + 5, y: region.y + y + 5 });
+    await app.desktop.answerDialog({ button: 'Allow Once' });
+    expect(await click).toMatchObject({ status: 'success' });
+    await expect.poll(() => skip.isVisible()).toBe(false);
+    await app.quit();
+  },
+);
