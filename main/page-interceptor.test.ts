@@ -36,13 +36,14 @@ test("pages get the session's cookies, keep theirs in it, and foreign requests g
     },
     fetch: vi.fn(async () => new Response('network')),
   };
-  const stop = interceptPages(session as unknown as Session, 'http://localhost:51733', async (request) => {
+  const handle = async (request: Request) => {
     const headers = new Headers([
       ['set-cookie', 'kept=1'],
       ['set-cookie', 'gone=; Max-Age=0'],
     ]);
     return new Response(request.headers.get('cookie'), { headers });
-  });
+  };
+  const stop = interceptPages(session as unknown as Session, 'http://localhost:51733', handle, 'static');
 
   expect(await (await answer(new Request(url))).text()).toBe('a=1; b=2');
   expect(session.cookies.set).toHaveBeenCalledExactlyOnceWith({ url, name: 'kept', value: '1' });

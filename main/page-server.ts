@@ -45,7 +45,7 @@ interface Framework {
  * WebSocket, which can't be answered on the way.
  */
 export function createPageServer(options: PageServerOptions): PageServer {
-  const { development, port } = options;
+  const { development, directory, buildFolder, port } = options;
   const localhostUrl = `http://localhost:${port}`;
   const byNetwork = { localhostUrl, createInterceptor: () => () => {} };
   if (options.external) return { ...byNetwork, ready: Promise.resolve(), close: async () => {} };
@@ -62,6 +62,7 @@ export function createPageServer(options: PageServerOptions): PageServer {
     }
   });
 
+  const built = join(directory, buildFolder, 'static');
   let framework: Framework | undefined;
   const ready = (async () => {
     if (development) await listen(server, port);
@@ -74,7 +75,9 @@ export function createPageServer(options: PageServerOptions): PageServer {
 
   return {
     ...byNetwork,
-    ...(development ? {} : { createInterceptor: (session) => interceptPages(session, localhostUrl, handle) }),
+    ...(development
+      ? {}
+      : { createInterceptor: (session) => interceptPages(session, localhostUrl, handle, built) }),
     ready,
     async close() {
       server.close();

@@ -14,6 +14,7 @@ import {
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { compileModulesAhead } from './compile-ahead.mjs';
 import { Obstacle, root, run } from './run.mjs';
 
 /** Everything that the pages are made of. */
@@ -25,6 +26,7 @@ const SOURCES = [
   'postcss.config.mjs',
   'tsconfig.json',
   'package-lock.json',
+  'scripts/tools/compile-ahead.mjs',
 ];
 const BUILDS = 'dist/pages';
 /** How many builds stay: apps that run for long load parts of theirs late. */
@@ -84,6 +86,7 @@ async function build(target) {
   const built = join(root, '.next');
   const standalone = join(built, 'standalone');
   cpSync(join(built, 'static'), join(standalone, '.next/static'), { recursive: true });
+  await compileModulesAhead(join(standalone, '.next/static/chunks'));
   if (existsSync(join(root, 'public'))) {
     cpSync(join(root, 'public'), join(standalone, 'public'), { recursive: true });
   }

@@ -4,13 +4,18 @@ import '@fontsource-variable/jetbrains-mono/wght.css';
 import '@/src/components/kit/theme.css';
 import type { Metadata } from 'next';
 import type { ReactNode } from 'react';
+import { preload } from 'react-dom';
 import { ThemeScript } from '@/src/components/kit/theme-script';
 import { Frame } from '@/src/components/shell/frame';
 import { Providers } from '@/src/components/shell/providers';
 
+/** The browser would ask for the text's font only once it lays out the first words, in another one. */
+const TEXT_FONT = new URL('@fontsource-variable/inter/files/inter-latin-opsz-normal.woff2', import.meta.url);
+
 export const metadata: Metadata = { title: 'Brimlet' };
 
 export default function RootLayout({ children }: { children: ReactNode }) {
+  preload(TEXT_FONT.pathname, { as: 'font', type: 'font/woff2', crossOrigin: '' });
   return (
     // The theme is put on the element before React sees it.
     <html lang="en" suppressHydrationWarning>

@@ -5,7 +5,7 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo, useState
 import { resetAnalytics, trackUserSignedOut } from '@/src/components/common/analytics';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
-import { authClient, forgetSession, restoreSession } from './browser-session';
+import { followSession, forgetSession, restoreSession } from './browser-session';
 
 export type AuthStatus = 'checking' | 'authenticated' | 'signed-out';
 
@@ -23,14 +23,11 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     let gone = false;
     const apply = (session: Session | null) =>
       gone || setAuth({ status: session ? 'authenticated' : 'signed-out', session });
-    const { data } = authClient().auth.onAuthStateChange((event, session) => {
-      // The first session is read below, with more patience than the client has.
-      if (event !== 'INITIAL_SESSION') apply(session);
-    });
     restoreSession().then(apply, () => apply(null));
+    const stop = followSession(apply);
     return () => {
       gone = true;
-      data.subscription.unsubscribe();
+      stop();
     };
   }, []);
 

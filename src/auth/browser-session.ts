@@ -1,32 +1,53 @@
 'use client';
 
-import { createBrowserClient } from '@supabase/ssr';
 import type { Session, SupabaseClient } from '@supabase/supabase-js';
 import {
   formatSessionRefreshFailureAlert,
+  hasUnexpiredAccessSession,
   refreshSessionWithRetry,
 } from '@/src/actions/session-refresh.pure';
 import { SESSION_COOKIE } from './cookie';
 import { PAGE_KEY } from './page-key';
 
-let client: SupabaseClient | undefined;
+let client: Promise<SupabaseClient['auth']> | undefined;
 
-/** This window's client of the authentication service. It keeps the session in cookies and renews it. */
-export function authClient(): SupabaseClient {
-  client ??= createBrowserClient(location.origin, PAGE_KEY, { cookieOptions: { name: SESSION_COOKIE } });
+/**
+ * This window's client of the authentication service. It keeps the session in cookies and renews it. It is large, so
+ * it is loaded by whoever needs it first: the frame stands without it.
+ */
+function authClient(): Promise<SupabaseClient['auth']> {
+  client ??= import('@supabase/ssr').then(({ createBrowserClient }) => {
+    const cookieOptions = { name: SESSION_COOKIE };
+    return createBrowserClient(location.origin, PAGE_KEY, { cookieOptions }).auth;
+  });
   return client;
 }
 
-/** A long session is cut into numbered cookies. */
-function hasStoredSession(): boolean {
-  return new RegExp(`(?:^|; )${SESSION_COOKIE}(?:\\.0)?=`).test(document.cookie);
+/** A session with less than this left is renewed before anybody uses it. */
+const RENEWED_BEFORE = 120_000;
+
+const COOKIE = new RegExp(`^${SESSION_COOKIE}(?:\\.\\d)?=`);
+
+/** What the client keeps in the cookies: JSON in base64, cut into numbered pieces when it is long. */
+function storedSession(): Session | null {
+  const pieces = document.cookie.split('; ').filter((cookie) => COOKIE.test(cookie));
+  if (pieces.length === 0) return null;
+  const text = pieces
+    .sort()
+    .map((piece) => piece.replace(COOKIE, ''))
+    .join('');
+  const bytes = atob(text.replace('base64-', '').replaceAll('-', '+').replaceAll('_', '/'));
+  return JSON.parse(new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))));
 }
 
 /** The stored session, renewed if it ran out; null when there is none or the service ended it. */
 export async function restoreSession(): Promise<Session | null> {
-  const { data } = await authClient().auth.getSession();
-  if (data.session || !hasStoredSession()) return data.session;
-  const outcome = await refreshSessionWithRetry(() => authClient().auth.refreshSession());
+  const stored = storedSession();
+  if (!stored || hasUnexpiredAccessSession(stored, Date.now() + RENEWED_BEFORE)) return stored;
+  const auth = await authClient();
+  const { data } = await auth.getSession();
+  if (data.session) return data.session;
+  const outcome = await refreshSessionWithRetry(() => auth.refreshSession());
   if (!outcome.session) {
     const { visibilityState } = document;
     console.warn(
@@ -36,15 +57,31 @@ export async function restoreSession(): Promise<Session | null> {
   return outcome.session;
 }
 
+/** Tells when the session is renewed, replaced or ended. The client for that comes once the page stands. */
+export function followSession(tell: (session: Session | null) => void): () => void {
+  let stop = () => {};
+  const waiting = requestIdleCallback(async () => {
+    const { data } = (await authClient()).onAuthStateChange((event, session) => {
+      // None to begin with says nothing: `restoreSession` has more patience than the client.
+      if (session || event !== 'INITIAL_SESSION') tell(session);
+    });
+    stop = () => data.subscription.unsubscribe();
+  });
+  return () => {
+    cancelIdleCallback(waiting);
+    stop();
+  };
+}
+
 /** The user's access token; null when nobody is signed in. */
 export async function getAccessToken(): Promise<string | null> {
-  const { data } = await authClient().auth.getSession();
+  const { data } = await (await authClient()).getSession();
   return data.session?.access_token ?? null;
 }
 
 /** Takes over a session that was opened elsewhere: by a form of this page or in the system browser. */
 export async function adoptSession(tokens: { accessToken: string; refreshToken: string }): Promise<Session> {
-  const { data, error } = await authClient().auth.setSession({
+  const { data, error } = await (await authClient()).setSession({
     access_token: tokens.accessToken,
     refresh_token: tokens.refreshToken,
   });
@@ -54,7 +91,7 @@ export async function adoptSession(tokens: { accessToken: string; refreshToken: 
 
 /** Signs this computer out. The session goes from here also when the service can't be told. */
 export async function forgetSession(): Promise<void> {
-  const { error } = await authClient().auth.signOut({ scope: 'local' });
+  const { error } = await (await authClient()).signOut({ scope: 'local' });
   if (!error) return;
   for (const cookie of document.cookie.split('; ')) {
     const name = cookie.split('=')[0] ?? '';
