@@ -159,7 +159,9 @@ export class WebContents extends EventEmitter {
       this.#console(LEVELS[type] ?? 'info', message, (place?.lineNumber ?? -1) + 1, place?.url ?? '');
     });
     session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, lineNumber, url } }) => {
-      this.#console('error', `Uncaught ${exception?.description ?? text}`, lineNumber + 1, url ?? '');
+      // The message alone, as a page's console shows it folded.
+      const [thrown = ''] = (exception?.description ?? String(exception?.value ?? '')).split('\n    at ');
+      this.#console('error', `${text} ${thrown}`.trim(), lineNumber + 1, url ?? '');
     });
     session.on('Inspector.targetCrashed', () => {
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });

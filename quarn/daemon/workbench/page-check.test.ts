@@ -77,7 +77,7 @@ test('finds what a developer would see, and photographs the page', async () => {
   expect([...broken.issues].sort((a, b) => a.text.localeCompare(b.text))).toEqual([
     { kind: 'request', text: `500 ${base}/api/cakes` },
     { kind: 'console', text: 'Sold out (shop.js:1)' },
-    { kind: 'console', text: expect.stringMatching(/^Uncaught Error: No cakes[\s\S]*\(shop\.js:1\)$/) },
+    { kind: 'console', text: 'Uncaught Error: No cakes (shop.js:1)' },
   ]);
   expect(broken).toMatchObject({ ok: false, screenshotPath: expect.any(String) });
   expect(summarizePage(broken)).toBe('Opened, but 2 errors on the page and 1 thing failed to load.');

@@ -17,6 +17,7 @@ const LOAD_TIMEOUT_MS = 20_000;
 const SETTLE_MS = 1_500;
 /** A page that draws itself again and again can say the same thing a thousand times. */
 const MAX_ISSUES = 25;
+const MAX_TEXT = 2_000;
 const PICTURE_TIMEOUT_MS = 5_000;
 const VIEWPORT = { width: 1280, height: 900 };
 
@@ -69,7 +70,7 @@ const ABORTED = -3;
 
 function collectInto(issues: PageIssue[]): PageWindowEvents {
   const add = (kind: PageIssue['kind'], text: string) => {
-    if (issues.length < MAX_ISSUES) issues.push({ kind, text });
+    if (issues.length < MAX_ISSUES) issues.push({ kind, text: text.slice(0, MAX_TEXT) });
   };
   return {
     // Warnings are left out: an agent that is handed some mends what was never broken.

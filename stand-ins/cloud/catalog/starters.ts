@@ -68,7 +68,7 @@ export default function Layout({ children }: { children: ReactNode }) {
   'app/globals.css': `body { margin: 0; font-family: system-ui, sans-serif; }
 main { min-height: 100vh; display: grid; place-content: center; text-align: center; }
 `,
-  '.gitignore': 'node_modules\n.next\nnext-env.d.ts\n.env*.local\n',
+  '.gitignore': 'node_modules\n.next\nnext-env.d.ts\n*.tsbuildinfo\n.env*.local\n',
 });
 
 const mobile = (name: string): Files => ({
