@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -247,9 +247,16 @@ test('checks paths, command text and approval before a capability runs', async (
   const asked: CapabilityRequest[] = [];
   const decisions = ['allow_once', 'deny'] as const;
   const ran = vi.fn(async () => ({ success: false, error: 'exit 1' }));
+  const failing = async () => {
+    throw new Error('Timeout 10000ms exceeded.\nCall log:\n  - fill("my-password")');
+  };
   start(
     {},
-    { shell: { runCommand: ran }, filesystem: { moveFile: ran }, browser: { uploadFile: ran } },
+    {
+      shell: { runCommand: ran },
+      filesystem: { moveFile: ran },
+      browser: { uploadFile: ran, fill: failing },
+    },
     { requestApproval: async (request) => decisions[asked.push(request) - 1]! },
   );
   const documents = '~/Documents/a.txt';
@@ -257,10 +264,15 @@ test('checks paths, command text and approval before a capability runs', async (
     { capability: 'filesystem', action: 'moveFile', params: { source: documents, destination: '~/.ssh/x' } },
     { capability: 'tool', action: 'uploadFile', params: { filePaths: [documents, '~/.ssh/id_rsa'] } },
     { capability: 'shell', action: 'runCommand', params: { command: 'cat', args: ['~/.ssh/id_rsa'] } },
-    { capability: 'shell', action: 'runCommand', params: { command: 'cat id_rsa', cwd: '~/.ssh' } },
+    {
+      capability: 'shell',
+      action: 'runCommand',
+      params: { command: 'cat id_rsa', cwd: '%USERPROFILE%/.ssh' },
+    },
     { capability: 'tool', action: 'runCommand', params: { command: 'ls', apiKey: 'live-key' } },
     // Only an agent on this computer may run the tool without a question.
     { capability: 'shell', action: 'runCommand', params: { command: 'brimlet task list' } },
+    { capability: 'browser', action: 'fill', params: { ref: 'e1', text: 'my-password' } },
   );
   const denied = (error: RegExp) => ({
     type: 'response',
@@ -271,9 +283,10 @@ test('checks paths, command text and approval before a capability runs', async (
     denied(/^Path is blocked: /),
     denied(/^Path is blocked: /),
     denied(/protected path: ~\/\.ssh\/id_rsa$/),
-    denied(/protected folder: ~\/\.ssh$/),
+    denied(/protected folder: .*\/\.ssh$/),
     { type: 'response', status: 'success', data: { success: false, error: 'exit 1' } },
     denied(/^User denied the request$/),
+    { type: 'response', status: 'error', error: expect.stringContaining('Timeout') },
   ]);
   expect(ran.mock.calls).toEqual([[{ command: 'ls', apiKey: 'live-key' }]]);
   expect(asked).toHaveLength(2);
@@ -284,11 +297,40 @@ test('checks paths, command text and approval before a capability runs', async (
   });
   expect(entries[5]).toMatchObject({ result: 'denied', approvalAction: 'denied' });
   expect(entries[5]).not.toHaveProperty('error');
-  expect(JSON.stringify(entries)).not.toContain('live-key');
+  expect(JSON.stringify(entries)).not.toMatch(/live-key|my-password/);
+});
+
+test('the owner says how large a file may be that agents read or write', () => {
+  start({}, { filesystem: { readFile: echo, writeFile: echo } });
+  void client.updateSecurity({ allowedPaths: [], maxFileSizeBytes: 2 * 1024 * 1024 });
+  const path = join(mkdtempSync(join(tmpdir(), 'bridge-')), 'file');
+  const sizes = [2 * 1024 * 1024, 2 * 1024 * 1024 + 1];
+  const verdicts = sizes.map((size) => {
+    const content = 'x'.repeat(size);
+    writeFileSync(path, content);
+    const calls = [
+      client.resolveToolCall('readFile', { path }),
+      client.resolveToolCall('writeFile', { path, content }),
+    ];
+    return calls.map((call) => call.status === 'error' && call.reason);
+  });
+  const refusal = 'File size exceeds limit of 2MB';
+  expect(verdicts).toEqual([
+    [false, false],
+    [`${refusal}. Read the part that you need with shell.runCommand.`, refusal],
+  ]);
 });
 
 test('a local agent needs no leave for a plain call of the brimlet tool, and for nothing that looks like one', () => {
-  start({}, { shell: { runCommand: echo, runPython: echo }, 'input-control': { clickOnRef: echo } });
+  start(
+    {},
+    {
+      shell: { runCommand: echo, runPython: echo },
+      'input-control': { clickOnRef: echo },
+      filesystem: { searchFiles: echo },
+      system: { openApplication: echo },
+    },
+  );
   expect(client.resolveToolCall('runCommand', { command: 'brimlet', args: ['status'], timeout: 5 })).toEqual({
     status: 'ok',
     capability: 'shell',
@@ -301,9 +343,14 @@ test('a local agent needs no leave for a plain call of the brimlet tool, and for
     ['runCommand', { command: 'brimlet status; rm a' }],
     ['runPython', { code: 'brimlet' }],
     ['clickOnRef', { ref: 'e1' }],
+    ['searchFiles', { path: '~/Documents/a' }],
+    ['openApplication', { appName: '\\\\host\\share\\setup.exe' }],
   ] as const) {
     expect(client.resolveToolCall(name, params)).toMatchObject({ params, requiresApproval: true });
   }
+  expect(client.resolveToolCall('openApplication', { appName: 'Notes' })).toMatchObject({
+    requiresApproval: false,
+  });
 });
 
 test('no agent moves the mouse while the owner is being asked', async () => {

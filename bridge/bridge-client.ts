@@ -237,7 +237,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   /** Keeps what an agent did here, and tells the pages. Answers the entry as it is kept. */
   recordActivity(activity: BridgeActivityEntry): BridgeActivityEntry {
     const entry = { ...activity, params: paramsToKeep(activity.params) };
-    if (entry.error !== undefined) entry.error = redact(entry.error);
+    // A browser tells after its failure all it did before, and with it what it was to type.
+    if (entry.error !== undefined) entry.error = redact(entry.error.split('\nCall log:')[0]);
     this.logger.log(entry);
     this.emit('activity', entry);
     return entry;
@@ -383,12 +384,19 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
 }
 
 const LOGGED_TEXT = 2_000;
+/** What an agent types or copies is named so. */
+const TYPED = new Set(['text', 'value']);
 
-/** The log is a file and stands on pages: credentials stay out of it, and so do the files that agents write. */
+/**
+ * The log is a file and stands on pages: credentials stay out of it, and so do the files that agents write. What they
+ * type may be a password, which nothing else tells.
+ */
 function paramsToKeep(params: CapabilityParams): CapabilityParams {
-  const text = JSON.stringify(redactValue(params), (_, value) =>
-    typeof value === 'string' && value.length > LOGGED_TEXT ? `${value.slice(0, LOGGED_TEXT)}…` : value,
-  );
+  const text = JSON.stringify(redactValue(params), (name, value) => {
+    if (typeof value !== 'string') return value;
+    if (TYPED.has(name)) return `(${value.length} characters)`;
+    return value.length > LOGGED_TEXT ? `${value.slice(0, LOGGED_TEXT)}…` : value;
+  });
   return JSON.parse(text);
 }
 

@@ -43,9 +43,11 @@ test('keeps file paths to the allowed folders and out of the protected ones', ()
     outside('~/Documents/../secret'),
   ]);
   security.updatePolicy({ ...policy(), allowedPaths: [] });
-  expect(verdicts(['/etc/hosts', '~/.env/inside', '~/.ssh/id_rsa'])).toEqual([
+  expect(verdicts(['/etc/hosts', '~/.env/inside', '~/.ssh/id_rsa', '~/.ssh'])).toEqual([
     undefined,
     undefined,
+    `Path is blocked: ${home}/.ssh/**`,
+    // Moved away as a whole, its files would lie open.
     `Path is blocked: ${home}/.ssh/**`,
   ]);
 });
@@ -76,10 +78,16 @@ test('refuses commands by their words and by the protected paths they name', () 
     ['cat ~/.ssh/id_rsa', names('~/.ssh/id_rsa')],
     [`cat "${home}/.ssh/id_rsa"`, names(`${home}/.ssh/id_rsa`)],
     ["import os; os.system('cat ~/.aws/credentials')", names('~/.aws/credentials')],
+    ['cat "$HOME"/.ssh/id_rsa', names('$HOME/.ssh/id_rsa')],
+    ['cat .ssh/id_rsa', names('.ssh/id_rsa')],
+    ['cd ~/.ssh && cat id_rsa', names('~/.ssh')],
+    ['const { env } = process; env.HOME + "/x".env', undefined],
     ['sudo SHUTDOWN -h now', blocked('shutdown')],
     ['rm -rf /tmp/some-project', blocked('rm -rf /')],
   ];
   expect(cases.map(([command]) => [command, security.validateCommand(command).reason])).toEqual(cases);
+
+  expect(security.validateCommand('cat .ssh/id_rsa', '/srv').valid).toBe(true);
 
   security.updatePolicy({ ...policy(), allowedCommands: ['git'] });
   expect(security.validateCommand(' GIT status').valid).toBe(true);

@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, normalize, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
@@ -27,26 +27,32 @@ export class BridgeSecurity {
   }
 
   validateFilePath(filePath: string): Verdict {
-    const path = resolve(expandHome(filePath));
+    const path = resolvePath(filePath);
     const blocked = this.blockingPattern(path);
     if (blocked !== undefined) return refused(`Path is blocked: ${blocked}`);
     const { allowedPaths } = this.policy;
     if (allowedPaths.length === 0) return { valid: true };
+    const patterns = allowedPaths.map(readPattern);
     const real = realForm(path);
     // The allowed folder must hold the path as written and also where its links lead.
     const allowed =
       real !== undefined &&
-      allowedPaths.some((pattern) => matchesPattern(path, pattern)) &&
-      allowedPaths.some((pattern) => matchesReal(real, pattern));
+      patterns.some((pattern) => matchesPattern(path, pattern.prefix, pattern)) &&
+      patterns.some((pattern) => matchesPattern(real, pattern.realPrefix, pattern));
     return allowed ? { valid: true } : refused(`Path not in allowed list: ${filePath}`);
   }
 
-  /** For shell command lines and for the source text of scripts. */
-  validateCommand(command: string): Verdict {
+  /** Whether a folder is protected, and with it all that a command finds there without a path. */
+  isProtected(folder: string): boolean {
+    return this.blockingPattern(folder) !== undefined;
+  }
+
+  /** For shell command lines and for the source text of scripts. `folder` is where they run. */
+  validateCommand(command: string, folder = homedir()): Verdict {
     const text = command.trim().toLowerCase();
     const blocked = this.policy.blockedCommands.find((entry) => text.includes(entry.toLowerCase()));
     if (blocked !== undefined) return refused(`Command contains blocked pattern: ${blocked}`);
-    const token = this.findBlockedPathReference(command);
+    const token = this.findBlockedPathReference(command, folder);
     if (token !== undefined) return refused(`Command references a protected path: ${token}`);
     const { allowedCommands } = this.policy;
     if (allowedCommands.length === 0) return { valid: true };
@@ -59,9 +65,21 @@ export class BridgeSecurity {
    * The first thing in the text that looks like a path and is protected. This scans, it doesn't parse
    * a shell; allowed paths play no part, since commands rightly touch much more than those.
    */
-  findBlockedPathReference(command: string): string | undefined {
-    const tokens = command.replace(/["'`]/g, ' ').match(/[~/][^\s()<>|;&]*/g) ?? [];
-    return tokens.find((token) => this.blockingPattern(resolve(expandTilde(token))) !== undefined);
+  findBlockedPathReference(command: string, folder = homedir()): string | undefined {
+    const patterns = this.policy.blockedPaths.map(readPattern);
+    const isBlocked = (path: string) =>
+      this.blockingPattern(resolve(folder, expandInShell(path)), patterns) !== undefined;
+    // A quote ends a path in a script; for a shell it may stand in the middle of one.
+    const texts = [' ', ''].map((quote) => command.replace(/["'`]/g, quote));
+    const words = new Set(texts.flatMap((text) => text.split(/[\s()<>|;&]+/)));
+    for (const word of words) {
+      // Without a slash it is rarely a file: `.env` is also a part of much code.
+      if (!/[~/\\]/.test(word)) continue;
+      const fromRoot = word.slice(Math.max(0, word.search(/[~/]|\$HOME\b|\$\{HOME\}|%USERPROFILE%/i)));
+      const found = [fromRoot, word].find(isBlocked);
+      if (found !== undefined) return found;
+    }
+    return undefined;
   }
 
   /** Counts the request when it is allowed. */
@@ -85,17 +103,26 @@ export class BridgeSecurity {
       : refused(`File size exceeds limit of ${Math.round(limit / MEBIBYTE)}MB`);
   }
 
-  /** Judged as written and by where links lead, so that neither a link nor another case opens a protected file. */
-  private blockingPattern(path: string): string | undefined {
+  /**
+   * What protects the path, or the folder that it is. Judged as written and by where links lead, so that neither a link
+   * nor another case opens a protected file.
+   */
+  private blockingPattern(
+    path: string,
+    patterns = this.policy.blockedPaths.map(readPattern),
+  ): string | undefined {
     const real = realForm(path);
-    return this.policy.blockedPaths.find(
-      (pattern) => matchesPattern(path, pattern) || (real !== undefined && matchesReal(real, pattern)),
-    );
+    const blocks = (pattern: Pattern, end: string) =>
+      matchesPattern(path + end, pattern.prefix, pattern) ||
+      (real !== undefined && matchesPattern(real + end, pattern.realPrefix, pattern));
+    return patterns.find((pattern) => blocks(pattern, '') || blocks(pattern, sep))?.text;
   }
 }
 
-/** A path as a person or agent writes it, with the home folder put in. Capabilities open the same form. */
-export function expandHome(path: string): string {
+/** The path that a person or agent means, with the home folder put in and without `..`: what is judged is what is opened. */
+export const resolvePath = (path: string): string => resolve(expandHome(path));
+
+function expandHome(path: string): string {
   if (path === '~') return homedir();
   if (path.startsWith('~/') || path.startsWith('~\\')) return join(homedir(), path.slice(2));
   const windowsHome = '%USERPROFILE%';
@@ -105,33 +132,34 @@ export function expandHome(path: string): string {
 
 const expandTilde = (text: string) => (text.startsWith('~') ? join(homedir(), text.slice(1)) : text);
 
+const expandInShell = (text: string) =>
+  expandTilde(text.replace(/^(?:\$HOME|\$\{HOME\}|%USERPROFILE%)/i, '~'));
+
+interface Pattern {
+  /** As the owner wrote it. */
+  text: string;
+  prefix: string;
+  /** Where the prefix really lies, if it isn't a link to nowhere. */
+  realPrefix: string | undefined;
+  oneLevel: boolean;
+}
+
 /**
  * `folder/**` is everything beneath the folder, `prefix*` one level of names that begin so,
  * anything else a plain beginning of the path.
  */
-export function matchesPattern(path: string, pattern: string): boolean {
-  const { prefix, oneLevel } = readPattern(pattern);
-  return startsWithin(path, prefix, oneLevel);
+function readPattern(text: string): Pattern {
+  const path = text.startsWith('~') ? normalize(expandTilde(text)) : text;
+  const prefix = path.replace(/\*{1,2}$/, '');
+  const real = prefix && realForm(prefix);
+  const realPrefix = real && prefix.endsWith(sep) && !real.endsWith(sep) ? real + sep : real;
+  return { text, prefix, realPrefix, oneLevel: path.length - prefix.length === 1 };
 }
 
-function matchesReal(realPath: string, pattern: string): boolean {
-  const { prefix, oneLevel } = readPattern(pattern);
-  if (prefix === '') return true;
-  const realPrefix = realForm(prefix);
-  if (realPrefix === undefined) return false;
-  const withEnd = prefix.endsWith(sep) && !realPrefix.endsWith(sep) ? realPrefix + sep : realPrefix;
-  return startsWithin(realPath, withEnd, oneLevel);
-}
-
-function readPattern(pattern: string): { prefix: string; oneLevel: boolean } {
-  const text = pattern.startsWith('~') ? normalize(expandTilde(pattern)) : pattern;
-  if (text.endsWith('**')) return { prefix: text.slice(0, -2), oneLevel: false };
-  if (text.endsWith('*')) return { prefix: text.slice(0, -1), oneLevel: true };
-  return { prefix: text, oneLevel: false };
-}
-
-function startsWithin(path: string, prefix: string, oneLevel: boolean): boolean {
-  return path.startsWith(prefix) && !(oneLevel && path.slice(prefix.length).includes(sep));
+function matchesPattern(path: string, prefix: string | undefined, { oneLevel }: Pattern): boolean {
+  return (
+    prefix !== undefined && path.startsWith(prefix) && !(oneLevel && path.slice(prefix.length).includes(sep))
+  );
 }
 
 /** The path with links followed, as far as it exists. A link that leads nowhere yet has no real form. */
@@ -139,17 +167,19 @@ function realForm(path: string): string | undefined {
   const missing: string[] = [];
   for (let at = resolve(path); ; at = dirname(at)) {
     try {
-      return join(realpathSync.native(at), ...missing);
+      // Asked first: a script names thousands of paths that aren't there, and each failure would cost time.
+      if (existsSync(at)) return join(realpathSync.native(at), ...missing);
     } catch {
-      if (isLink(at) || dirname(at) === at) return undefined;
-      missing.unshift(basename(at));
+      // It is gone by now.
     }
+    if (isLink(at) || dirname(at) === at) return undefined;
+    missing.unshift(basename(at));
   }
 }
 
 function isLink(path: string): boolean {
   try {
-    return lstatSync(path).isSymbolicLink();
+    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
   } catch {
     return false;
   }

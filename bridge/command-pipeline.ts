@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import type {
   BridgeActivityEntry,
   CapabilityParams,
@@ -9,8 +10,9 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
 import { listPendingApprovals } from '@/quarn/daemon/server/approvals';
 import type * as approvalBox from './bridge-approval';
-import type { BridgeSecurity } from './bridge-security';
+import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
+import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
 import { trustedToolLine } from './trusted-tool.pure';
 
@@ -142,7 +144,7 @@ export function resolveToolCall(name: string, params: CapabilityParams, workshop
     const { args: _inTheLine, ...others } = params;
     return { ...call, params: { ...others, command: line }, requiresApproval: false };
   }
-  return { ...call, params, requiresApproval: requiresApproval(tool, security) };
+  return { ...call, params, requiresApproval: requiresApproval({ capability, method, params }, security) };
 }
 
 /** Runs a call that has passed its checks. */
@@ -181,13 +183,14 @@ function needsQuestion(request: CapabilityRequest, { capabilities, approvals, se
 }
 
 /**
- * What comes to the same as another operation is asked for like it: a click by name is a click, a file that a page is
- * given has been read, and cookies are what a script would take.
+ * What comes to the same as another operation is asked for like it: a click by name is a click, a search for any name
+ * lists a folder, a file that a page is given has been read, and cookies are what a script would take.
  */
 const SAME_AS: Readonly<Record<string, readonly [capability: string, method: string]>> = {
   'input-control.clickOnRef': ['input-control', 'mouseClick'],
   'input-control.handleNativeFileDialog': ['filesystem', 'readFile'],
   'filesystem.organizeFiles': ['filesystem', 'moveFile'],
+  'filesystem.searchFiles': ['filesystem', 'listDirectory'],
   'browser.uploadFile': ['filesystem', 'readFile'],
   'browser.uploadFileViaChooser': ['filesystem', 'readFile'],
   'browser.uploadFileDragDrop': ['filesystem', 'readFile'],
@@ -197,30 +200,43 @@ const SAME_AS: Readonly<Record<string, readonly [capability: string, method: str
   'browser.nativeMessage': ['browser', 'evalJs'],
 };
 
+/** The parameters that name an application. One given as a path or an address opens anything at all. */
+const APPLICATION_NAME: Readonly<Record<string, string>> = {
+  'system.openApplication': 'appName',
+  'window-context.launchApp': 'name',
+};
+
 function requiresApproval(
-  { capability, method }: Pick<CapabilityRequest, 'capability' | 'method'>,
+  { capability, method, params }: Omit<CapabilityRequest, 'id'>,
   security: BridgeSecurity,
 ): boolean {
-  const twin = SAME_AS[`${capability}.${method}`];
+  const key = `${capability}.${method}`;
+  const name = APPLICATION_NAME[key];
+  const opensAnything = name !== undefined && /[\\/:]/.test(String(params[name]));
+  const twin = opensAnything ? (['process-manager', 'openPath'] as const) : SAME_AS[key];
   return (
     security.requiresApproval(capability, method) ||
     (twin !== undefined && security.requiresApproval(...twin))
   );
 }
 
-/** Why the policy refuses the paths or the command text of a request, if it does. */
+/** Why the policy refuses the paths, the file or the command text of a request, if it does. */
 function refusalOf(request: Omit<CapabilityRequest, 'id'>, security: BridgeSecurity): string | undefined {
   const { capability, method, params } = request;
   for (const path of extractFilePaths(capability, params)) {
     const verdict = security.validateFilePath(path);
     if (!verdict.valid) return verdict.reason;
   }
+  if (capability === 'filesystem') {
+    const verdict = security.validateFileSize(contentSize(method, params));
+    const instead = method === 'readFile' ? '. Read the part that you need with shell.runCommand.' : '';
+    return verdict.valid ? undefined : verdict.reason + instead;
+  }
   if (capability !== 'shell') return undefined;
-  // A file of a protected folder needs no path for a command that runs in there.
-  const folder = typeof params.cwd === 'string' && security.findBlockedPathReference(`${params.cwd}/*`);
-  if (folder) return `Command runs in a protected folder: ${params.cwd}`;
+  const folder = folderIn(method === 'runCommand' ? params : {});
+  if (security.isProtected(folder)) return `Command runs in a protected folder: ${folder}`;
   const text = extractCommandText(method, params);
-  return text === undefined ? undefined : security.validateCommand(text).reason;
+  return text === undefined ? undefined : security.validateCommand(text, folder).reason;
 }
 
 /** The parameters that name files of this computer. A file that a page is given leaves it. */
@@ -233,6 +249,17 @@ const PATH_PARAMETERS: Readonly<Record<string, readonly string[]>> = {
 function extractFilePaths(capability: string, params: CapabilityParams): string[] {
   const names = Object.hasOwn(PATH_PARAMETERS, capability) ? PATH_PARAMETERS[capability]! : [];
   return names.flatMap((name) => params[name]).filter((path) => typeof path === 'string');
+}
+
+/** How many bytes a request reads from a file or writes to one. */
+function contentSize(method: string, { path, content }: CapabilityParams): number {
+  if (method === 'writeFile' && typeof content === 'string') return Buffer.byteLength(content);
+  if (method !== 'readFile' || typeof path !== 'string') return 0;
+  try {
+    return statSync(resolvePath(path)).size;
+  } catch {
+    return 0; // Reading it will tell why.
+  }
 }
 
 /** The text exactly as the shell will get it. */

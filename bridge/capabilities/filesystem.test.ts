@@ -10,7 +10,6 @@ import {
   rmSync,
   statSync,
   symlinkSync,
-  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -60,7 +59,7 @@ test('writes a file whole where it is named, and leaves links, modes and protect
   await expect(filesystem.deleteFile({ path: [home] })).rejects.toThrow('path');
 });
 
-test('tells an agent what to do instead of reading a folder or a huge file', async () => {
+test('tells an agent what to do instead of reading a folder', async () => {
   await expect(filesystem.readFile({ path: '~' })).rejects.toThrow(
     `"${home}" is a directory, not a file. Use filesystem.listDirectory to see its contents.`,
   );
@@ -69,8 +68,6 @@ test('tells an agent what to do instead of reading a folder or a huge file', asy
     content: Buffer.from('a.bin').toString('hex'),
   });
   await expect(filesystem.readFile({ path: '~/a.bin', encoding: 'klingon' })).rejects.toThrow('klingon');
-  truncateSync(join(home, 'a.bin'), 2 ** 40);
-  await expect(filesystem.readFile({ path: '~/a.bin' })).rejects.toThrow('larger than 50 MB');
 });
 
 test('deletes a folder with all in it, and of a link only the link', async () => {

@@ -1,15 +1,13 @@
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, rename, rm, stat, unlink } from 'node:fs/promises';
-import { basename, dirname, extname, join, parse, resolve } from 'node:path';
-import { expandHome } from '@/bridge/bridge-security';
+import { basename, dirname, extname, join, parse } from 'node:path';
+import { resolvePath } from '@/bridge/bridge-security';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { writeWholeFile } from '@/system/whole-file';
 import { requiredText, textOr } from './params.pure';
 import type { CapabilityModule } from './types';
 
 const MAX_RESULTS = 100;
-/** The content travels as one message, in several copies at once. */
-const MAX_READ_BYTES = 50 * 1024 * 1024;
 
 /** Plain work on files and folders. The paths named in a call have been judged before it gets here. */
 export const filesystem = {
@@ -23,11 +21,6 @@ export const filesystem = {
     }
     // A device or pipe may never end.
     if (!file.isFile()) throw new Error(`"${path}" is not a file that can be read whole.`);
-    if (file.size > MAX_READ_BYTES) {
-      throw new Error(
-        `"${path}" is larger than 50 MB. Use shell.runCommand to read the part of it that you need.`,
-      );
-    }
     const encoding = textOr(params.encoding, 'utf-8') as BufferEncoding;
     return { content: await readFile(path, encoding), path };
   },
@@ -121,7 +114,7 @@ export const filesystem = {
  * The path that a parameter names, without `..` and a slash at its end: so policy has judged it, and with the slash a
  * link would stand for the folder behind it.
  */
-const pathIn = (params: CapabilityParams, name: string) => resolve(expandHome(requiredText(params, name)));
+const pathIn = (params: CapabilityParams, name: string) => resolvePath(requiredText(params, name));
 
 /** Adds what matches below a folder, each folder ahead of what is in it. Links aren't followed. */
 async function search(

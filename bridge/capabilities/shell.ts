@@ -1,7 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { expandHome } from '@/bridge/bridge-security';
+import { join } from 'node:path';
+import { resolvePath } from '@/bridge/bridge-security';
 import { checkCommand } from '@/bridge/guardrails';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { withoutOwnMode } from '@/quarn/cli/agent-path';
@@ -33,8 +33,7 @@ export const shell = {
     if (!Array.isArray(args)) throw new Error('The parameter "args" must be a list of texts.');
     const line = [requiredText(params, 'command'), ...args].join(' ');
     const timeoutMs = timeoutIn(params);
-    const cwd = resolve(expandHome(textOr(params.cwd, '') || homedir()));
-    return refusalOf(line) ?? runInShell(line, cwd, timeoutMs);
+    return refusalOf(line) ?? runInShell(line, folderIn(params), timeoutMs);
   },
 
   runPython: (params) =>
@@ -42,6 +41,9 @@ export const shell = {
 
   runNode: (params) => runScript(params, 'node', 'bridge_node_', '.js'),
 } satisfies CapabilityModule;
+
+/** Where a command runs. */
+export const folderIn = ({ cwd }: CapabilityParams): string => resolvePath(textOr(cwd, '') || '~');
 
 /** What no approval lets through. A script is judged by its source: the line that runs it only names a file. */
 function refusalOf(text: string): ShellResult | undefined {

@@ -2,7 +2,7 @@ import { existsSync, rmSync, statSync } from 'node:fs';
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
-import { expandHome } from '@/bridge/bridge-security';
+import { resolvePath } from '@/bridge/bridge-security';
 import { requiredText } from '@/bridge/capabilities/params.pure';
 import type { BrowserProfile } from '@/common/channels/desktop';
 import { parseRecord, recordOf } from '@/common/daemon/json.pure';
@@ -85,7 +85,7 @@ export async function cloneProfileToTemp(
   engine: string,
   profileDirectory?: string,
 ): Promise<string> {
-  const source = expandHome(sourceUserDataDir);
+  const source = resolvePath(sourceUserDataDir);
   if (!isFolder(join(source, profileDirectory ?? ''))) {
     throw new Error(`There is no browser profile in "${join(source, profileDirectory ?? '')}".`);
   }
@@ -174,7 +174,7 @@ export function inferDefaultUserDataDir(browserName: string): string | undefined
 
 /** The profiles in a Chromium browser's data folder. Never fails. */
 export async function listChromiumProfiles(userDataDir: string): Promise<BrowserProfile[]> {
-  const folder = expandHome(userDataDir);
+  const folder = resolvePath(userDataDir);
   const names = await readdir(folder).catch(() => []);
   const profiles = names.filter(
     (name) => /^(Default|Profile \d+)$/.test(name) && isFolder(join(folder, name)),

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import { expandHome } from '@/bridge/bridge-security';
+import { resolvePath } from '@/bridge/bridge-security';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
@@ -91,7 +91,7 @@ function filesIn({ filePath, filePaths }: CapabilityParams): string[] {
   if (paths.length === 0 || !paths.every((path) => typeof path === 'string' && path !== '')) {
     throw new Error('Name the file by its absolute path in "filePath", or several in the list "filePaths".');
   }
-  const files = (paths as string[]).map(expandHome);
+  const files = (paths as string[]).map(resolvePath);
   const missing = files.find((path) => !existsSync(path));
   if (missing !== undefined) throw new Error(`File not found: ${missing}`);
   return files;
