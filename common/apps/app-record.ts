@@ -11,7 +11,10 @@ export interface AppRecord {
   isPrimary: boolean;
   /** Only when the cloud says so, exactly as it does. */
   deployable?: unknown;
-  /** Of its last deployment: `not_deployed`, `building`, `live`, `error`, or a word of its own type. */
+  /**
+   * Of its last deployment: `not_deployed`, `building`, `previewed` (on the test site only), `live`, `error`, or a word of
+   * its own type.
+   */
   status: string;
   previewUrl?: string;
   productionUrl?: string;
@@ -73,13 +76,18 @@ export function readAppRecord(value: unknown): AppRecord {
     framework: textOf(row.framework) ?? frameworkOf(storedType),
     isPrimary: Boolean(pick(row, 'isPrimary', 'is_primary')),
     ...('deployable' in row && { deployable: row.deployable }),
-    status,
+    status: status === 'live' && isOnlyPreviewed(urls) ? 'previewed' : status,
     ...urls,
     preview: previewOf(row.preview, type, status, urls),
     updatedAt: textOf(pick(row, 'updatedAt', 'updated_at')) ?? null,
     createdAt: textOf(pick(row, 'createdAt', 'created_at')) ?? null,
   };
 }
+
+/** The cloud says "live" of whatever was built. What only the test site shows is not live for customers. */
+const isOnlyPreviewed = (urls: Partial<AppRecord>) =>
+  Boolean(urls.previewUrl || urls.previewDeploymentUrl) &&
+  !(urls.productionUrl || urls.productionDeploymentUrl);
 
 function normalizeType(stored = 'web'): AppRecordType {
   const type = stored.toLowerCase();

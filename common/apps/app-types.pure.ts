@@ -121,6 +121,7 @@ export interface StatusBadge {
 
 const BADGES: Record<string, StatusBadge> = {
   live: { label: 'Live', tone: 'success' },
+  previewed: { label: 'On the test site', tone: 'neutral' },
   running: { label: 'Running', tone: 'success' },
   building: { label: 'Building', tone: 'warning' },
   scheduled: { label: 'Scheduled', tone: 'warning' },

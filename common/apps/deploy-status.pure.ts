@@ -35,3 +35,24 @@ export function activityStatusOf(status: string): CommandActivityStatus {
   if (isReadyStatus(status) || isDone(status)) return 'succeeded';
   return status.toLowerCase() === 'queued' ? 'queued' : 'running';
 }
+
+export type DeployStage = 'queued' | 'building' | 'ready' | 'failed' | 'cancelled';
+
+export const DEPLOY_STAGE_LABELS = {
+  queued: 'Queued…',
+  building: 'Building…',
+  ready: 'Live',
+  failed: 'Build failed',
+  cancelled: 'Cancelled',
+} satisfies Record<DeployStage, string>;
+
+const isWaitingStatus = oneOf('queued', 'pending', 'initializing');
+
+/** Any word of a deployment, or of the steps before there is one, as one of five stages. */
+export function toStage(status: Word): DeployStage | null {
+  if (!status) return null;
+  if (isReadyStatus(status)) return 'ready';
+  if (isFailedStatus(status)) return 'failed';
+  if (isCancelledStatus(status)) return 'cancelled';
+  return isWaitingStatus(status) ? 'queued' : 'building';
+}

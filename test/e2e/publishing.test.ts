@@ -25,7 +25,7 @@ test('whoever looks at an app sees it being published, and where it went', async
   const shell = { cwd: localPath, env: { ...process.env, HOME: app.home } };
   const published = promisify(execFile)(join(app.home, '.brimlet/bin/brimlet'), ['deploy'], shell);
   await page.getByText('The published app is ready.').waitFor();
-  await page.getByText('Live', { exact: true }).waitFor();
+  await page.getByText('On the test site').first().waitFor();
   const [, address] = /^Published: (.*)$/m.exec((await published).stdout) ?? [];
   expect(await (await fetch(address!)).text()).toBe('<h1>Cakes</h1>');
 });

@@ -196,3 +196,27 @@ test('only an app’s own folder is ever published, and only within its project'
   const foreign = await daemon.post(`/v1/projects/${other.id}/deploy`, { webAppId: shop.id });
   expect(foreign.body.error.code).toBe('out_of_scope');
 });
+
+test('where customers find an app changes only once the owner allows it', async () => {
+  const { id } = await newApp('Bakery', {});
+  const path = `/v1/projects/${account.project}/web-apps/${id}`;
+  const domains = async () => (await daemon.get(`${path}/domains`)).body.data;
+  const refused = daemon.post(`${path}/domains`, { domain: 'cakes.test' });
+  expect(await decide(false)).toBe('Use cakes.test for this app');
+  expect((await refused).status).toBe(423);
+  expect(await domains()).toEqual([]);
+
+  const allowed = async (request: Promise<unknown>) => {
+    await decide(true);
+    await request;
+  };
+  await allowed(daemon.post(`${path}/domains`, { domain: 'cakes.test' }));
+  // Looking again changes nothing, so nobody is asked.
+  expect((await daemon.post(`${path}/domains/cakes.test/check`, {})).body.data.status).toBe('active');
+  await allowed(daemon.post(`${path}/domains/cakes.test/primary`, {}));
+  expect(await domains()).toMatchObject([{ domain: 'cakes.test', is_primary: true }]);
+  await allowed(daemon.post(`${path}/deployments/publish`, { environment: 'production', hostname: 'cakes' }));
+  expect((await daemon.get(`${path}/web-info`)).body.data.hostname).toBe('cakes');
+  await allowed(daemon.remove(`${path}/domains/cakes.test`));
+  expect(await domains()).toEqual([]);
+});

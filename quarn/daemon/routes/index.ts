@@ -16,6 +16,7 @@ import { handleConversations } from './conversations';
 import { handleDeploy } from './deploy';
 import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
+import { handleDomains } from './domains';
 import { handleEnv } from './env';
 import { handleGit } from './git';
 import { handleHealth } from './health';
@@ -99,6 +100,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleConsole,
   handleDeploy,
   handleDocuments,
+  handleDomains,
   handleEnv,
   handleGit,
   handleLabels,

@@ -144,6 +144,13 @@ test('tells who is to hear of a change, and what work an acceptance ends', () =>
 
 test.each([
   [{ type: 'web', status: 'active', preview_url: 'u' }, 'web', 'not_deployed', { kind: 'url', url: 'u' }],
+  [{ deployment_status: 'live', preview_url: 'u' }, 'web', 'previewed', { kind: 'url', status: 'live' }],
+  [
+    { deployment_status: 'live', preview_url: 'u', production_url: 'p' },
+    'web',
+    'live',
+    { kind: 'url', url: 'u' },
+  ],
   [
     { type: 'api', framework: 'fastapi', deployment_status: 'building', status: 'active' },
     'api',

@@ -16,6 +16,7 @@ const RELAYED: Record<string, readonly string[]> = {
     'databases',
     'deployments',
     'deployments/latest',
+    'logs',
     'neon-backend/status',
     'neon-functions',
     'neon-storage/buckets',

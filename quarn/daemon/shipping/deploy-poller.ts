@@ -1,4 +1,5 @@
 import { isFailedStatus, isFinalStatus } from '@/common/apps/deploy-status.pure';
+import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
 import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { closeIncident, deployIncident, openIncident } from '@/quarn/daemon/server/incidents';
@@ -6,7 +7,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { pageChannels } from '@/system/page-channels';
 import { emitDeployProgress } from './progress';
-import { type Environment, markPublishStatus } from './publish-record';
+import { markPublishStatus } from './publish-record';
 import { type DeploymentNow, readDeployment } from './ship-status';
 
 /** Follows deployments until they are through, and their project's log as long as one is on its way. */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Environment, PublishRecord } from '@/common/apps/ship-status';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
@@ -8,20 +9,6 @@ import { readJsonFile, updateJsonFile } from '@/system/json-file';
  * here: only the computer that sent it can say whether its work is online. Nothing here ever fails a publish; without a
  * record one just can't tell.
  */
-export interface PublishRecord {
-  /** The commit here whose content was published. */
-  localRef: string;
-  /** The cloud's own commit of it. */
-  ref?: string;
-  deploymentId?: string;
-  /** As last heard. Only one that is ready proves that the content is online. */
-  status?: string;
-  url?: string;
-  /** ISO time. */
-  at: string;
-}
-
-export type Environment = 'preview' | 'production';
 
 /** Within git's own folder it is never committed, and goes with the checkout. */
 function fileIn(folder: string | undefined): string | undefined {

@@ -2,17 +2,13 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { PublishRecord } from '@/common/apps/ship-status';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { setPageChannels } from '@/system/page-channels';
 import { begin, finish, forgetShipped, isAlreadyDeployed, resetDeployBudget } from './deploy-budget';
 import { getProgressStatus, startDeployPoller } from './deploy-poller';
 import { emitDeployPhase } from './progress';
-import {
-  markPublishStatus,
-  type PublishRecord,
-  readPublishRecord,
-  writePublishRecord,
-} from './publish-record';
+import { markPublishStatus, readPublishRecord, writePublishRecord } from './publish-record';
 import { resolveShipState, type ShipInputs } from './ship-state.pure';
 
 describe('how often an app may be published', () => {

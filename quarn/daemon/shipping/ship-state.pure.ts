@@ -1,40 +1,7 @@
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
-import type { PublishRecord } from './publish-record';
+import type { ShipState, ShipStatus } from '@/common/apps/ship-status';
 
-/** What git says of an app's folder. */
-export interface LocalRef {
-  /** The folder is a repository of its own. */
-  linked: boolean;
-  branch?: string;
-  head?: string;
-  dirty?: boolean;
-}
-
-/** The newest deployment of an environment that is ready. */
-export interface DeployedRef {
-  /** A commit of the cloud's. */
-  sha?: string;
-  version?: number | string;
-  url?: string;
-  at?: string;
-  /** The commit is known in this checkout too. */
-  inLocalHistory?: boolean;
-}
-
-/**
- * - `unknown`: there is nothing to say, or it can't be told. Surfaces stay silent: a wrong reminder is the last one read.
- * - `not_previewed`: the test site lacks work of this computer.
- * - `not_published`: the test site is up to date, the live site is behind it.
- * - `live`: nothing is left to publish. An app that was never live is not told to go there.
- */
-export type ShipState = 'unknown' | 'not_previewed' | 'not_published' | 'live';
-
-export interface ShipInputs {
-  local: LocalRef;
-  preview: DeployedRef | null;
-  production: DeployedRef | null;
-  published: Record<'preview' | 'production', PublishRecord | null>;
-}
+export type ShipInputs = Pick<ShipStatus, 'local' | 'preview' | 'production' | 'published'>;
 
 export function resolveShipState({ local, preview, production, published }: ShipInputs): ShipState {
   if (!local.linked || !local.head) return 'unknown';

@@ -1,29 +1,23 @@
 import { isPendingStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type {
+  DeployedRef,
+  Environment,
+  LocalRef,
+  PublishRecord,
+  ShipStatus,
+} from '@/common/apps/ship-status';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { type Environment, markPublishStatus, type PublishRecord, readPublishRecord } from './publish-record';
+import { markPublishStatus, readPublishRecord } from './publish-record';
 import { isGitRepo } from './repository';
 import { runGit } from './run-git';
-import {
-  type DeployedRef,
-  type LocalRef,
-  resolveShipState,
-  type ShipInputs,
-  type ShipState,
-} from './ship-state.pure';
+import { resolveShipState } from './ship-state.pure';
 
 /**
  * Whether somebody's work is really online. Nothing is published by itself, and a test site that looks healthy may show
  * last week's app. What can't be found out is answered as unknown, never as an error: this feeds quiet marks on pages.
  */
-export interface ShipStatus extends ShipInputs {
-  state: ShipState;
-  /** Commits that the test site lacks; null, never 0, when that can't be told. */
-  localAhead: number | null;
-  /** Commits of the test site that the live site lacks. */
-  previewAhead: number | null;
-}
 
 /** Deployments whose stored status is doubted, looked at anew in one go. */
 const MAX_RECONCILE = 3;

@@ -1,7 +1,7 @@
 import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { DeckAnchor, DeckSize } from '@/common/channels/shell';
-import type { ConsoleAgent, ConsolePayload, HandoverItem } from '@/common/daemon/console';
+import type { CommandActivity, ConsoleAgent, ConsolePayload, HandoverItem } from '@/common/daemon/console';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
@@ -17,6 +17,13 @@ export function sessionsOf(feed: ConsolePayload | null): Session[] {
 
 export function isLiveActivity({ status }: { status: string }): boolean {
   return status === 'queued' || status === 'running';
+}
+
+/** An operation that failed and wasn't repeated since. The newest come first. */
+function openFailure(activities: readonly CommandActivity[]): CommandActivity | undefined {
+  const isSameWork = (a: CommandActivity, b: CommandActivity) => a.kind === b.kind && a.appId === b.appId;
+  const newest = (one: CommandActivity) => activities.find((other) => isSameWork(one, other));
+  return activities.find((activity) => activity.status === 'failed' && newest(activity) === activity);
 }
 
 export function needsYouCount(feed: Pick<ConsolePayload, 'asks' | 'attention'> | null): number {
@@ -147,6 +154,18 @@ function advise(
       title: activity.title,
       detail: activity.detail ?? '',
       ...(activity.taskId ? { actionLabel: 'Open', target: { kind: 'activity', id: activity.id } } : {}),
+    };
+  }
+  const failure = openFailure(feed.activities);
+  if (failure) {
+    const about = failure.kind === 'deploy' ? 'Publishing' : failure.title;
+    const canOpen = failure.taskId || failure.appId;
+    return {
+      mode: 'act',
+      eyebrow: 'Needs review',
+      title: failure.appName ? `${about} ${failure.appName} didn’t work` : `${about} didn’t work`,
+      detail: failure.error || failure.detail || '',
+      ...(canOpen && { actionLabel: 'Look into it', target: { kind: 'activity', id: failure.id } }),
     };
   }
   const [task] = feed.activeTasks;

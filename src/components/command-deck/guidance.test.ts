@@ -43,6 +43,19 @@ test('the strip tells runs, then what waits, then what goes on in the background
   expect(hudSummary([run('1'), run('2')], 0).label).toBe('2 agents working');
 });
 
+test('a publish that failed waits for its owner until the app was published again', () => {
+  const publish = (id: string, status: string, appId = 'shop') =>
+    ({ id, kind: 'deploy', title: 'Publish app', appName: 'Shop', status, appId }) as never;
+  const said = (...activities: never[]) => commandCenterGuidance({ ...EMPTY, activities }, [], fine);
+  const failed = publish('1', 'failed');
+  expect(said(publish('2', 'succeeded', 'blog'), failed)).toMatchObject({
+    mode: 'act',
+    title: 'Publishing Shop didn’t work',
+    target: { kind: 'activity', id: '1' },
+  });
+  expect(said(publish('2', 'succeeded'), failed).title).toBe('Nothing waits for you');
+});
+
 test('the status card names something of the payload that it was made from', () => {
   const task = { taskId: 't', title: 'Menu', status: 'todo', subtaskTotal: 4, subtaskDone: 1 } as const;
   const guidance = commandCenterGuidance({ ...EMPTY, activeTasks: [task] }, [], fine);

@@ -5,7 +5,7 @@ import { useRouter } from 'next/navigation';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { DeckLayout } from '@/common/channels/shell';
-import type { ConsolePayload } from '@/common/daemon/console';
+import type { CommandActivity, ConsolePayload } from '@/common/daemon/console';
 import {
   ANCHOR_LABEL,
   commandCenterGuidance,
@@ -26,7 +26,7 @@ import { SessionRow } from '@/src/components/command-deck/rows/session-row';
 import { TaskAttentionRow } from '@/src/components/command-deck/rows/task-attention-row';
 import { track } from '@/src/components/common/analytics';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { projectHref } from '@/src/components/common/page-links.pure';
+import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Button, SegmentedTabs } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -69,9 +69,17 @@ export function CommandCenterPanel({
       ? void openTask({ taskId: work.taskId, channelId: work.channelId, title: work.taskTitle })
       : onConsole();
 
+  // What no task asked for is about an app, and that has a page of its own.
+  const openActivity = ({ taskId, taskTitle, title, appId }: CommandActivity) =>
+    appId && !taskId
+      ? go(quarnAppHref(appId, { projectId }))
+      : openWork({ taskId, taskTitle: taskTitle || title });
+
   const act = ({ kind, id }: GuidanceTarget) => {
     if (kind === 'retry') return reload();
     if (kind === 'prompt') return go(projectHref(projectId));
+    const activity = kind === 'activity' ? data?.activities.find((other) => other.id === id) : undefined;
+    if (activity) return openActivity(activity);
     const found = findTarget(data, kind, id);
     if (found) openWork(found);
   };
@@ -124,7 +132,7 @@ export function CommandCenterPanel({
             <ActivityRow
               key={activity.id}
               activity={activity}
-              onOpen={activity.taskId ? () => openWork({ ...activity, channelId: undefined }) : undefined}
+              onOpen={activity.taskId || activity.appId ? () => openActivity(activity) : undefined}
             />
           ))}
         </Group>
@@ -193,10 +201,6 @@ function findTarget(feed: ConsolePayload | null, kind: GuidanceTarget['kind'], i
   if (kind === 'attention') {
     const item = feed?.attention.find((other) => other.id === id);
     return item && { ...item, taskTitle: item.title };
-  }
-  if (kind === 'activity') {
-    const activity = feed?.activities.find((other) => other.id === id);
-    return activity && { taskId: activity.taskId, taskTitle: activity.taskTitle || activity.title };
   }
   const task = feed?.activeTasks.find(({ taskId }) => taskId === id);
   return task && { ...task, taskTitle: task.title };

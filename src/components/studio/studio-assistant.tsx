@@ -2,6 +2,8 @@
 
 import { type ReactNode, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
+import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/approval-center';
+import { DecisionCard } from '@/src/components/approvals/decision-card';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { EmptyState, ErrorNote } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
@@ -37,8 +39,24 @@ export function StudioAssistant({
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
   const newest = asks.pendingAsks.at(-1);
+  const { decisions, respond } = useApprovalCenter();
+  const open = decisions.filter((decision) => decision.projectId === projectId);
+  useClaimDecision(open[0]?.id);
   return (
     <div className="flex h-full min-h-0 flex-col">
+      {open.length > 0 ? (
+        <div className="max-h-1/2 shrink-0 divide-y overflow-y-auto border-b bg-raised">
+          {open.map((decision) => (
+            <DecisionCard
+              key={decision.id}
+              surface="assistant"
+              decision={decision}
+              onApprove={() => respond(decision.id, true)}
+              onDeny={() => respond(decision.id, false)}
+            />
+          ))}
+        </div>
+      ) : null}
       {talk.error && talk.messages.length === 0 ? (
         <ErrorNote className="m-4" reason={talk.error} onRetry={talk.retry} />
       ) : null}

@@ -2,8 +2,8 @@
 
 import { ChevronDown, ChevronRight, MessageCircle } from 'lucide-react';
 import Link from 'next/link';
+import type { ReactNode } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
-import { statusBadge } from '@/common/apps/app-types.pure';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import {
@@ -15,23 +15,18 @@ import {
   MenuItem,
   MenuTrigger,
   QuietAction,
-  type Status,
 } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useProjectStore } from '@/src/stores/project';
+import type { PublishState } from './publish-state.pure';
 
-const DOT: Readonly<Record<string, Status>> = {
-  error: 'failed',
-  building: 'working',
-  live: 'success',
-  running: 'success',
-};
-
-/** Which app one looks at, and whether the agent's side is open. */
+/** Which app one looks at, how it stands, what to do next, and whether the agent's side is open. */
 export function StudioHeader({
   projectId,
   apps,
   selected,
+  state,
+  action,
   folder,
   onSelect,
   onChanged,
@@ -41,6 +36,9 @@ export function StudioHeader({
   projectId: string;
   apps: readonly AppRecord[];
   selected: AppRecord | null;
+  state: PublishState | null;
+  /** The next step on the app's way online. */
+  action: ReactNode;
   /** Where the selected app's code lies. */
   folder: string | null;
   onSelect: (app: AppRecord) => void;
@@ -80,12 +78,8 @@ export function StudioHeader({
           ))}
         </MenuContent>
       </Menu>
-      {selected ? (
-        <InlineStatus
-          status={DOT[selected.status] ?? 'idle'}
-          label={statusBadge(selected.status).label}
-          className="text-xs"
-        />
+      {state ? (
+        <InlineStatus live status={state.dot} label={state.label} detail={state.detail} className="text-xs" />
       ) : null}
       <span className="flex-1" />
       {selected ? (
@@ -97,11 +91,12 @@ export function StudioHeader({
           aria-pressed={assistantOpen}
           onClick={onToggleAssistant}
           icon={<MessageCircle aria-hidden="true" className="size-4" />}
-          className="-mr-2 h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
+          className="h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
         >
           Brimlet
         </QuietAction>
       ) : null}
+      {action}
     </header>
   );
 }

@@ -5,6 +5,9 @@ import { type ReactNode, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { Environment } from '@/common/apps/ship-status';
+import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -16,56 +19,82 @@ import {
   SegmentedTabs,
   Spinner,
 } from '@/src/components/kit';
+import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+import type { AreaId } from './lifecycle.pure';
 import { framedAddress } from './preview-address.pure';
 import { PreviewFrame } from './preview-frame';
 import type { ArrivingCode } from './use-app-folder';
 import { useDevServer } from './use-dev-server';
 
-type Environment = 'preview' | 'production';
+type Site = 'here' | Environment;
 
-const ENVIRONMENTS = [
+const SITES = [
+  { value: 'here', label: 'This computer' },
   { value: 'preview', label: 'Preview' },
   { value: 'production', label: 'Production' },
 ] as const;
 
-/** The app itself: as it runs on this computer, or as it is online. */
+/** What one wants to look at where, the first that there is. */
+const FIRST: Record<AreaId, readonly Site[]> = {
+  build: ['here'],
+  release: ['preview', 'here'],
+  operate: ['production', 'preview', 'here'],
+};
+
+/** The app itself: as it runs on this computer, on its test site, or for its customers. */
 export function StudioPreview({
   projectId,
   app,
   folder,
   code,
-  working,
+  area,
+  deployments,
+  quiet,
 }: {
   projectId: string;
   app: AppRecord;
   folder: AppFolder | null;
   code: ArrivingCode;
-  /** An agent changes the app now. */
-  working: boolean;
+  area: AreaId;
+  deployments: readonly DeploymentRow[] | null;
+  /** Something else on the page is more likely what comes next than starting the app. */
+  quiet: boolean;
 }) {
   const dev = useDevServer(projectId, app);
-  const [environment, setEnvironment] = useState<Environment>('preview');
+  const [chosen, setChosen] = useState<{ area: AreaId; site: Site } | null>(null);
   const [shows, setShows] = useState(0);
-  const online = resolveAppIframeUrl(app, 'production');
-  const isOnline = environment === 'production' && online !== undefined;
-  const address = isOnline ? online : dev.server?.url;
+  const addresses: Record<Site, string | undefined> = {
+    here: dev.server?.url,
+    preview: resolveAppIframeUrl(app, 'preview'),
+    production: resolveAppIframeUrl(app, 'production'),
+  };
+  const sites = SITES.filter(({ value }) => value === 'here' || addresses[value]);
+  const wanted = chosen?.area === area ? [chosen.site] : FIRST[area];
+  const site = wanted.find((one) => sites.some(({ value }) => value === one)) ?? 'here';
+  const address = addresses[site];
+  // An address stays when something new is published there.
+  const build = deployments?.find((row) => row.environment === site && isReadyStatus(row.status))?.id;
 
   return (
     <section aria-label="Preview" className="flex h-full min-w-0 flex-col">
       <div
-        className={cn('flex h-10 shrink-0 items-center gap-1 border-b px-3', !address && !online && 'hidden')}
+        className={cn(
+          'flex h-10 shrink-0 items-center gap-1 border-b px-3',
+          !address && sites.length === 1 && 'hidden',
+        )}
       >
-        {online ? (
+        {sites.length > 1 ? (
           <SegmentedTabs
             size="sm"
             label="Environment"
-            value={environment}
-            onChange={setEnvironment}
-            options={ENVIRONMENTS}
+            value={site}
+            onChange={(next) => setChosen({ area, site: next })}
+            options={sites}
             className="mr-2"
           />
         ) : null}
         <Mono className="min-w-0 flex-1 truncate text-muted-foreground text-xs">{address}</Mono>
+        {site === 'production' ? <ProductionHealthBadge appId={app.id} /> : null}
         {address ? (
           <>
             <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
@@ -76,19 +105,19 @@ export function StudioPreview({
             />
           </>
         ) : null}
-        {dev.server && !isOnline ? (
+        {dev.server && site === 'here' ? (
           <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
         ) : null}
       </div>
       {address ? (
         <PreviewFrame
-          key={`${address} ${shows}`}
+          key={`${address} ${build} ${shows}`}
           url={framedAddress(address, app.id)}
           title={app.name}
           className="min-h-0 flex-1"
         />
       ) : (
-        <NotRunning {...{ app, folder, code, working, dev }} />
+        <NotRunning {...{ app, folder, code, quiet, dev }} />
       )}
     </section>
   );
@@ -119,13 +148,13 @@ function NotRunning({
   app,
   folder,
   code,
-  working,
+  quiet,
   dev,
 }: {
   app: AppRecord;
   folder: AppFolder | null;
   code: ArrivingCode;
-  working: boolean;
+  quiet: boolean;
   dev: ReturnType<typeof useDevServer>;
 }) {
   if (dev.loading) return null;
@@ -154,7 +183,7 @@ function NotRunning({
         {starting ? (
           <Spinner label={`Starting ${app.name}…`} />
         ) : (
-          <Button variant={working ? 'outline' : 'default'} onClick={dev.start}>
+          <Button variant={quiet ? 'outline' : 'default'} onClick={dev.start}>
             <Play aria-hidden="true" />
             {dev.error ? 'Try again' : `Run ${app.name}`}
           </Button>

@@ -59,8 +59,8 @@ export function ActivityRow({
             size="icon-xs"
             variant="ghost"
             className="rounded-full"
-            aria-label={`Open ${activity.taskTitle || 'related task'}`}
-            title="Open task"
+            aria-label={`Open ${activity.taskTitle || (!activity.taskId && activity.appName) || 'related task'}`}
+            title={activity.taskId ? 'Open task' : 'Open app'}
             onClick={onOpen}
           >
             <ArrowUpRight />

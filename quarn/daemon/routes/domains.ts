@@ -1,0 +1,43 @@
+import { passGate } from '@/quarn/daemon/server/approvals';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+
+/** The names under which an app answers: those its owner bought, and the one Brimlet gives it. */
+export const handleDomains: RouteHandler = async (request, response, context) => {
+  const { method, segments } = context;
+  const [family, projectId, area, appId, part, name, action, more] = segments;
+  if (family !== 'projects' || !projectId || area !== 'web-apps' || !appId || more) return false;
+
+  const isNamed = part === 'deployments' && name === 'publish' && !action;
+  const verb = isNamed ? `${method} publish` : [method, name && ':domain', action].filter(Boolean).join(' ');
+  const ask = ASKED[verb];
+  const isFree = verb === 'GET' || verb === 'POST :domain check';
+  if (!(part === 'domains' || isNamed) || !(ask || isFree)) return false;
+  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  if (ask) {
+    const fields = method === 'POST' ? await readFields(request) : {};
+    const details = { appId, domain: isNamed ? fields.hostname : (name ?? fields.domain) };
+    const summary = ask.summary(String(details.domain ?? ''));
+    if (!(await passGate(response, context, { action: ask.action, projectId, summary, details })))
+      return true;
+  }
+  return relay(request, response, context);
+};
+
+/** What changes where customers find an app; the owner is asked first. */
+const ASKED: Partial<Record<string, { action: string; summary: (domain: string) => string }>> = {
+  POST: { action: 'domain.set', summary: (domain) => `Use ${domain} for this app` },
+  'POST :domain primary': {
+    action: 'domain.primary',
+    summary: (domain) => `Make ${domain} the main address of this app`,
+  },
+  'DELETE :domain': {
+    action: 'domain.remove',
+    summary: (domain) => `Remove ${domain}; customers no longer reach the app there`,
+  },
+  'POST publish': {
+    action: 'publish.subdomain',
+    summary: (name) => `Publish this app at the public address "${name}"`,
+  },
+};

@@ -1,0 +1,255 @@
+'use client';
+
+import { Check, Clock, ExternalLink, Globe, RotateCw, Star, Trash2, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import {
+  Button,
+  Chip,
+  CopyButton,
+  cn,
+  ErrorNote,
+  Input,
+  Mono,
+  PanelCaption,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import {
+  type DnsRecord,
+  type DomainRecord,
+  domainIn,
+  hasWrongRecords,
+  isGivenOut,
+  isLiveDomain,
+} from './domains.pure';
+import { type Notice, NoticeLine, PublishAddress } from './publish-address';
+
+/** The names of an app: the one Brimlet gives it, and those its owner bought. */
+export function DomainsPanel({ projectId, appId }: { projectId: string; appId: string }) {
+  const base = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}`;
+  const call = useQuarnAction();
+  const { data, error, loading, reload } = useQuarnFetch<DomainRecord[]>(`${base}/domains`);
+  const [typed, setTyped] = useState('');
+  const [running, setRunning] = useState<string | null>(null);
+  const [notice, setNotice] = useState<Notice | null>(null);
+
+  const act = async (key: string, method: string, suffix: string, done: string, body?: unknown) => {
+    setRunning(key);
+    setNotice(null);
+    const reply = await call({ path: `${base}/domains${suffix}`, method, body });
+    setRunning(null);
+    if (reply.ok) {
+      setNotice({ tone: 'success', text: done });
+      reload();
+    } else if (isAwaitingApproval(reply)) {
+      const text = 'Approval requested — approve it in the conversation, then repeat the action.';
+      setNotice({ tone: 'approval', text });
+    } else setNotice({ tone: 'error', text: reply.error.message || 'Domain action failed.' });
+    return reply.ok;
+  };
+  const add = async () => {
+    const domain = domainIn(typed);
+    if (!domain || running) return;
+    if (isGivenOut(domain)) {
+      const text = 'Use Publish for Brimlet addresses. Add only a domain you own here.';
+      return setNotice({ tone: 'error', text });
+    }
+    const done = `${domain} added. Configure the DNS records shown below.`;
+    if (await act('add', 'POST', '', done, { domain })) setTyped('');
+  };
+  const onAction = (verb: DomainVerb, { domain }: DomainRecord) => {
+    const { method, suffix, done } = VERBS[verb];
+    void act(`${verb}:${domain}`, method, `/${encodeURIComponent(domain)}${suffix}`, done(domain));
+  };
+
+  return (
+    <div className="space-y-5">
+      <PublishAddress projectId={projectId} appId={appId} />
+      <section>
+        <h3 className="flex items-center gap-1.5 font-medium">
+          <Globe aria-hidden="true" className="size-4 text-muted-foreground" />
+          Your own domain
+        </h3>
+        <form
+          className="mt-2 flex max-w-md gap-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void add();
+          }}
+        >
+          <Input
+            aria-label="Domain"
+            placeholder="cakes.example.com"
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+          <Button type="submit" size="sm" variant="outline" disabled={!typed.trim() || running !== null}>
+            {running === 'add' ? <Spinner /> : null}
+            Add
+          </Button>
+        </form>
+        <NoticeLine notice={notice} />
+        {data?.length ? (
+          <ul className="mt-3 space-y-2">
+            {data.map((domain) => (
+              <DomainCard key={domain.id} domain={domain} running={running} onAction={onAction} />
+            ))}
+          </ul>
+        ) : loading ? (
+          <Spinner className="mt-3" label="Reading your domains…" />
+        ) : error ? (
+          <ErrorNote
+            className="mt-3"
+            reason={error.message || 'Your domains couldn’t be read.'}
+            onRetry={reload}
+          />
+        ) : (
+          <PanelCaption className="mt-2">
+            Add a domain you own, and customers find the live app there.
+          </PanelCaption>
+        )}
+      </section>
+    </div>
+  );
+}
+
+const VERBS = {
+  primary: { method: 'POST', suffix: '/primary', done: (name: string) => `${name} is now the main domain.` },
+  check: { method: 'POST', suffix: '/check', done: (name: string) => `${name} was checked.` },
+  remove: { method: 'DELETE', suffix: '', done: (name: string) => `${name} was removed.` },
+};
+
+type DomainVerb = keyof typeof VERBS;
+
+function DomainStatusBadge({ domain }: { domain: DomainRecord }) {
+  const [tone, Icon, label] = isLiveDomain(domain)
+    ? (['success', Check, 'Live'] as const)
+    : domain.status === 'misconfigured' || hasWrongRecords(domain)
+      ? (['danger', TriangleAlert, 'Needs attention'] as const)
+      : (['warning', Clock, 'Setting up'] as const);
+  return (
+    <StatusPill
+      tone={tone}
+      label={
+        <>
+          <Icon aria-hidden="true" className="size-3" />
+          {label}
+        </>
+      }
+    />
+  );
+}
+
+function DomainCard({
+  domain,
+  running,
+  onAction,
+}: {
+  domain: DomainRecord;
+  /** What is being done to which domain. */
+  running: string | null;
+  onAction: (verb: DomainVerb, domain: DomainRecord) => void;
+}) {
+  const { domain: name, diagnosis, is_primary: isMain, last_checked_at: checked } = domain;
+  const live = isLiveDomain(domain);
+  const steps = diagnosis?.next_steps ?? [];
+  const isRunning = (verb: DomainVerb) => running === `${verb}:${name}`;
+  const action = { size: 'xs', variant: 'ghost', disabled: running !== null } as const;
+  return (
+    <li className="rounded-lg border bg-surface p-3">
+      <div className="flex flex-wrap items-center gap-2">
+        <Mono className="truncate">{name}</Mono>
+        <DomainStatusBadge domain={domain} />
+        {isMain ? <Chip>Main domain</Chip> : null}
+        <span className="ml-auto flex gap-1">
+          {live && !isMain ? (
+            <Button {...action} onClick={() => onAction('primary', domain)}>
+              {isRunning('primary') ? <Spinner /> : <Star aria-hidden="true" />}
+              Set as main
+            </Button>
+          ) : null}
+          {live ? (
+            <Button size="xs" variant="ghost" onClick={() => openExternalUrl(`https://${name}`)}>
+              <ExternalLink aria-hidden="true" />
+              Open
+            </Button>
+          ) : (
+            <Button {...action} onClick={() => onAction('check', domain)}>
+              <RotateCw aria-hidden="true" className={cn(isRunning('check') && 'animate-spin')} />
+              Check now
+            </Button>
+          )}
+          <Button {...action} onClick={() => onAction('remove', domain)}>
+            {isRunning('remove') ? <Spinner /> : <Trash2 aria-hidden="true" />}
+            Remove
+          </Button>
+        </span>
+      </div>
+      {live ? null : (
+        <div className="mt-3 space-y-3">
+          {diagnosis ? (
+            <div
+              className={cn(
+                'rounded-md px-3 py-2 text-sm',
+                hasWrongRecords(domain) ? 'bg-(--bm-danger-dot)/8' : 'bg-(--bm-warning-dot)/10',
+              )}
+            >
+              <p className="font-medium">{diagnosis.title || 'DNS setup in progress'}</p>
+              <p className="text-muted-foreground">{diagnosis.message}</p>
+              {diagnosis.action ? <p className="mt-1">{diagnosis.action}</p> : null}
+            </div>
+          ) : null}
+          {steps.map(({ title, detail, records = [], intent }, i) => (
+            <div key={title}>
+              <p className="font-medium">
+                {i + 1}. {title}
+              </p>
+              {detail ? <p className="text-muted-foreground">{detail}</p> : null}
+              <DnsRecordsTable records={records} intent={intent} />
+            </div>
+          ))}
+          {steps.length === 0 ? (
+            <DnsRecordsTable records={[...(domain.required_records ?? []), ...(domain.verification ?? [])]} />
+          ) : null}
+          {checked ? <PanelCaption>Last checked {new Date(checked).toLocaleString()}</PanelCaption> : null}
+        </div>
+      )}
+    </li>
+  );
+}
+
+function DnsRecordsTable({ records, intent }: { records: readonly DnsRecord[]; intent?: string }) {
+  if (records.length === 0) return null;
+  const goes = intent === 'remove';
+  return (
+    <table className="mt-1.5 w-full table-fixed text-left text-xs">
+      <thead className="text-faint">
+        <tr>
+          <th className="w-20 py-1 font-normal">Type</th>
+          <th className="w-1/3 py-1 font-normal">Name</th>
+          <th className="py-1 font-normal">{goes ? 'Remove value' : 'Value'}</th>
+          <th className="w-8" />
+        </tr>
+      </thead>
+      <tbody className="font-mono">
+        {records.map(({ type, name, value }) => (
+          <tr key={`${type} ${name} ${value}`} className={cn('border-t', goes && 'bg-(--bm-danger-dot)/8')}>
+            <td className="truncate py-1">{type}</td>
+            <td className="truncate py-1">{name}</td>
+            <td className="truncate py-1">{value}</td>
+            <td>
+              {goes ? (
+                <Trash2 aria-hidden="true" className="size-3.5 text-danger" />
+              ) : (
+                <CopyButton iconOnly text={value} label="Copy value" />
+              )}
+            </td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}

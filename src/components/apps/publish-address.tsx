@@ -1,0 +1,126 @@
+'use client';
+
+import { Check, Link2 } from 'lucide-react';
+import { useState } from 'react';
+import type { Environment } from '@/common/apps/ship-status';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { Button, cn, Input, SegmentedTabs, Spinner, StatusPill } from '@/src/components/kit';
+import { useDeployments } from '@/src/quarn-client/use-publishing';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+export interface Notice {
+  /** `approval` asks for something; it is no failure. */
+  tone: 'success' | 'error' | 'approval';
+  text: string;
+}
+
+const TONE = { success: 'text-success', error: 'text-danger', approval: 'text-warning' };
+
+export function NoticeLine({ notice }: { notice: Notice | null }) {
+  return (
+    <p role="status" className={cn('mt-2 text-sm empty:hidden', notice && TONE[notice.tone])}>
+      {notice?.text}
+    </p>
+  );
+}
+
+const ENVIRONMENTS = [
+  { value: 'preview', label: 'Preview' },
+  { value: 'production', label: 'Production' },
+] as const;
+
+/** Gives the app a name of its own under Brimlet's domain. */
+export function PublishAddress({ projectId, appId }: { projectId: string; appId: string }) {
+  const call = useQuarnAction();
+  const base = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}`;
+  const info = useQuarnFetch<{ hostname?: string | null }>(`${base}/web-info`);
+  const { data } = useDeployments(projectId, appId);
+  const [environment, setEnvironment] = useState<Environment>('production');
+  const [typed, setTyped] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [notice, setNotice] = useState<Notice | null>(null);
+  const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
+  const newest = data?.deployments.find((row) => row.environment === environment);
+
+  const publish = async () => {
+    if (!hostname.trim() || busy) return;
+    setBusy(true);
+    setNotice(null);
+    const body = { environment, hostname: hostname.trim(), exactHostname: true };
+    const reply = await call<{ hostname?: string; full_hostname?: string }>({
+      path: `${base}/deployments/publish`,
+      method: 'POST',
+      body,
+    });
+    setBusy(false);
+    if (reply.ok) {
+      const address = reply.data.full_hostname || reply.data.hostname || hostname;
+      const what = environment === 'production' ? 'Production' : 'Preview';
+      setNotice({ tone: 'success', text: `${what} is being published at ${address}.` });
+      setTyped(null);
+      info.reload();
+    } else if (isAwaitingApproval(reply)) {
+      const text =
+        'Approval requested — approve the production publish in the conversation, then publish again.';
+      setNotice({ tone: 'approval', text });
+    } else setNotice({ tone: 'error', text: reply.error.message || 'Publish failed.' });
+  };
+
+  return (
+    <section>
+      <h3 className="flex items-center gap-1.5 font-medium">
+        <Link2 aria-hidden="true" className="size-4 text-muted-foreground" />
+        Brimlet address
+        <PublishStateBadge status={newest?.status} />
+      </h3>
+      <form
+        className="mt-2 flex max-w-xl gap-2"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void publish();
+        }}
+      >
+        <SegmentedTabs
+          label="Site"
+          value={environment}
+          onChange={(next) => {
+            setEnvironment(next);
+            setTyped(null);
+          }}
+          options={ENVIRONMENTS}
+        />
+        <Input
+          aria-label="Address"
+          placeholder="cake-shop"
+          value={hostname}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Button type="submit" size="sm" variant="outline" disabled={!hostname.trim() || busy}>
+          {busy ? <Spinner /> : null}
+          Publish
+        </Button>
+      </form>
+      <NoticeLine notice={notice} />
+    </section>
+  );
+}
+
+/** A deployment's own word, as one of three. */
+function PublishStateBadge({ status, ready }: { status?: string; ready?: string }) {
+  const words = [ready, status].join(' ').toLowerCase();
+  if (/ready|success|live/.test(words)) {
+    return (
+      <StatusPill
+        tone="success"
+        label={
+          <>
+            <Check aria-hidden="true" className="size-3" />
+            Live
+          </>
+        }
+      />
+    );
+  }
+  const failed = /failed|error/.test(words);
+  return <StatusPill tone={failed ? 'danger' : 'warning'} label={failed ? 'Failed' : 'Not published'} />;
+}

@@ -1,0 +1,158 @@
+'use client';
+
+import { Check, GitCommitHorizontal, History, RotateCcw } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { ageLabel } from '@/common/text/relative-time.pure';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { useDeployProgress } from '@/src/quarn-client/use-progress';
+import { type DeploymentRow, useDeployments } from '@/src/quarn-client/use-publishing';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { previewOf, shortRef, type VersionRow, versionTitle } from './versions.pure';
+
+/** The saved versions of an app, of a cloud agent's workspace, or of the whole project, and which one is live. */
+export function VersionsPanel({
+  projectId,
+  appId,
+  agentId,
+}: {
+  projectId: string | null;
+  appId?: string;
+  agentId?: string;
+}) {
+  const path = projectId && `/projects/${encodeURIComponent(projectId)}/versions`;
+  const query = agentId ? { agentId } : { webAppId: appId };
+  const { data, error, loading, reload } = useQuarnFetch<VersionRow[]>(path, { query });
+  const status = useDeployProgress(projectId)?.status.toLowerCase();
+  useEffect(() => {
+    if (isFinalStatus(status)) reload();
+  }, [status, reload]);
+
+  const deployments = useDeployments(projectId ?? '', agentId ? null : projectId && appId);
+  const builds = deployments.data?.deployments ?? [];
+  const live = builds.find((row) => row.environment === 'production' && isReadyStatus(row.status));
+  const { returning, makeLive } = useMakeLive(projectId ?? '', appId ?? '', () => {
+    reload();
+    deployments.reload();
+  });
+
+  return (
+    <section>
+      <h3 className="flex items-center gap-1.5 font-medium">
+        <History aria-hidden="true" className="size-4 text-muted-foreground" />
+        Versions
+        <span className="font-normal text-faint">— every deploy, kept by Brimlet</span>
+      </h3>
+      {data?.length ? (
+        <ol className="mt-2 divide-y">
+          {data.map((version) => (
+            <VersionEntry
+              key={`${version.ref} ${version.createdAt}`}
+              version={version}
+              build={version.deployed ? undefined : previewOf(version, builds)}
+              live={live}
+              returning={returning}
+              onMakeLive={makeLive}
+            />
+          ))}
+        </ol>
+      ) : loading ? (
+        <Spinner className="mt-3" label="Loading versions…" />
+      ) : error ? (
+        <ErrorNote
+          className="mt-3"
+          reason={
+            error.code === 'unauthorized'
+              ? 'Sign in to Brimlet to see version history.'
+              : error.message || 'Failed to load versions.'
+          }
+          onRetry={reload}
+        />
+      ) : (
+        <p className="mt-3 text-muted-foreground">
+          No versions yet. Run <Mono>brimlet deploy</Mono> to create one.
+        </p>
+      )}
+    </section>
+  );
+}
+
+function VersionEntry({
+  version,
+  build,
+  live,
+  returning,
+  onMakeLive,
+}: {
+  version: VersionRow;
+  /** What of it can be made live. */
+  build?: DeploymentRow;
+  live?: DeploymentRow;
+  returning: string | null;
+  onMakeLive: (build: DeploymentRow) => void;
+}) {
+  const { ref, branch, createdAt, url, deployed } = version;
+  const isEarlier = Number(build?.version) < Number(live?.version);
+  return (
+    <li className="flex min-h-12 items-center gap-3 py-1.5">
+      <GitCommitHorizontal aria-hidden="true" className="size-4 shrink-0 text-faint" />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-2">
+          <span className="truncate">{versionTitle(version)}</span>
+          {deployed ? (
+            <StatusPill
+              tone="success"
+              label={
+                <>
+                  <Check aria-hidden="true" className="size-3" />
+                  Live
+                </>
+              }
+            />
+          ) : null}
+        </p>
+        <p className="truncate text-faint text-xs">
+          <Mono>{shortRef(ref)}</Mono>
+          {branch ? ` · ${branch}` : null}
+          {createdAt ? ` · ${ageLabel(createdAt)}` : null}
+        </p>
+      </div>
+      {build && live ? (
+        returning === build.id ? (
+          <Spinner label="Waiting for your approval…" />
+        ) : (
+          <Button size="xs" variant="outline" disabled={returning !== null} onClick={() => onMakeLive(build)}>
+            {isEarlier ? <RotateCcw aria-hidden="true" /> : null}
+            {isEarlier ? 'Go back to this' : 'Make live'}
+          </Button>
+        )
+      ) : null}
+      {url ? (
+        <Button size="xs" variant="ghost" onClick={() => openExternalUrl(url)}>
+          Open
+        </Button>
+      ) : null}
+    </li>
+  );
+}
+
+/** Puts a version that was on the test site in front of the customers; the owner is asked first. */
+function useMakeLive(projectId: string, webAppId: string, onChanged: () => void) {
+  const call = useQuarnAction();
+  /** The build whose answer is awaited. */
+  const [returning, setReturning] = useState<string | null>(null);
+  const makeLive = async ({ id, version }: DeploymentRow) => {
+    setReturning(id);
+    const path = `/projects/${encodeURIComponent(projectId)}/deployments/promote`;
+    const reply = await call({ path, method: 'POST', body: { webAppId, version: String(version) } });
+    setReturning(null);
+    if (reply.ok) toast.success(`Version ${version} is going live.`);
+    else if (isAwaitingApproval(reply)) toast.info('It wasn’t approved, so nothing has changed.');
+    else toast.error(reply.error.message || 'That version couldn’t be made live. Try again.');
+    onChanged();
+  };
+  return { returning, makeLive };
+}

@@ -1,0 +1,36 @@
+import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+
+/** One saved version of an app's code. */
+export interface VersionRow {
+  /** A commit, or another name of the version. */
+  ref: string;
+  message?: string;
+  branch?: string;
+  createdAt?: string;
+  /** Where it can be seen. */
+  url?: string | null;
+  /** It is what customers see. */
+  deployed?: boolean;
+}
+
+/** The build that shows a version on the test site: only what was seen there can go live. */
+export const previewOf = ({ ref, url }: VersionRow, deployments: readonly DeploymentRow[]) =>
+  deployments.find(
+    (row) =>
+      row.environment === 'preview' &&
+      isReadyStatus(row.status) &&
+      (row.git_sha === ref || Boolean(url && row.url === url)),
+  );
+
+/** What the app itself writes when it saves a version to publish it. */
+const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
+
+/** What a version is called: what was written when it was saved, if anybody did. */
+export function versionTitle({ message = '' }: VersionRow): string {
+  const words = message.trim();
+  return SAVED_TO_PUBLISH.test(words) ? 'Published version' : words || '(no message)';
+}
+
+/** Commits by their first letters, other names whole. */
+export const shortRef = (ref: string) => (/^[0-9a-f]{7,}$/i.test(ref) ? ref.slice(0, 7) : ref);

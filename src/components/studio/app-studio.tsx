@@ -1,0 +1,194 @@
+'use client';
+
+import { MessageCircle } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { track } from '@/src/components/common/analytics';
+import { OverlayDrawer, useResizablePane } from '@/src/components/kit';
+import { WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
+import { answerTo, type ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
+import { type ComposerHandle, TaskComposer } from '@/src/components/tasks/composer/task-composer';
+import { useWaitingMessages } from '@/src/components/tasks/message-queue';
+import { conversationTurnPath } from '@/src/components/tasks/task-send';
+import { useAsks } from '@/src/components/tasks/use-asks';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTeammates } from '@/src/components/tasks/use-teammates';
+import { type AppAutonomy, AppAutonomyPicker } from './app-autonomy-picker';
+import { type AreaId, areaOf, type StudioPlace } from './lifecycle.pure';
+import { LifecycleNav } from './lifecycle-nav';
+import { PublishPanel } from './publish-panel';
+import type { PublishStep } from './publish-state.pure';
+import { StudioAssistant } from './studio-assistant';
+import { StudioPanelArea } from './studio-panel-area';
+import { StudioPreview } from './studio-preview';
+import { useAppConversation } from './use-app-conversation';
+import { useAppFolder, useArrivingCode } from './use-app-folder';
+import type { AppPublishing } from './use-app-publishing';
+
+const PANE = 'brimlet-studio-assistant';
+/** In such a window the conversation lies over the preview. */
+export const NARROW = 1000;
+/** From here on there is room for the names of the areas. */
+const ROOMY = 1280;
+
+/** One app: how it looks, what becomes of it, and the agent that works on it. */
+export function AppStudio({
+  projectId,
+  app,
+  publishing,
+  place,
+  onPlace,
+  assistantOpen,
+  setAssistantOpen,
+}: {
+  projectId: string;
+  app: AppRecord;
+  publishing: AppPublishing;
+  place: StudioPlace;
+  onPlace: (place: StudioPlace) => void;
+  assistantOpen: boolean;
+  setAssistantOpen: (open: boolean) => void;
+}) {
+  const { folder, isWithoutCode, reload: reloadFolder } = useAppFolder(projectId, app.id);
+  const code = useArrivingCode(projectId, app, isWithoutCode, reloadFolder);
+  const runOn = usePmRunOn(projectId);
+  const teammates = useTeammates(projectId, runOn.config);
+  // Hosted employees don't reach the folder in which the app lies.
+  const here = useMemo(() => ({ ...teammates, cloudAgents: [] }), [teammates]);
+  const [autonomy, setAutonomy] = useState<AppAutonomy>('auto');
+  const { reload: reloadOnline } = publishing;
+  const onChange = useCallback(() => {
+    reloadFolder();
+    reloadOnline();
+  }, [reloadFolder, reloadOnline]);
+  const talk = useAppConversation({ projectId, app, folder, runOn, autonomy, onChange });
+  const waiting = useWaitingMessages(talk.id && conversationTurnPath(talk.id));
+  const asks = useAsks({
+    place: talk.id ? { conversationId: talk.id } : null,
+    live: talk.running,
+    projectId,
+    appId: app.id,
+    onSend: (text, replies) => {
+      const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
+      return talk.send({ text, ...answerTo(asked?.agent_role, here) });
+    },
+  });
+  const pane = useResizablePane(PANE);
+  const narrow = useNarrowerThan(NARROW);
+  const compact = useNarrowerThan(ROOMY);
+  const cwd = folder?.local_path ?? null;
+  const composerRef = useRef<ComposerHandle>(null);
+  // Whoever comes to an app that nothing was said about yet has something to say.
+  const isUnspoken = !talk.loading && talk.messages.length === 0;
+  useEffect(() => {
+    if (isUnspoken) composerRef.current?.focus();
+  }, [isUnspoken]);
+
+  const send = useCallback(
+    async (message: ComposedMessage) => {
+      await talk.send(message);
+      setAssistantOpen(true);
+    },
+    [talk.send, setAssistantOpen],
+  );
+  const composer = (
+    <TaskComposer
+      ref={composerRef}
+      draft={`app:${app.id}`}
+      {...{ projectId, teammates: here, runOn, running: talk.running }}
+      folder={cwd}
+      artifacts={talk.artifacts}
+      placeholder={`What should change in ${app.name}?`}
+      onRunOnChange={runOn.setControl}
+      onStop={talk.stop}
+      onSend={send}
+      controls={<AppAutonomyPicker value={autonomy} onChange={setAutonomy} />}
+      notices={<WaitingMessages messages={waiting} />}
+    />
+  );
+  const assistant = <StudioAssistant {...{ projectId, app, cwd, talk, asks, runOn, composer }} />;
+
+  const onStep = (step: PublishStep) => {
+    if (step === 'release') publishing.review();
+    else if (step === 'publish') void publishing.send('preview');
+    else void send({ text: repairWish(publishing.state?.failure?.reason), mentions: [] });
+  };
+  const openArea = (id: AreaId) => {
+    if (id !== place.area) track('lifecycle_area_changed', { area: id });
+    onPlace({ area: id, panel: areaOf(id).panels[0]!.id });
+  };
+
+  return (
+    <div ref={pane.containerRef} className="flex min-h-0 flex-1">
+      <LifecycleNav active={place.area} compact={compact} onSelect={openArea} />
+      <div className="flex min-w-0 flex-1 flex-col">
+        <div className="relative min-h-0 flex-1">
+          <StudioPreview
+            {...{ projectId, app, folder, code }}
+            area={place.area}
+            deployments={publishing.deployments}
+            quiet={talk.running || Boolean(publishing.state?.next)}
+          />
+          {assistantOpen ? null : (
+            <div className="pointer-events-none absolute inset-x-0 bottom-0 flex justify-center p-4">
+              <div className="pointer-events-auto w-full max-w-[45rem] rounded-xl border bg-raised p-2 shadow-lg">
+                <p className="flex items-center gap-1.5 px-1 pb-1.5 text-muted-foreground text-xs">
+                  <MessageCircle aria-hidden="true" className="size-3.5" />
+                  Ask Brimlet to change this app
+                </p>
+                {composer}
+              </div>
+            </div>
+          )}
+        </div>
+        {place.panel === 'preview' ? null : (
+          <StudioPanelArea
+            {...{ projectId, app }}
+            area={areaOf(place.area)}
+            panel={place.panel}
+            onPanel={(panel) => onPlace({ ...place, panel })}
+            publish={<PublishPanel {...{ projectId, app, publishing, onStep }} />}
+          />
+        )}
+      </div>
+      {narrow ? (
+        <OverlayDrawer
+          open={assistantOpen}
+          onClose={() => setAssistantOpen(false)}
+          label="Brimlet assistant"
+          width={380}
+        >
+          {assistant}
+        </OverlayDrawer>
+      ) : assistantOpen ? (
+        <aside
+          aria-label="Brimlet assistant"
+          className="relative shrink-0 border-l"
+          style={{ width: pane.width }}
+        >
+          <div
+            aria-hidden="true"
+            onPointerDown={pane.onPointerDown}
+            className="-left-1 absolute inset-y-0 z-10 w-2 cursor-col-resize hover:bg-primary/15"
+          />
+          {assistant}
+        </aside>
+      ) : null}
+    </div>
+  );
+}
+
+/** What an agent needs to know to mend a build. */
+const repairWish = (reason = '') =>
+  `Publishing this app failed. Find out why and fix it, so that it can be published.\n\n${reason}`.trim();
+
+function useNarrowerThan(width: number): boolean {
+  const [narrower, setNarrower] = useState(false);
+  useEffect(() => {
+    const measure = () => setNarrower(window.innerWidth < width);
+    measure();
+    window.addEventListener('resize', measure);
+    return () => window.removeEventListener('resize', measure);
+  }, [width]);
+  return narrower;
+}

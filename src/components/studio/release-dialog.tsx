@@ -1,0 +1,215 @@
+'use client';
+
+import { ExternalLink } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { AddressLink } from '@/src/components/apps/ship-ladder';
+import { shortRef, versionTitle } from '@/src/components/apps/versions.pure';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import {
+  Button,
+  CopyButton,
+  InlineStatus,
+  Modal,
+  Mono,
+  PrimaryAction,
+  QuietAction,
+} from '@/src/components/kit';
+import type { Publishing } from '@/src/quarn-client/use-publishing';
+import { type ReleaseReview, useReleaseReview } from './use-release-review';
+import { WaitingNote } from './waiting-note';
+
+const counted = (count: number, one: string) => `${count} ${one}${count === 1 ? '' : 's'}`;
+
+/** Shows what customers will get, and makes it live once it was read. */
+export function ReleaseDialog({
+  projectId,
+  app,
+  publishing,
+  onClose,
+  onConfirmed,
+  onViewLogs,
+}: {
+  projectId: string;
+  app: AppRecord;
+  publishing: Publishing;
+  onClose: () => void;
+  onConfirmed?: () => void;
+  onViewLogs?: () => void;
+}) {
+  const review = useReleaseReview({ projectId, webAppId: app.id, publishing });
+  const { phase, waitsUntil } = review;
+  const done = phase === 'succeeded';
+  const starting = phase === 'dispatching' && !waitsUntil;
+  const close = () => {
+    // A release that only waits for its turn ends with the dialog; one that runs goes on.
+    publishing.forget();
+    onClose();
+  };
+  const confirm = () => {
+    onConfirmed?.();
+    void review.release();
+  };
+  return (
+    <Modal
+      title={done ? `${app.name} is live` : `Release ${app.name}`}
+      description={done ? 'Production has been updated.' : 'Review what goes live before anything changes.'}
+      busy={starting}
+      onClose={close}
+      footer={
+        <>
+          <p className="mr-auto min-w-0 text-faint text-xs">{noteFor(phase)}</p>
+          <QuietAction size="md" disabled={starting} onClick={close}>
+            {done ? 'Done' : phase === 'running' ? 'Close' : 'Cancel'}
+          </QuietAction>
+          {done ? null : (
+            <PrimaryAction
+              size="md"
+              loading={phase === 'dispatching' || phase === 'running'}
+              disabled={!review.canDispatch}
+              onClick={confirm}
+            >
+              {LABEL[phase]}
+            </PrimaryAction>
+          )}
+        </>
+      }
+    >
+      {done ? (
+        <ReleasedFacts review={review} onViewLogs={onViewLogs} />
+      ) : (
+        <ReleaseReviewFacts review={review} app={app} />
+      )}
+    </Modal>
+  );
+}
+
+const LABEL: Record<ReleaseReview['phase'], string> = {
+  idle: 'Release',
+  dispatching: 'Starting…',
+  running: 'Releasing…',
+  awaiting_approval: 'Try again',
+  failed: 'Try again',
+  succeeded: '',
+};
+
+function noteFor(phase: ReleaseReview['phase']): string {
+  if (phase === 'succeeded') {
+    return 'The deployment address is permanent; the branded address always points at the newest release.';
+  }
+  if (phase === 'awaiting_approval') return 'Waiting on your approval.';
+  return phase === 'running'
+    ? 'It goes on when you close this.'
+    : 'Releasing to production needs your approval.';
+}
+
+function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="flex min-h-8 items-center gap-4 py-1">
+      <dt className="w-36 shrink-0 text-muted-foreground">{label}</dt>
+      <dd className="flex min-w-0 flex-1 items-center gap-1.5">{children}</dd>
+    </div>
+  );
+}
+
+function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRecord }) {
+  const { pendingVersion, unreleasedCount, envCount, lastProduction, previousProduction, phase } = review;
+  const address = app.productionUrl ?? review.brandedUrl;
+  return (
+    <>
+      <dl className="divide-y border-y text-sm">
+        <Fact label="Deploying">
+          {pendingVersion ? (
+            <>
+              <Mono className="shrink-0 text-muted-foreground">{shortRef(pendingVersion.ref)}</Mono>
+              <span className="truncate">{versionTitle(pendingVersion)}</span>
+            </>
+          ) : (
+            'Latest build'
+          )}
+        </Fact>
+        <Fact label="Changes">
+          {unreleasedCount === undefined
+            ? 'Not reported'
+            : unreleasedCount === 0
+              ? 'Nothing new since the live release'
+              : `${counted(unreleasedCount, 'version')} since the live release`}
+        </Fact>
+        <Fact label="Target">Production</Fact>
+        <Fact label="Public address">{address ? <AddressLink url={address} /> : 'Not attached yet'}</Fact>
+        <Fact label="Domain">{review.domainSummary}</Fact>
+        <Fact label="Environment">
+          {envCount === undefined
+            ? 'Not checked'
+            : envCount === 0
+              ? 'No variables set'
+              : `${counted(envCount, 'variable')} set`}
+        </Fact>
+        <Fact label="Database changes">Not reported</Fact>
+        <Fact label="Currently live">
+          {lastProduction ? timeAgo(lastProduction.created_at) : 'Nothing released yet'}
+        </Fact>
+        {previousProduction ? (
+          <Fact label="Previous release">
+            {timeAgo(previousProduction.created_at)}
+            {previousProduction.git_sha ? (
+              <>
+                {' · '}
+                <Mono className="text-muted-foreground">{shortRef(previousProduction.git_sha)}</Mono>
+              </>
+            ) : null}
+          </Fact>
+        ) : null}
+      </dl>
+      <div className="mt-3 space-y-2 empty:hidden">
+        {review.previewMissing ? (
+          <InlineStatus
+            status="waiting"
+            label="Create and review a preview before releasing it to production."
+          />
+        ) : null}
+        {review.waitsUntil ? <WaitingNote until={review.waitsUntil} what="It goes live" /> : null}
+        {review.problem ? (
+          <p
+            role="alert"
+            className={`whitespace-pre-wrap text-sm [overflow-wrap:anywhere] ${phase === 'awaiting_approval' ? 'text-warning' : 'text-danger'}`}
+          >
+            {review.problem}
+          </p>
+        ) : null}
+        {phase === 'running' ? <InlineStatus live status="working" label="Building and promoting…" /> : null}
+      </div>
+    </>
+  );
+}
+
+function ReleasedFacts({ review, onViewLogs }: { review: ReleaseReview; onViewLogs?: () => void }) {
+  const { brandedUrl, deploymentUrl, releasedAt } = review;
+  const address = brandedUrl ?? deploymentUrl;
+  return (
+    <>
+      <dl className="divide-y border-y text-sm">
+        <Fact label="Released">{releasedAt ? new Date(releasedAt).toLocaleTimeString() : 'Just now'}</Fact>
+        <Fact label="Your app's address">
+          {brandedUrl ? <AddressLink url={brandedUrl} /> : 'No branded address attached'}
+        </Fact>
+        <Fact label="This deployment">
+          {deploymentUrl ? <AddressLink url={deploymentUrl} /> : 'Not reported by the build'}
+        </Fact>
+      </dl>
+      <div className="-ml-2 mt-3 flex gap-1">
+        <Button size="sm" variant="ghost" disabled={!address} onClick={() => openExternalUrl(address)}>
+          <ExternalLink aria-hidden="true" />
+          Open
+        </Button>
+        <CopyButton size="sm" disabled={!address} text={address ?? ''} label="Copy link" />
+        {onViewLogs ? (
+          <Button size="sm" variant="ghost" onClick={onViewLogs}>
+            View logs
+          </Button>
+        ) : null}
+      </div>
+    </>
+  );
+}

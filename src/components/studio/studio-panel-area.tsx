@@ -1,0 +1,61 @@
+'use client';
+
+import { type ReactNode, useEffect, useRef } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { DomainsPanel } from '@/src/components/apps/domains-panel';
+import { AppLogs } from '@/src/components/apps/published/app-logs';
+import { VersionsPanel } from '@/src/components/apps/versions-panel';
+import { SegmentedTabs } from '@/src/components/kit';
+import type { LifecycleArea, PanelId } from './lifecycle.pure';
+
+/** One panel of the chosen area, below the app itself. */
+export function StudioPanelArea({
+  projectId,
+  app,
+  area,
+  panel,
+  onPanel,
+  publish,
+}: {
+  projectId: string;
+  app: AppRecord;
+  area: LifecycleArea;
+  panel: PanelId;
+  onPanel: (panel: PanelId) => void;
+  /** What the panel about publishing shows. */
+  publish: ReactNode;
+}) {
+  const frame = useRef<HTMLElement>(null);
+  // Whatever was pressed to come here may be gone; the keyboard goes on from here.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another panel is another place
+  useEffect(() => {
+    if (document.activeElement === document.body) frame.current?.focus({ preventScroll: true });
+  }, [panel]);
+  const label = area.panels.find(({ id }) => id === panel)?.label ?? area.label;
+  return (
+    <section
+      ref={frame}
+      tabIndex={-1}
+      aria-label={label}
+      className="flex h-2/5 min-h-56 flex-col border-t bg-background outline-none"
+    >
+      {area.panels.length > 1 ? (
+        <div className="shrink-0 px-4 pt-3">
+          <SegmentedTabs
+            size="sm"
+            label={area.label}
+            value={panel}
+            onChange={onPanel}
+            options={area.panels.map(({ id, label: name }) => ({ value: id, label: name }))}
+          />
+        </div>
+      ) : null}
+      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+        {panel === 'deploy' ? publish : null}
+        {panel === 'versions' ? <VersionsPanel projectId={projectId} appId={app.id} /> : null}
+        {panel === 'domains' ? <DomainsPanel projectId={projectId} appId={app.id} /> : null}
+        {panel === 'logs' ? <AppLogs projectId={projectId} appId={app.id} /> : null}
+      </div>
+    </section>
+  );
+}

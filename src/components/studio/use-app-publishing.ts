@@ -1,0 +1,28 @@
+'use client';
+
+import { useState } from 'react';
+import type { AppFolder } from '@/common/apps/app-folder';
+import type { AppRecord } from '@/common/apps/app-record';
+import { track } from '@/src/components/common/analytics';
+import { usePublishing } from '@/src/quarn-client/use-publishing';
+import { type PublishState, readPublishState } from './publish-state.pure';
+
+/** An app's way online as its page shows it, with the review that stands before the last step. */
+export function useAppPublishing(projectId: string, app: AppRecord | null, folder: AppFolder | null) {
+  const [releasing, setReleasing] = useState(false);
+  const hasCode = folder?.has_source === true;
+  // Some kinds of apps have no place online.
+  const webAppId = app && app.deployable !== false ? app.id : null;
+  const online = usePublishing(projectId, webAppId, hasCode ? (folder.local_path ?? null) : null);
+  const state: PublishState | null = app && readPublishState({ app, hasCode, ...online });
+  const review = () => {
+    track('release_review_opened', {
+      has_production_url: Boolean(app?.productionUrl),
+      has_previous_release: Boolean(app?.productionDeploymentUrl),
+    });
+    setReleasing(true);
+  };
+  return { ...online, state, releasing, review, endReview: () => setReleasing(false) };
+}
+
+export type AppPublishing = ReturnType<typeof useAppPublishing>;

@@ -1,0 +1,131 @@
+'use client';
+
+import { useCallback, useEffect, useState } from 'react';
+import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { previewOf, type VersionRow } from '@/src/components/apps/versions.pure';
+import type { DeploymentRow, Publishing } from '@/src/quarn-client/use-publishing';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+export type ReleasePhase = 'idle' | 'dispatching' | 'running' | 'awaiting_approval' | 'succeeded' | 'failed';
+
+interface Domain {
+  domain: string;
+  is_primary?: boolean;
+  verified?: boolean;
+  status?: string;
+}
+
+const LISTED = 20;
+
+/** What goes live with the next release, and the release itself from the press to its end. */
+export function useReleaseReview({
+  projectId,
+  webAppId,
+  publishing,
+}: {
+  projectId: string;
+  webAppId: string;
+  publishing: Publishing;
+}) {
+  const project = `/projects/${encodeURIComponent(projectId)}`;
+  const app = `${project}/web-apps/${encodeURIComponent(webAppId)}`;
+  const versions = useQuarnFetch<VersionRow[]>(`${project}/versions`, { query: { webAppId, limit: LISTED } });
+  const info = useQuarnFetch<{ production_url?: string | null }>(`${app}/web-info`);
+  const domains = useQuarnFetch<Domain[]>(`${app}/domains`);
+  const variables = useQuarnFetch<unknown[]>(`${app}/envs`);
+
+  const { deployments, progress, send } = publishing;
+  const isReleased = ({ environment, status }: DeploymentRow, where: string) =>
+    environment === where && isReadyStatus(status);
+  const [lastProduction, previousProduction] = (deployments ?? []).filter((row) =>
+    isReleased(row, 'production'),
+  );
+  const preview = deployments?.find((row) => isReleased(row, 'preview'));
+  // Code that was only saved since is not what the test site shows, and doesn't go live.
+  const saved = versions.data ?? [];
+  const pending = Math.max(
+    0,
+    saved.findIndex((version) => preview && previewOf(version, [preview])),
+  );
+  const live = saved.findIndex(({ deployed }) => deployed);
+  const brandedUrl = info.data?.production_url ?? undefined;
+
+  const [phase, setPhase] = useState<ReleasePhase>('idle');
+  const [problem, setProblem] = useState<string>();
+  const [build, setBuild] = useState<Pick<DeploymentRow, 'id' | 'url'>>();
+  const [releasedAt, setReleasedAt] = useState<string>();
+
+  const settle = useCallback(({ status, message }: { status: string; message?: string | null }) => {
+    if (isReadyStatus(status)) {
+      setReleasedAt(new Date().toISOString());
+      setPhase('succeeded');
+    } else if (isFinalStatus(status)) {
+      setProblem(message || 'The build failed before it went live.');
+      setPhase('failed');
+    } else setPhase('running');
+  }, []);
+
+  const release = async () => {
+    setPhase('dispatching');
+    setProblem(undefined);
+    const reply = await send('production');
+    if (!reply) return;
+    if (!reply.ok) {
+      const awaiting = isAwaitingApproval(reply);
+      setPhase(awaiting ? 'awaiting_approval' : 'failed');
+      setProblem(
+        awaiting
+          ? 'Approval requested. Approve the production release in the conversation, then release again.'
+          : reply.error.message || 'The release could not be started.',
+      );
+      return;
+    }
+    setBuild(reply.data);
+    settle(reply.data);
+  };
+
+  // The first release gives the app its address.
+  const { reload: readInfo } = info;
+  useEffect(() => {
+    if (phase === 'succeeded') readInfo();
+  }, [phase, readInfo]);
+
+  const buildId = build?.id;
+  useEffect(() => {
+    if (!buildId || progress?.deployId !== buildId) return;
+    const { url } = progress;
+    if (url) setBuild({ id: buildId, url });
+    settle(progress);
+  }, [buildId, progress, settle]);
+
+  return {
+    pendingVersion: saved[pending],
+    /** Absent when nothing of the list is live. */
+    unreleasedCount: live < 0 ? undefined : Math.max(0, live - pending),
+    lastProduction,
+    previousProduction,
+    brandedUrl,
+    domainSummary: domainSummary(domains, brandedUrl),
+    envCount: variables.data?.length,
+    canDispatch: preview !== undefined,
+    previewMissing: deployments !== null && !preview,
+    ...{ phase, problem, releasedAt, release },
+    deploymentUrl: build?.url ?? undefined,
+    /** An app can be published once a minute. */
+    waitsUntil: publishing.sending?.waitsUntil,
+  };
+}
+
+export type ReleaseReview = ReturnType<typeof useReleaseReview>;
+
+function domainSummary(
+  { data, loading }: { data: Domain[] | null; loading: boolean },
+  brandedUrl: string | undefined,
+): string {
+  if (loading) return 'Checking…';
+  const main = data?.find(({ is_primary }) => is_primary) ?? data?.[0];
+  if (!main) return brandedUrl ? 'Brimlet address' : 'None attached';
+  const isActive = main.verified || main.status === 'active';
+  return `${main.domain} · ${isActive ? 'active' : main.status || 'not verified'}`;
+}

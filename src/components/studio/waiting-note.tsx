@@ -1,0 +1,16 @@
+'use client';
+
+import { InlineStatus } from '@/src/components/kit';
+import { useTick } from '@/src/components/shell/use-tick';
+
+/** Apps are published once a minute at most: what was asked for sooner begins by itself. */
+export function WaitingNote({ until, what }: { until: number; what: string }) {
+  const now = useTick(true);
+  const seconds = Math.max(1, Math.ceil((until - now) / 1000));
+  return (
+    <InlineStatus
+      status="waiting"
+      label={`You just published this app. ${what} by itself in ${seconds} ${seconds === 1 ? 'second' : 'seconds'}.`}
+    />
+  );
+}

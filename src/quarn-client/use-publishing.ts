@@ -1,0 +1,136 @@
+'use client';
+
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { isFinalStatus } from '@/common/apps/deploy-status.pure';
+import type { Environment, ShipStatus } from '@/common/apps/ship-status';
+import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
+import { useDeployProgress } from './use-progress';
+import { useQuarnAction, useQuarnFetch } from './use-quarn';
+
+/** One build of an app for the test site or the live one, as the cloud lists it. */
+export interface DeploymentRow {
+  id: string;
+  environment: Environment;
+  status: string;
+  version?: number | string;
+  url?: string | null;
+  git_sha?: string | null;
+  /** Why it failed. */
+  message?: string | null;
+  created_at?: string;
+}
+
+/** A publish from this page, until the cloud has a build of it. */
+export interface Sending {
+  webAppId: string;
+  environment: Environment;
+  /** It goes on by itself then: an app can be published once a minute. */
+  waitsUntil?: number;
+  error?: QuarnError;
+}
+
+const LOOK_MS = 15_000;
+const LOG_MS = 3_000;
+const LISTED = 30;
+
+const projectPath = (projectId: string) => `/projects/${encodeURIComponent(projectId)}`;
+
+/** What was published of an app lately, the newest first. */
+export function useDeployments(projectId: string, webAppId: string | null | undefined) {
+  return useQuarnFetch<{ deployments: DeploymentRow[] }>(
+    webAppId ? `${projectPath(projectId)}/deployments` : null,
+    { query: { webAppId, limit: LISTED }, refreshMs: LOOK_MS },
+  );
+}
+
+/** What one build printed, read on until it is through. */
+export function useBuildLog(projectId: string, build: DeploymentRow | null | undefined) {
+  const id = build?.id;
+  const { data } = useQuarnFetch<{ events: { type: string; text: string }[] }>(
+    id ? `${projectPath(projectId)}/deployments/${encodeURIComponent(id)}/logs` : null,
+    { refreshMs: isFinalStatus(build?.status) ? undefined : LOG_MS },
+  );
+  return useMemo(
+    () => (data?.events ?? []).map(({ type, text }) => ({ level: type, message: text })),
+    [data],
+  );
+}
+
+/** Seconds until an app can be published again, when that is all that is in the way. */
+function secondsToWait({ error }: ApiFetchResult): number {
+  const { retryAfterSeconds } = (error?.details ?? {}) as { retryAfterSeconds?: number };
+  return error?.code === 'too_soon' ? (retryAfterSeconds ?? 0) : 0;
+}
+
+/** How far an app's work has come, and the way to send it on. */
+export function usePublishing(projectId: string, webAppId: string | null, cwd: string | null) {
+  const call = useQuarnAction();
+  const base = projectPath(projectId);
+  const { data: ship, reload: reloadShip } = useQuarnFetch<ShipStatus>(
+    webAppId ? `${base}/git/ship-status` : null,
+    { query: { webAppId, cwd: cwd ?? undefined }, refreshMs: LOOK_MS },
+  );
+  const list = useDeployments(projectId, webAppId);
+  const reload = useCallback(() => {
+    reloadShip();
+    list.reload();
+  }, [reloadShip, list.reload]);
+
+  const progress = useDeployProgress(webAppId ? projectId : null, webAppId ?? undefined);
+  const { deployId, status } = progress ?? {};
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever happened to a build changes what is online
+  useEffect(() => {
+    if (deployId) reload();
+  }, [deployId, status, reload]);
+
+  const [sending, setSending] = useState<Sending | null>(null);
+  const turn = useRef(0);
+  const forget = useCallback(() => {
+    turn.current++;
+    setSending(null);
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was begun for one app says nothing of another
+  useEffect(() => forget, [webAppId, forget]);
+
+  /** Answers what came of it, or nothing when it was called off while it waited. */
+  const send = useCallback(
+    async (environment: Environment): Promise<ApiFetchResult<DeploymentRow> | undefined> => {
+      if (!webAppId) return undefined;
+      const mine = ++turn.current;
+      const started: Sending = { webAppId, environment };
+      const prod = environment === 'production';
+      const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
+      for (;;) {
+        setSending(started);
+        const reply = await call<DeploymentRow>({ path: `${base}/deploy`, method: 'POST', body });
+        if (mine !== turn.current) return undefined;
+        const seconds = secondsToWait(reply);
+        if (!seconds) {
+          setSending(reply.ok ? null : { ...started, error: reply.error });
+          reload();
+          return reply;
+        }
+        setSending({ ...started, waitsUntil: Date.now() + seconds * 1000 });
+        await new Promise((done) => setTimeout(done, seconds * 1000));
+        if (mine !== turn.current) return undefined;
+      }
+    },
+    [call, base, webAppId, cwd, reload],
+  );
+
+  return {
+    /** Null until it was read. */
+    ship,
+    deployments: list.data?.deployments ?? null,
+    /** The cloud can't be asked. */
+    error: list.error,
+    progress,
+    sending,
+    send,
+    /** Ends the wait for a publish that hasn't begun, or puts its failure away. */
+    forget,
+    reload,
+  };
+}
+
+export type Publishing = ReturnType<typeof usePublishing>;
