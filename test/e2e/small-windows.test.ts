@@ -44,7 +44,8 @@ test('a question of an agent is asked over everything, and its answer lets the w
     .toBeGreaterThan(single);
   await photograph(app, 'approval-hud', hud);
 
-  await hud.getByRole('button', { name: 'Approve' }).first().click();
+  // Whoever presses twice has answered one question, not the next one that comes to its place.
+  await hud.getByRole('button', { name: 'Approve' }).first().dblclick();
   expect((await first).body.error.code).not.toBe('awaiting_approval');
 
   // A key that was meant for another window answers nothing; the next one counts.

@@ -32,9 +32,10 @@ export function ApprovalFallback() {
       aria-label="Approvals waiting for you"
       className="fixed right-4 bottom-4 z-40 flex max-h-[80vh] w-96 max-w-[calc(100vw-2rem)] flex-col gap-2 overflow-y-auto"
     >
-      {open.map((decision) => (
+      {open.map((decision, place) => (
         <DecisionCard
           key={decision.id}
+          place={place}
           decision={decision}
           className="rounded-lg bg-raised shadow-lg"
           onApprove={() => respond(decision.id, true)}

@@ -23,9 +23,10 @@ export function ApprovalHud() {
       className="max-h-[696px] overflow-y-auto"
       onHeight={(height) => void desktopApi()?.approvalHudResize(height)}
     >
-      {requests.map((request) => (
+      {requests.map((request, place) => (
         <DecisionCard
           key={request.id}
+          place={place}
           decision={toApprovalDecision(request)}
           surface="hud"
           className="border-b last:border-b-0"

@@ -20,6 +20,7 @@ export function DecisionCard({
   onReview,
   reviewLabel = 'Review',
   surface = 'fallback',
+  place = 0,
   className,
 }: {
   decision: ApprovalDecision;
@@ -29,6 +30,8 @@ export function DecisionCard({
   reviewLabel?: string;
   /** Where the card is shown; only analytics reads it. */
   surface?: string;
+  /** Which of several questions it is, from above. */
+  place?: number;
   className?: string;
 }) {
   const { id, source, risk, action, destination, expiresAt } = decision;
@@ -37,6 +40,7 @@ export function DecisionCard({
   const titleId = useId();
   const [answering, setAnswering] = useState<Answer | null>(null);
   const presentedAt = useRef(0);
+  const settled = useSettled(place);
   const remaining = useTimeLeft(expiresAt);
   const expired = remaining !== undefined && remaining <= 0;
 
@@ -94,7 +98,7 @@ export function DecisionCard({
           <Button
             size="sm"
             className="flex-1"
-            disabled={answering !== null}
+            disabled={answering !== null || !settled}
             onClick={() => answer('approve')}
           >
             {answering === 'approve' ? <Spinner /> : null}
@@ -104,7 +108,7 @@ export function DecisionCard({
             size="sm"
             variant="secondary"
             className="flex-1"
-            disabled={answering !== null}
+            disabled={answering !== null || !settled}
             onClick={() => answer('deny')}
           >
             {answering === 'deny' ? <Spinner /> : null}
@@ -128,6 +132,18 @@ function Fact({ name, value }: { name: string; value: string }) {
       <dd className="min-w-0 truncate">{value}</dd>
     </>
   );
+}
+
+const SETTLE_MS = 500;
+
+/** Whether the question has stood here for a moment: a press under way was meant for whatever was here before it. */
+function useSettled(place: number): boolean {
+  const [settledAt, setSettledAt] = useState<number>();
+  useEffect(() => {
+    const timer = setTimeout(setSettledAt, SETTLE_MS, place);
+    return () => clearTimeout(timer);
+  }, [place]);
+  return settledAt === place;
 }
 
 /** Milliseconds until then, told anew every second. */

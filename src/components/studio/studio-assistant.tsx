@@ -46,9 +46,10 @@ export function StudioAssistant({
     <div className="flex h-full min-h-0 flex-col">
       {open.length > 0 ? (
         <div className="max-h-1/2 shrink-0 divide-y overflow-y-auto border-b bg-raised">
-          {open.map((decision) => (
+          {open.map((decision, place) => (
             <DecisionCard
               key={decision.id}
+              place={place}
               surface="assistant"
               decision={decision}
               onApprove={() => respond(decision.id, true)}
