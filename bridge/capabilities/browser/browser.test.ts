@@ -177,6 +177,8 @@ test('a page that crashes or a browser that dies costs one call, and no copied s
   const signedIn = { headless: true, userDataDir: folder };
   await expect(call('launchBrowser', signedIn)).rejects.toThrow("didn't allow");
   showBox.mockResolvedValue(1);
+  const elsewhere = { userDataDir: join(folder, 'Profile 3'), profileDirectory: '..' };
+  await expect(call('launchBrowser', elsewhere)).rejects.toThrow('There is no browser profile');
   expect(await call('launchBrowser', signedIn)).toMatchObject({ cloned: true });
   const [copy = ''] = copies();
   expect(statSync(join(tmpdir(), copy)).mode & 0o077).toBe(0);

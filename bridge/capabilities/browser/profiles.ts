@@ -7,6 +7,7 @@ import { requiredText } from '@/bridge/capabilities/params.pure';
 import type { BrowserProfile } from '@/common/channels/desktop';
 import { parseRecord, recordOf } from '@/common/daemon/json.pure';
 import { processAlive } from '@/system/child-registry';
+import { isInside } from '@/system/safe-path';
 
 /**
  * Agents are signed in where the owner is, without disturbing the browser that the owner works in: what a sign-in needs
@@ -86,7 +87,7 @@ export async function cloneProfileToTemp(
   profileDirectory?: string,
 ): Promise<string> {
   const source = resolvePath(sourceUserDataDir);
-  if (!isFolder(join(source, profileDirectory ?? ''))) {
+  if (!isFolder(source) || (profileDirectory && !hasProfile(source, profileDirectory))) {
     throw new Error(`There is no browser profile in "${join(source, profileDirectory ?? '')}".`);
   }
   const folder = await makeTempProfile();
@@ -96,6 +97,10 @@ export async function cloneProfileToTemp(
   else await cloneChromiumProfile(source, folder, profileDirectory);
   return folder;
 }
+
+/** The owner has allowed this data folder: a name that leads out of it would copy other sign-ins than they know of. */
+const hasProfile = (source: string, name: string): boolean =>
+  isInside(source, join(source, name)) && isFolder(join(source, name));
 
 /** Whichever profile it was, it is the copy's default one. */
 async function cloneChromiumProfile(source: string, target: string, directory?: string): Promise<void> {
@@ -112,7 +117,7 @@ export async function detectActiveChromiumProfile(source: string): Promise<strin
   const { profile } = await readJson(join(source, 'Local State'));
   const { last_used: lastUsed, info_cache: known } = recordOf(profile);
   const exists = (name: unknown): name is string =>
-    typeof name === 'string' && name !== '' && isFolder(join(source, name));
+    typeof name === 'string' && name !== '' && hasProfile(source, name);
   if (exists(lastUsed)) return lastUsed;
   const activeTime = (entry: unknown) => Number(recordOf(entry).active_time) || 0;
   const [latest] = Object.entries(recordOf(known))
