@@ -8,10 +8,10 @@ const MOST_REFERENCES = 24;
 /** Longer content stays out: it would only make the page slow. */
 export const MOST_INLINED = 4 * 1024 * 1024;
 
-// No tag is longer than this, so that a file full of "<link" can't keep the page busy.
-const LINK = /<link\b[^>]{0,4000}>/gi;
-const SCRIPT = /<script\b[^>]{0,4000}>\s{0,4000}<\/script\s{0,99}>/gi;
-const IMAGE = /<img\b[^>]{0,4000}>/gi;
+// Up to the next bracket at most, so that a file full of "<link" can't keep the window busy.
+const LINK = /<link\b[^<>]{0,4000}>/gi;
+const SCRIPT = /<script\b[^<>]{0,4000}>\s{0,4000}<\/script\s{0,99}>/gi;
+const IMAGE = /<img\b[^<>]{0,4000}>/gi;
 
 /** The value of an attribute in quotes. */
 function attributeOf(tag: string, name: string): string | undefined {
