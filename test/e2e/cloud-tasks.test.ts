@@ -44,7 +44,10 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   await page.getByRole('button', { name: 'Click On Ref' }).click();
   await page.getByText('The button was gone.').waitFor();
   await page.getByRole('button', { name: /late\.csv/ }).click();
-  await page.getByRole('dialog', { name: 'Preview of late.csv' }).getByText('Bob,12').waitFor();
+  await page
+    .getByRole('dialog', { name: 'Preview of late.csv' })
+    .getByRole('cell', { name: 'Bob' })
+    .waitFor();
   await page.keyboard.press('Escape');
 
   const question = page.getByRole('article', { name: 'Which folder?' });
