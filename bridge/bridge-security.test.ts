@@ -92,6 +92,25 @@ test('refuses commands by their words and by the protected paths they name', () 
   security.updatePolicy({ ...policy(), allowedCommands: ['git'] });
   expect(security.validateCommand(' GIT status').valid).toBe(true);
   expect(security.validateCommand('ls -la').reason).toBe('Command not in allowed list: ls -la');
+  const isAllowed = (command: string) => security.validateCommand(command).valid;
+  const others = [
+    'git log; ls',
+    'git log | sh',
+    'git log\nls',
+    'git add $(ls)',
+    'git add "`ls`"',
+    'git log & ls',
+    'git log \\"; ls "a"',
+  ];
+  expect(others.filter(isAllowed)).toEqual([]);
+  const own = [
+    'git add . && git commit',
+    'git commit -m "a; b & c"',
+    'git add ~/a*',
+    'git log 2>&1 | git x',
+    'git log &',
+  ];
+  expect(own.filter(isAllowed)).toEqual(own);
 });
 
 test('accepts as many requests a minute as the policy says; refused ones do not count', () => {

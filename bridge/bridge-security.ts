@@ -2,6 +2,7 @@ import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, normalize, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
+import { isPlain } from './trusted-tool.pure';
 
 export type Verdict = { valid: true; reason?: undefined } | { valid: false; reason: string };
 export type RateVerdict = { allowed: true; reason?: undefined } | { allowed: false; reason: string };
@@ -54,9 +55,12 @@ export class BridgeSecurity {
     if (blocked !== undefined) return refused(`Command contains blocked pattern: ${blocked}`);
     const token = this.findBlockedPathReference(command, folder);
     if (token !== undefined) return refused(`Command references a protected path: ${token}`);
-    const { allowedCommands } = this.policy;
-    if (allowedCommands.length === 0) return { valid: true };
-    return allowedCommands.some((entry) => text.startsWith(entry.toLowerCase()))
+    const allowed = this.policy.allowedCommands.map((entry) => entry.toLowerCase());
+    const isAllowed = (line: string): boolean =>
+      allowed.some(
+        (entry) => line.startsWith(entry) && furtherCommands(line.slice(entry.length)).every(isAllowed),
+      );
+    return allowed.length === 0 || isAllowed(text)
       ? { valid: true }
       : refused(`Command not in allowed list: ${command}`);
   }
@@ -119,7 +123,18 @@ export class BridgeSecurity {
   }
 }
 
-/** The path that a person or agent means, with the home folder put in and without `..`: what is judged is what is opened. */
+/** What a line may run behind its first command. Where quotes are hard to follow, they protect nothing. */
+const furtherCommands = (rest: string): string[] =>
+  isPlain(rest, process.platform)
+    ? []
+    : rest
+        .replace(/[<>]&\d/g, '')
+        .split(/[$<>]\(|[\n;|&`]/)
+        .slice(1)
+        .map((part) => part.trim())
+        .filter(Boolean);
+
+/** The path that a person or agent means, without `~` and `..`: in this form it is judged and then opened. */
 export const resolvePath = (path: string): string => resolve(expandHome(path));
 
 function expandHome(path: string): string {

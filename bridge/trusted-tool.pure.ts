@@ -21,6 +21,10 @@ const ARGUMENTS = {
 /** Far more than a tool is ever called with. */
 const MAX_LENGTH = 100_000;
 
+/** Whether nothing behind the name of a program means anything to a shell. */
+export const isPlain = (rest: string, platform: NodeJS.Platform): boolean =>
+  rest.length <= MAX_LENGTH && ARGUMENTS[platform === 'win32' ? 'win32' : 'posix'].test(rest);
+
 /** The line to run in place of a plain call of the tool; nothing when the command is anything else. */
 export function trustedToolLine(
   { command, args = [] }: CapabilityParams,
@@ -34,7 +38,7 @@ export function trustedToolLine(
   const name = ['brimlet', toolPath, `"${toolPath}"`, quoted].find(
     (spelling) => line === spelling || line.startsWith(`${spelling} `),
   );
-  if (name === undefined || line.length > MAX_LENGTH) return undefined;
+  if (name === undefined) return undefined;
   const rest = line.slice(name.length);
-  return ARGUMENTS[platform === 'win32' ? 'win32' : 'posix'].test(rest) ? quoted + rest : undefined;
+  return isPlain(rest, platform) ? quoted + rest : undefined;
 }
