@@ -1,4 +1,5 @@
 import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
+import { isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
 
 const LOGIN_TIMEOUT_MS = 15_000;
 
@@ -133,37 +134,25 @@ export class BridgeAuth {
 
 /** Reads the whole answer before anything is stored, so that half a sign-in never happens. */
 function readSignIn(text: string, currentServerUrl: string): SignIn {
-  const answer = readRecord(parse(text));
-  const user = readRecord(answer?.user);
-  const project = readRecord(answer?.project);
-  const authToken = firstText(answer?.token);
-  if (!answer || !user || !project || !authToken) {
+  const answer = recordOf(parseRecord(text));
+  const { user, project } = answer;
+  const authToken = firstGiven(answer.token);
+  if (!isRecord(user) || !isRecord(project) || !authToken) {
     throw new Error('The sign-in service sent an answer that could not be read. Please try again.');
   }
-  const device = readRecord(answer.device);
+  const device = recordOf(answer.device);
   return {
     authToken,
-    serverUrl: firstText(answer.wsUrl, answer.ws_url) ?? currentServerUrl,
-    userId: firstText(user.id),
-    projectId: firstText(project.id),
-    projectName: firstText(project.name, project.project_name),
-    bridgeDeviceId: firstText(device?.id, device?.device_id, answer.device_id, answer.deviceId),
+    serverUrl: firstGiven(answer.wsUrl, answer.ws_url) ?? currentServerUrl,
+    userId: firstGiven(user.id),
+    projectId: firstGiven(project.id),
+    projectName: firstGiven(project.name, project.project_name),
+    bridgeDeviceId: firstGiven(device.id, device.device_id, answer.device_id, answer.deviceId),
   };
 }
 
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-const readRecord = (value: unknown): Json | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : undefined;
-
-/** Ids may come as numbers. */
-function firstText(...values: unknown[]): string | undefined {
+/** As text: ids may come as numbers. */
+function firstGiven(...values: unknown[]): string | undefined {
   const value = values.find((candidate) => candidate !== undefined && candidate !== null && candidate !== '');
   return value === undefined ? undefined : String(value);
 }
