@@ -77,9 +77,14 @@ export function showChatWindow(id: number): void {
   if (wasHidden) whenChanged();
 }
 
+const chatOf = (pageId: number) =>
+  [...chatWindows.values()].find(({ window }) => window.webContents.id === pageId);
+
+export const isChatPage = (pageId: number) => chatOf(pageId) !== undefined;
+
 /** For the window that a page belongs to; others are none of ours. */
 export function changeChatWindow(pageId: number, change: { title: string } | { hidden: true }): void {
-  const chat = [...chatWindows.values()].find(({ window }) => window.webContents.id === pageId);
+  const chat = chatOf(pageId);
   if (!chat) return;
   Object.assign(chat, change);
   if (chat.hidden) chat.window.hide();

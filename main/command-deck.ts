@@ -3,6 +3,7 @@ import type { PageCaller } from '@/system/page-channels';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { push } from './channels/register';
+import { isChatPage } from './chat-windows';
 import {
   boundsFor,
   DECK_ANCHORS,
@@ -122,8 +123,9 @@ export function setupCommandDeckIPC(localhostUrl: string): void {
       if (settings?.enabled === false) closeCommandDeck();
       return merged;
     }),
+    // Small windows lead there too: they have no room for the pages of the frame.
     handle('deck:navigate', (page, path) => {
-      if (!isDeckPage(page) || !isAppRoute(path)) return refused;
+      if (!(isDeckPage(page) || isChatPage(page.pageId)) || !isAppRoute(path)) return refused;
       openInMainWindow(localhostUrl, path);
       return accepted;
     }),

@@ -65,11 +65,6 @@ export interface AiAgentTask {
 
 /** A task's name; until it has one, the first line of what was asked. */
 export function taskTitle({ name, task }: Pick<AiAgentTask, 'name' | 'task'>): string {
-  return (
-    name ||
-    wordsOfPrompt(task ?? '')
-      .split('\n', 1)[0]
-      ?.trim() ||
-    'Untitled task'
-  );
+  const [line = ''] = wordsOfPrompt(task ?? '').split('\n', 1);
+  return name || line.trim() || 'Untitled task';
 }

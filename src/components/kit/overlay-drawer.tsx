@@ -13,13 +13,14 @@ const FOCUSABLE = [
   '[tabindex]:not([tabindex="-1"])',
 ].join(',');
 
-/** A full-height panel against one edge of the window; the page behind it waits. */
+/** A full-height panel against one edge of the window, or of an element; what is behind it waits. */
 export function OverlayDrawer({
   open,
   onClose,
   label,
   side = 'right',
   width = 320,
+  within,
   className,
   children,
 }: {
@@ -27,7 +28,9 @@ export function OverlayDrawer({
   onClose: () => void;
   label: string;
   side?: 'right' | 'left';
-  width?: number;
+  width?: number | string;
+  /** For a window that isn't all page: the element to stay in. It has a position of its own. */
+  within?: HTMLElement | null;
   className?: string;
   children?: ReactNode;
 }) {
@@ -55,7 +58,7 @@ export function OverlayDrawer({
 
   if (!open) return null;
   return createPortal(
-    <div className="fixed inset-0 z-50">
+    <div className={cn('inset-0 z-50', within ? 'absolute' : 'fixed')}>
       {/* Escape does for the keyboard what a press beside the panel does for the mouse. */}
       <div
         aria-hidden="true"
@@ -70,7 +73,8 @@ export function OverlayDrawer({
         aria-label={label}
         tabIndex={-1}
         className={cn(
-          'absolute inset-y-0 flex max-w-[90vw] flex-col overflow-y-auto bg-surface shadow-lg',
+          'absolute inset-y-0 flex flex-col overflow-y-auto bg-surface shadow-lg',
+          within ? 'max-w-full' : 'max-w-[90vw]',
           side === 'right' ? 'right-0' : 'left-0',
           className,
         )}
@@ -79,7 +83,7 @@ export function OverlayDrawer({
         {children}
       </div>
     </div>,
-    document.body,
+    within ?? document.body,
   );
 }
 

@@ -3,11 +3,15 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from 'lucide-react';
 import { Toaster as Sonner } from 'sonner';
 
-/** Where `toast(...)` of sonner appears; it stands once, in the root layout. */
-export function Toaster() {
+/**
+ * Where `toast(...)` of sonner appears; it stands once, in the root layout. In a `small` window it leaves the end free,
+ * where one writes.
+ */
+export function Toaster({ small = false }: { small?: boolean }) {
   return (
     <Sonner
-      position="bottom-right"
+      position={small ? 'top-center' : 'bottom-right'}
+      mobileOffset={small ? { top: 60, left: 24, right: 24 } : undefined}
       gap={8}
       style={{ fontFamily: 'inherit' }}
       icons={{

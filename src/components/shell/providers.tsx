@@ -1,5 +1,6 @@
 'use client';
 
+import { usePathname } from 'next/navigation';
 import { type ReactNode, useEffect } from 'react';
 import { AuthProvider } from '@/src/auth/auth-context';
 import { followTheme } from '@/src/components/kit/theme';
@@ -11,7 +12,7 @@ export function Providers({ children }: { children: ReactNode }) {
   return (
     <AuthProvider>
       {children}
-      <Toaster />
+      <Toaster small={usePathname() === '/floating-chat'} />
     </AuthProvider>
   );
 }

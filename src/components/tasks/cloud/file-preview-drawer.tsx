@@ -1,12 +1,12 @@
 'use client';
 
-import { Download, ExternalLink, FolderOpen, X } from 'lucide-react';
+import { ArrowLeft, Download, ExternalLink, FolderOpen, X } from 'lucide-react';
 import { type ArtifactViewer, artifactViewer, viewerRenders } from '@/common/files/open-rules.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
-import { Button, OverlayDrawer } from '@/src/components/kit';
+import { Button, cn, OverlayDrawer } from '@/src/components/kit';
 import { ArtifactContent } from '@/src/components/tasks/artifacts/artifact-content';
 import { openArtifact, revealArtifact, typeOfViewer } from '@/src/components/tasks/artifacts/artifact-open';
 import type { PreviewedFile as PreviewContent } from '@/src/components/tasks/artifacts/preview-content';
@@ -35,15 +35,35 @@ const previewed = (file: PreviewedFile): PreviewContent => ({
 export const isLink = (file: PreviewedFile) =>
   pathOfFileAddress(file.url) === null && !viewerRenders(viewerOf(file));
 
-/** A thing that a task made, beside the task. */
-export function FilePreviewDrawer({ file, onClose }: { file: PreviewedFile | null; onClose: () => void }) {
+/** A thing that a task made, beside the task; with `within`, in place of all that is there. */
+export function FilePreviewDrawer({
+  file,
+  onClose,
+  within,
+}: {
+  file: PreviewedFile | null;
+  onClose: () => void;
+  within?: HTMLElement | null;
+}) {
   if (!file) return null;
   const path = pathOfFileAddress(file.url);
   const openOutside = () =>
     path ? void openArtifact({ href: path, local: true }) : openExternalUrl(file.url);
   return (
-    <OverlayDrawer open onClose={onClose} label={`Preview of ${file.name}`} width={640}>
-      <header className="sticky top-0 z-10 flex h-11 shrink-0 items-center gap-1 border-b bg-surface pr-2 pl-4">
+    <OverlayDrawer
+      open
+      onClose={onClose}
+      label={`Preview of ${file.name}`}
+      width={within ? '100%' : 640}
+      within={within}
+    >
+      <header
+        className={cn(
+          'sticky top-0 z-10 flex h-11 shrink-0 items-center gap-1 border-b bg-surface pr-2',
+          within ? 'pl-2' : 'pl-4',
+        )}
+      >
+        {within ? <HeaderButton label="Back" icon={ArrowLeft} onClick={onClose} /> : null}
         {getFileIcon(file.name)}
         <h2 className="ml-1.5 min-w-0 flex-1 truncate font-medium" title={file.name}>
           {file.name}

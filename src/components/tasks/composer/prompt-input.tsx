@@ -15,6 +15,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn } from '@/src/components/kit';
 import { keepDraft, readDraft } from './drafts';
 import { type FileLimits, type PromptFileError, takeFiles } from './prompt-files.pure';
@@ -120,16 +121,9 @@ export function usePromptInput(): PromptInputScope {
   return scope;
 }
 
-/** Reads a file whole. A file that can't be read stops the send: its address means nothing outside this page. */
+/** A file that can't be read stops the send: its address means nothing outside this page. */
 async function withContent({ file, ...attachment }: AttachedFile): Promise<PromptFile> {
-  const url = await new Promise<string>((done, fail) => {
-    const reader = new FileReader();
-    reader.onload = () => done(reader.result as string);
-    reader.onerror = () =>
-      fail(new Error(`“${file.name}” can’t be read any more. Attach it again, or remove it.`));
-    reader.readAsDataURL(file);
-  });
-  return { ...attachment, url };
+  return { ...attachment, url: await readAsDataUrl(file) };
 }
 
 export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<

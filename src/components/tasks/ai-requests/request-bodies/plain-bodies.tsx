@@ -5,6 +5,7 @@ import { useRef, useState } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
 import { uploadFile } from '@/src/actions/storage';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Input, Spinner, Textarea } from '@/src/components/kit';
 import { AnswerButton, ChoiceRow, Note, type Respond, useSending } from './body-parts';
 
@@ -117,14 +118,6 @@ export function ChoiceBody({ request, respond }: BodyProps) {
   );
 }
 
-const readWhole = (file: File) =>
-  new Promise<string>((done, fail) => {
-    const reader = new FileReader();
-    reader.onload = () => done(String(reader.result));
-    reader.onerror = () => fail(reader.error);
-    reader.readAsDataURL(file);
-  });
-
 export function FileUploadBody({ respond }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const [uploading, setUploading] = useState(false);
@@ -134,7 +127,7 @@ export function FileUploadBody({ respond }: BodyProps) {
     if (!file) return;
     setUploading(true);
     try {
-      const content = (await readWhole(file)).split(',')[1] ?? '';
+      const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
       const names = { file_name: file.name, file_type: file.type };
       const { url } = await uploadFile({ file: content, ...names, prefix: 'ai-requests' });
       if (url) {

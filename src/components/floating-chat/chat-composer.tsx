@@ -1,0 +1,91 @@
+'use client';
+
+import { useEffect, useRef, useState } from 'react';
+import ModelPicker from '@/src/components/agents/local-agent-models';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
+import { Button, ErrorNote, Input } from '@/src/components/kit';
+import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
+import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
+import { PromptInput, usePromptInput } from '@/src/components/tasks/composer/prompt-input';
+import { type ChatSendOptions, useChatSend } from './use-chat-send';
+import type { TaskFiles } from './use-task-files';
+
+export interface ChatComposerProps extends Omit<ChatSendOptions, 'model'> {
+  /** What the thread runs on; without one the team's own choice. */
+  usualModel?: string | null;
+  running?: boolean;
+  onStop?: () => unknown;
+}
+
+/** Where one writes the task of the window, and later what else is wanted. */
+export function ChatComposer({ usualModel, running, onStop, ...options }: ChatComposerProps) {
+  const { projectId, primaryTask, uploads } = options;
+  const [chosen, setChosen] = useState<string | null>(null);
+  const model = useDefaultModel(chosen ?? usualModel) ?? '';
+  const { send, problem, report } = useChatSend({ ...options, model });
+  const field = useRef<ComposerHandle>(null);
+  // The window is there to be written into.
+  useEffect(() => field.current?.focus(), []);
+  return (
+    <PromptInput
+      onSubmit={send}
+      onError={({ message }) => report(message)}
+      aria-label={primaryTask ? 'Follow-up' : 'Task'}
+      className={`${COMPOSER_BOX} mx-3 mb-3 shrink-0`}
+    >
+      <AttachmentPreviews
+        tone="surface"
+        className="px-3.5 pt-3"
+        items={uploads.files.map(({ id, name, type, previewUrl, description, isUploading }) => ({
+          ...{ id, name, note: description, uploading: isUploading },
+          previewUrl: type.startsWith('image/') ? previewUrl : undefined,
+        }))}
+        onRemove={uploads.remove}
+      />
+      <FilesToDescribe onAttach={uploads.attach} />
+      <ComposerField
+        ref={field}
+        projectId={projectId ?? ''}
+        placeholder={primaryTask ? 'Ask for a change, or for what comes next' : 'Describe the task'}
+      />
+      {problem ? <ErrorNote compact reason={problem} className="mx-3.5 mb-1" /> : null}
+      <ComposerToolbar running={running} onStop={onStop}>
+        <ModelPicker compact selectedModel={model} onModelChange={setChosen} />
+      </ComposerToolbar>
+    </PromptInput>
+  );
+}
+
+/** An agent gets files with a word on what they are for: one for all that were picked together. */
+function FilesToDescribe({ onAttach }: { onAttach: TaskFiles['attach'] }) {
+  const { files, remove } = usePromptInput();
+  const [text, setText] = useState('');
+  if (files.length === 0) return null;
+  const description = text.trim();
+  const attach = () => {
+    if (!description) return;
+    void onAttach(files.map(({ file, note }) => ({ file, description: note?.trim() || description })));
+    for (const { id } of files) remove(id);
+    setText('');
+  };
+  return (
+    <div className="flex items-center gap-2 px-3.5 pt-3">
+      <Input
+        autoFocus
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          attach();
+        }}
+        aria-label="What are these files for?"
+        placeholder={files.length === 1 ? 'What is this file for?' : 'What are these files for?'}
+      />
+      <Button size="sm" disabled={!description} onClick={attach}>
+        Attach
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,160 @@
+'use client';
+
+import { Bell } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import { type AiAgentTask, type AiAgentTaskStatus, taskTitle } from '@/common/tasks/ai-agent-task';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { CloudTaskEntry } from '@/src/components/tasks/cloud/cloud-task-entry';
+import {
+  FilePreviewDrawer,
+  isLink,
+  type PreviewedFile,
+} from '@/src/components/tasks/cloud/file-preview-drawer';
+import { modelOfTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
+import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-actions';
+import { KeepsState } from '@/src/components/tasks/steps/kept-state';
+import { Conversation, ConversationContent } from '@/src/components/tasks/thread/conversation';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { ChatComposer, type ChatComposerProps } from './chat-composer';
+import { ChatHeader } from './chat-header';
+import { shorten } from './notifications.pure';
+import { NotificationsDrawer } from './notifications-drawer';
+import { useChatNotifications } from './use-chat-notifications';
+
+const STATUS: Record<AiAgentTaskStatus, [label: string, tone: Tone]> = {
+  pending: ['Pending', 'neutral'],
+  in_progress: ['Working', 'accent'],
+  completed: ['Done', 'success'],
+  failed: ['Failed', 'danger'],
+  waiting_human: ['Waiting for you', 'warning'],
+  cancelled: ['Cancelled', 'neutral'],
+};
+
+/** How a task is called in the tray's menu. */
+export const windowTitle = (task: Pick<AiAgentTask, 'name' | 'task'>) => shorten(taskTitle(task), 40);
+
+/** The task of the window, what its agents do and ask, what came of it, and what followed on it. */
+export function ChatThread({
+  taskId,
+  card,
+  composer,
+}: {
+  taskId: string;
+  card: HTMLElement | null;
+  composer: Pick<ChatComposerProps, 'uploads' | 'onWatch'>;
+}) {
+  const thread = useCloudTask(taskId);
+  const { task, steps, artifacts, followUps, reload } = thread;
+  const actions = useThreadActions(reload);
+  const [file, setFile] = useState<PreviewedFile | null>(null);
+
+  const entries = useMemo<readonly ThreadEntry[]>(
+    () => (task ? [{ task, steps, artifacts }, ...followUps] : []),
+    [task, steps, artifacts, followUps],
+  );
+  const title = task && windowTitle(task);
+  useEffect(() => {
+    if (title) void desktopApi()?.setChatTitle(title);
+  }, [title]);
+
+  if (!task) {
+    return (
+      <>
+        <ChatHeader title="Task" />
+        <div className="grid flex-1 place-items-center p-4">
+          {thread.error ? (
+            <ErrorNote reason={thread.error.message} onRetry={reload} />
+          ) : (
+            <Spinner label="Loading..." />
+          )}
+        </div>
+      </>
+    );
+  }
+
+  const working = entries.findLast((entry) => isWorking(entry.task))?.task;
+  const latest = working ?? entries.at(-1)!.task;
+  const [label, tone] = STATUS[latest.status] ?? STATUS.pending;
+  const cancel = async () => {
+    if (working && (await actions.stop(working))) toast.success('Task cancelled');
+    else toast.error('Failed to cancel task');
+    reload();
+  };
+  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
+  return (
+    <>
+      <ChatHeader title={taskTitle(task)}>
+        <StatusPill label={label} tone={tone} />
+        <Notifications entries={entries} card={card} />
+      </ChatHeader>
+      <Conversation label="What happened">
+        <ConversationContent className="space-y-6 px-3 pt-3">
+          <KeepsState>
+            {entries.map((entry) => (
+              <CloudTaskEntry
+                key={entry.task.id}
+                {...entry}
+                requests={thread.requests.filter((request) => request.task_id === entry.task.id)}
+                onRespondToRequest={actions.respond}
+                onCancelRequest={actions.dismiss}
+                onOpenArtifact={open}
+                activeArtifactId={file?.id}
+                onAnswered={reload}
+              />
+            ))}
+          </KeepsState>
+          {thread.stepsError ? <ErrorNote reason={thread.stepsError.message} onRetry={reload} /> : null}
+        </ConversationContent>
+      </Conversation>
+      <ChatComposer
+        {...composer}
+        projectId={task.project_id}
+        primaryTask={task}
+        usualModel={modelOfTask(latest)}
+        running={Boolean(working)}
+        onStop={cancel}
+        onCreated={reload}
+      />
+      <FilePreviewDrawer file={file} onClose={() => setFile(null)} within={card} />
+    </>
+  );
+}
+
+function Notifications({ entries, card }: { entries: readonly ThreadEntry[]; card: HTMLElement | null }) {
+  const { notifications, markAllRead, clear, dismiss } = useChatNotifications(entries);
+  const [open, setOpen] = useState(false);
+  const unread = notifications.filter(({ read }) => !read).length;
+  const label = unread > 0 ? `Notifications, ${unread} unread` : 'Notifications';
+  const close = () => {
+    setOpen(false);
+    markAllRead();
+  };
+  return (
+    <>
+      <Button
+        size="icon-xs"
+        variant="ghost"
+        className="relative"
+        aria-label={label}
+        title={label}
+        onClick={() => setOpen(true)}
+      >
+        <Bell aria-hidden="true" />
+        {unread > 0 ? <span className="absolute top-0.5 right-0.5 size-1.5 rounded-full bg-primary" /> : null}
+      </Button>
+      {open ? (
+        <NotificationsDrawer
+          notifications={notifications}
+          onMarkAllRead={markAllRead}
+          onClear={clear}
+          onDismiss={dismiss}
+          onClose={close}
+          within={card}
+        />
+      ) : null}
+    </>
+  );
+}

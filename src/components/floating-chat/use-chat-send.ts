@@ -1,0 +1,102 @@
+'use client';
+
+import { useRef, useState } from 'react';
+import { toast } from 'sonner';
+import {
+  isLocalAgentModel,
+  localAgentIdFromModel,
+  localEffortFromModel,
+  localModelFromModel,
+} from '@/common/agents/model-ids.pure';
+import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { cloudTaskRecord, promptOf } from '@/src/components/tasks/cloud/start-cloud-task';
+import type { PromptFile } from '@/src/components/tasks/composer/prompt-input';
+import { notifyLocalAgentStarted, useLocalAgentSend } from '@/src/components/tasks/use-local-agent-send';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import type { TaskFiles } from './use-task-files';
+
+export interface ChatSendOptions {
+  projectId: string | null;
+  model: string;
+  uploads: TaskFiles;
+  /** What is sent goes on from this task. */
+  primaryTask?: AiAgentTask;
+  onCreated: (task: AiAgentTask) => void;
+  /** An agent of this computer took the request; it answers at that address of the app. */
+  onHandedOver?: (href: string) => void;
+  onWatch: (href: string) => void;
+}
+
+/** Hands a request to an agent of the cloud, or to one of this computer. What can't be sent stays in the field. */
+export function useChatSend(options: ChatSendOptions) {
+  const { projectId, model, uploads, primaryTask, onCreated, onHandedOver, onWatch } = options;
+  const call = useQuarnAction();
+  const { status } = useBridgeStatus();
+  const agent = localAgentIdFromModel(model) ?? '';
+  const local = useLocalAgentSend({
+    ...{ projectId, agentType: agent },
+    ...{ model: localModelFromModel(model), effort: localEffortFromModel(model) },
+  });
+  const busy = useRef(false);
+  const [problem, setProblem] = useState<{ reason?: string } | null>(null);
+
+  const startLocally = async (text: string, project: string) => {
+    const cwd = await getOrCreateProjectWorkspacePath(call, project);
+    if (!cwd) throw new Error('Could not set up a local workspace for this project.');
+    const files = uploads.files.map(({ name, url, description }) => ({
+      ...{ type: 'file', label: name, value: url, note: description },
+    }));
+    const mentions = [...parseMentions(text), ...files];
+    const started = await local.send(stripMentions(text), { cwd, mentions });
+    if (!started) throw new Error(); // The hook knows why.
+    notifyLocalAgentStarted({ push: onWatch }, started.href, agent);
+    onHandedOver?.(started.href);
+  };
+
+  const startInCloud = async (text: string, project: string) => {
+    const { data, error } = await createAiAgentTask(
+      cloudTaskRecord({
+        ...{ ...promptOf(text), projectId: project, model, primaryTaskId: primaryTask?.id },
+        files: uploads.files.map(({ url, description, name }) => ({ url, description, name })),
+        deviceId: status?.deviceId,
+      }),
+    );
+    if (data) return onCreated(data);
+    const what = primaryTask ? 'follow-up task' : 'task';
+    throw new Error(error?.message || `Failed to create ${what}`);
+  };
+
+  /** What it rejects stays in the field. */
+  const send = async ({ text, files }: { text: string; files: readonly PromptFile[] }) => {
+    if (busy.current) throw new Error('One request at a time.');
+    const attached = uploads.files;
+    if (attached.some(({ isUploading }) => isUploading)) {
+      toast.info('Please wait for files to finish uploading');
+      throw new Error('Files are still on their way.');
+    }
+    busy.current = true;
+    setProblem(null);
+    try {
+      if (!projectId) {
+        throw new Error('No project selected. Please select a project in the main window first.');
+      }
+      if (files.length > 0) throw new Error('Say what the files are for and attach them, then send.');
+      await (isLocalAgentModel(model) ? startLocally : startInCloud)(text, projectId);
+      for (const { id } of attached) uploads.remove(id);
+    } catch (failure) {
+      setProblem({ reason: (failure as Error).message || undefined });
+      throw failure;
+    } finally {
+      busy.current = false;
+    }
+  };
+  return {
+    send,
+    problem: problem && (problem.reason ?? local.error),
+    report: (reason: string) => setProblem({ reason }),
+  };
+}
