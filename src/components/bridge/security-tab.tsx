@@ -11,7 +11,7 @@ const MEBIBYTE = 1024 * 1024;
 const SAVED_MS = 2000;
 
 const LISTS = [
-  ['allowedPaths', 'Allowed Paths (one per line)'],
+  ['allowedPaths', 'Allowed Paths (one per line)', 'Empty = allow every file (except blocked)'],
   ['blockedPaths', 'Blocked Paths (one per line)'],
   ['allowedCommands', 'Allowed Commands (one per line)', 'Empty = allow all (except blocked)'],
   ['blockedCommands', 'Blocked Commands (one per line)'],
