@@ -3,13 +3,14 @@
 import { useEffect, useState } from 'react';
 import type { DeckSnapshot } from '@/common/channels/shell';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
-import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { DeckNotificationCard } from './deck-notification-card';
 
 /** The one floating window of the command centre. The process says what it shows. */
 export function CommandDeckPage() {
   const { mode, reveal, turn } = useDeckState();
-  const projectName = useActiveProjectName();
+  const { projectName } = useActiveScope();
   if (mode === 'hidden' || !reveal) return null;
 
   const review = async () => {
@@ -55,19 +56,4 @@ function useDeckState(): DeckSnapshot & { turn: number } {
     return stop;
   }, []);
   return state;
-}
-
-function useActiveProjectName(): string | null {
-  const [name, setName] = useState<string | null>(null);
-  useEffect(() => {
-    const api = quarnApi();
-    if (!api) return;
-    const stop = api.onScopeChanged((scope) => setName(scope.projectName));
-    api.getActiveScope().then(
-      (scope) => setName(scope.projectName),
-      () => {},
-    );
-    return stop;
-  }, []);
-  return name;
 }
