@@ -104,6 +104,11 @@ test('an unreachable cloud is named by its origin and nothing more', async () =>
   );
   const given = await clientOf('http://localhost:1').call({ path: '/x', signal: AbortSignal.abort() });
   expect(given).toMatchObject({ status: 502, errorCode: 'not_connected' });
+  const { upstream } = await cloud((_, response) => {
+    response.write('{"half":');
+    setTimeout(() => response.destroy(), 20);
+  });
+  expect(await upstream.call({ path: '/x' })).toMatchObject({ status: 502, errorCode: 'not_connected' });
 });
 
 test('an event stream is handed over as it runs and ends with its caller', async () => {

@@ -66,6 +66,7 @@ export class UpstreamClient {
 
     let url: URL | undefined;
     let response: Dispatcher.ResponseData;
+    let text: string;
     try {
       url = this.address(fullPath, request.query);
       const { body, contentType } = contentOf(request);
@@ -82,10 +83,11 @@ export class UpstreamClient {
         body,
         signal: request.signal,
       });
+      text = await response.body.text();
     } catch (error) {
       return failure(502, 'not_connected', unreachable(url?.origin, error));
     }
-    const payload = parse(await response.body.text());
+    const payload = parse(text);
     const status = response.statusCode;
     if (status >= 200 && status <= 299) return { ok: true, status, data: payload as T };
     return refusal(status, payload);
