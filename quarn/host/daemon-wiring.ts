@@ -26,7 +26,7 @@ import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { getUpstream, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
 import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
 
@@ -59,8 +59,8 @@ export function connectAreas(): void {
     skillIndex: skillsForTurn,
     managerBriefing,
     appPort: expectedAppPort,
-    syncPull: ({ folder: cwd, webAppId: target, projectId }) =>
-      syncPull({ upstream: getUpstream(), projectId, cwd, target }),
+    syncPull: ({ folder: cwd, webAppId: target, projectId }, signal) =>
+      syncPull({ upstream: upstreamUntil(signal, getUpstream()), projectId, cwd, target }),
     syncPush: ({ folder: cwd, webAppId: target, projectId }) =>
       syncChanges({ upstream: getUpstream(), projectId, cwd, target }),
     localAppUrl(webAppId) {

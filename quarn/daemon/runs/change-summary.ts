@@ -3,8 +3,9 @@ import { copyFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { ownFiles, stageAll } from '@/quarn/daemon/shipping/local-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
-import { ownFiles, type RestorePoint } from '@/quarn/daemon/shipping/undo';
+import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { RunSink } from './run-sink';
 
 /**
@@ -26,12 +27,12 @@ const NO_CHANGE: DiffStat = { files: 0, insertions: 0, deletions: 0 };
 export async function diffStat(folder: string, ref: string): Promise<DiffStat> {
   const index = join(tmpdir(), `brimlet-index-${randomUUID()}`);
   const env = { GIT_INDEX_FILE: index };
-  const files = ownFiles(folder);
   try {
     // With what git knows of the files, it needn't read them all again.
     await copyFile(join(folder, '.git', 'index'), index).catch(() => {});
-    if (!(await runGit(folder, ['add', '-A', ...files], { env })).ok) return NO_CHANGE;
-    const diff = await runGit(folder, ['diff', '--numstat', '--cached', ref, ...files], { env });
+    if (!(await stageAll(folder, { env })).ok) return NO_CHANGE;
+    const args = ['diff', '--numstat', '--cached', ref, ...ownFiles(folder)];
+    const diff = await runGit(folder, args, { env });
     return diff.ok ? sumOf(diff.stdout) : NO_CHANGE;
   } finally {
     await rm(index, { force: true });

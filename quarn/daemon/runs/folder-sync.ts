@@ -3,46 +3,55 @@ import { join } from 'node:path';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
-import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import type { LiveTurn } from './live-turn';
 import { type SyncTarget, turnServices } from './turn-services';
 
 const DIVERGED = "This app's local folder and Brimlet's copy have diverged — open the app to resolve it.";
 
+/** How long a turn waits for the network before it begins, and before it is said to have ended. */
+const PATIENCE_MS = 10_000;
+
 /**
  * Brings the folders of a turn and their copies on the server together, so that work which nobody watches is there
- * on every device. Only what a person has to settle is said; nothing here ever fails a turn.
+ * on every device. Only what a person has to settle is said; nothing here ever fails a turn, or keeps it for long: what
+ * hasn't arrived by then is left for the next time, and what is being sent goes on.
  */
-export async function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<void> {
-  const { projectId, webAppId, cwd } = turn.opts;
-  const sync = phase === 'pull' ? turnServices.syncPull : turnServices.syncPush;
-  if (!sync || !cwd || !projectId) return;
-  try {
-    const targets = await syncTargets(getUpstream(), projectId, cwd, webAppId);
-    await Promise.all(
-      targets.map(async (target) => {
-        try {
-          const result = (await sync(target)) as
-            | { ok?: boolean; state?: string; message?: string }
-            | undefined;
-          if (phase === 'pull' && result?.ok === false && result.state === 'diverged') {
-            const content = result.message || DIVERGED;
-            await turn.sink.createMessage({
-              role: 'system',
-              sender: 'brimlet',
-              content,
-              messageType: 'status',
-            });
-          }
-        } catch (error) {
-          const app = target.webAppId;
-          console.warn(`[Brimlet Code] auto-${phase} failed for ${app} (turn continues):`, error);
-        }
-      }),
-    );
-  } catch (error) {
+export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<void> {
+  const signals = [
+    AbortSignal.timeout(PATIENCE_MS),
+    ...(phase === 'pull' ? [turn.control.abort.signal] : []),
+  ];
+  const signal = AbortSignal.any(signals);
+  const late = new Promise<void>((done) => {
+    if (signal.aborted) done();
+    signal.addEventListener('abort', () => done(), { once: true });
+  });
+  const work = syncFolders(turn, phase, signal).catch((error) => {
     console.warn(`[Brimlet Code] auto-${phase} failed (turn continues):`, error);
-  }
+  });
+  return Promise.race([work, late]);
+}
+
+async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: AbortSignal): Promise<void> {
+  const { projectId, webAppId, cwd } = turn.opts;
+  const { syncPull, syncPush } = turnServices;
+  if (!(phase === 'pull' ? syncPull : syncPush) || !cwd || !projectId) return;
+  const targets = await syncTargets(upstreamUntil(signal, getUpstream()), projectId, cwd, webAppId);
+  await Promise.all(
+    targets.map(async (target) => {
+      try {
+        if (phase === 'push') return await syncPush?.(target);
+        const result = await syncPull?.(target, signal);
+        if (result?.ok !== false || result.state !== 'diverged') return;
+        const content = result.message || DIVERGED;
+        await turn.sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });
+      } catch (error) {
+        const app = target.webAppId;
+        console.warn(`[Brimlet Code] auto-${phase} failed for ${app} (turn continues):`, error);
+      }
+    }),
+  );
 }
 
 /**

@@ -13,7 +13,11 @@ export interface TurnServices {
   /** Where an app that runs on this computer shows its page; nothing for one that has none. */
   localAppUrl?(webAppId: string): string | undefined;
 
-  syncPull?(target: SyncTarget): Promise<{ ok: boolean; state?: string; message?: string }>;
+  /** Leaves the folder as it is when the signal ends before the code has arrived. */
+  syncPull?(
+    target: SyncTarget,
+    signal: AbortSignal,
+  ): Promise<{ ok: boolean; state?: string; message?: string }>;
   syncPush?(target: SyncTarget): Promise<unknown>;
 
   /** The checks that a folder and its app's manifest declare, as one result. */

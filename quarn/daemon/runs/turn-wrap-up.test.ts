@@ -185,6 +185,14 @@ it('reconciles each app’s own folder, and tells the owner only what the owner 
   expect([end?.outcome, pulled, pushed]).toEqual(['completed', [own], [own]]);
   expect(messages[0]?.content).toMatch(/have diverged/);
 
+  // A network on which nothing moves keeps nobody from working.
+  const never = () => new Promise<never>(() => {});
+  provideTurnServices({ syncPull: never, syncPush: never });
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => AbortSignal.abort());
+  expect((await turn()).end?.outcome).toBe('completed');
+  patience.mockRestore();
+  provideTurnServices({ syncPull: async (target) => ({ ok: pulled.push(target) > 0 }), syncPush: undefined });
+
   // One app and no links: the project's folder is still not its code.
   rows = { '/app-folders': [], '/apps': [{ id: 'a1' }] };
   const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });

@@ -5,8 +5,10 @@ import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
+import { SERVER_REFS } from './git-adopt';
 import { GitSourceError, materializeLocalGit } from './git-source';
-import { git, gitDo, gitWords, headSha, joinCommits } from './repository';
+import { secretFiles } from './local-files';
+import { commitAt, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
 
 /** Code leaves this computer as git bundles: app folders have no remote, and nobody's credentials are used. */
 
@@ -15,6 +17,8 @@ export interface SourceBundle {
   bytes: Uint8Array;
   /** The commit in it. Not the one asked for when that could only be sent without its history. */
   head: string;
+  /** The commit that whoever unpacks it has to have already. */
+  base?: string;
 }
 
 const MB = 1024 * 1024;
@@ -26,26 +30,40 @@ function maxBundleBytes(): number {
 }
 
 /**
- * Packs the commit that the folder is on; with a base only what came after it. What is too big because of its history is
- * packed without it.
+ * Packs the commit that the folder is on; with a base only what came after it. A history that is too big, or has secrets in it
+ * that the server doesn't know yet, stays here: then the code goes on from the newest commit that the server has.
  */
-export async function createBundle(repoPath: string, ref: string, baseSha?: string): Promise<SourceBundle> {
-  const bundle = await pack(repoPath, ref, baseSha);
+export async function createBundle(
+  repoPath: string,
+  ref: string,
+  baseSha?: string,
+  served = baseSha,
+): Promise<SourceBundle> {
   const limit = maxBundleBytes();
-  if (bundle.bytes.length <= limit) return bundle;
-  await cleanupBundle(bundle.bundlePath);
-  const squashed = await createSquashedBundle(repoPath, ref, baseSha);
-  if (squashed && squashed.bytes.length <= limit) return squashed;
-  if (squashed) await cleanupBundle(squashed.bundlePath);
+  if (!(await hasNewSecrets(repoPath, served))) {
+    const bundle = await pack(repoPath, ref, baseSha);
+    if (bundle.bytes.length <= limit) return bundle;
+    await cleanupBundle(bundle.bundlePath);
+  }
+  const squashed = await createSquashedBundle(repoPath, ref, served);
+  if (squashed.bytes.length <= limit) return squashed;
+  await cleanupBundle(squashed.bundlePath);
   const size = (bytes: number) => `${Math.round(bytes / MB)}MB`;
   const heaviest = await heaviestTrackedDirs(repoPath);
   throw new GitSourceError(
     [
-      `source is ${size((squashed ?? bundle).bytes.length)}, over the ${size(limit)} deploy limit — even without git history.`,
+      `source is ${size(squashed.bytes.length)}, over the ${size(limit)} deploy limit — even without git history.`,
       ...(heaviest ? [`Heaviest tracked: ${heaviest}.`] : []),
       'Dependencies and build output are rebuilt on the server and should not be committed.',
     ].join(' '),
   );
+}
+
+/** What was committed once stays in the history, also after it has left the code. */
+async function hasNewSecrets(repoPath: string, base: string | undefined): Promise<boolean> {
+  const served = ['--not', ...(base ? [base] : []), `--glob=${SERVER_REFS}`];
+  const args = ['log', '-1', '--full-history', '--diff-filter=AM', '--format=%h', 'HEAD', ...served];
+  return (await gitDo(repoPath, [...args, ...secretFiles()])) !== '';
 }
 
 /** Removes a bundle together with its folder. */
@@ -62,7 +80,7 @@ async function pack(
   const revisions = ['HEAD', ...(base ? [`^${base}`] : [])];
   const packed = await git(repository, ['bundle', 'create', '--quiet', bundlePath, ...revisions], { env });
   const bytes = packed.ok ? await readFile(bundlePath).catch(() => undefined) : undefined;
-  if (bytes) return { bundlePath, bytes, head: ref };
+  if (bytes) return { bundlePath, bytes, head: ref, base };
   await cleanupBundle(bundlePath);
   throw new GitSourceError(`git bundle create failed for ${ref.slice(0, 7)}: ${gitWords(packed)}`);
 }
@@ -75,7 +93,7 @@ async function createSquashedBundle(
   repoPath: string,
   ref: string,
   base: string | undefined,
-): Promise<SourceBundle | undefined> {
+): Promise<SourceBundle> {
   const beside = await mkdtemp(join(tmpdir(), 'quarn-squash-'));
   try {
     const message = `Brimlet Quarn deploy ${ref.slice(0, 7)} (squashed)`;
@@ -86,8 +104,6 @@ async function createSquashedBundle(
     await gitDo(beside, ['init', '--quiet', '--bare']);
     await gitDo(beside, ['update-ref', 'HEAD', squashed], { env });
     return await pack(beside, squashed, base, env);
-  } catch {
-    return undefined; // The caller says that the code is too big.
   } finally {
     await rm(beside, { recursive: true, force: true });
   }
@@ -111,10 +127,11 @@ async function heaviestTrackedDirs(repoPath: string): Promise<string> {
 }
 
 /**
- * Has the folder's history contain a commit that was sent in place of its own, which otherwise would come back as somebody
- * else's. No file changes. The caller holds the folder's lock.
+ * Notes what the server has now. A commit that was sent in place of the folder's own becomes part of its history, or it would
+ * come back as somebody else's. No file changes. The caller holds the folder's lock.
  */
-export async function joinSent(repoPath: string, ref: string, sent: string): Promise<void> {
+export async function noteSent(repoPath: string, ref: string, sent: string, branch?: string): Promise<void> {
+  if (branch) await git(repoPath, ['update-ref', `${SERVER_REFS}/${branch}`, sent]);
   const head = sent === ref ? undefined : await headSha(repoPath);
   if (!head) return;
   await gitDo(repoPath, ['update-ref', 'HEAD', await joinCommits(repoPath, head, head, sent), head]);
@@ -145,12 +162,15 @@ export async function uploadLocalGitSource(
     onPhase('committing');
     const { repoPath, ref } = await materializeLocalGit(cwd);
     onPhase('packaging');
-    return { ref, bundle: await createBundle(repoPath, ref) };
+    // Where uploads go that name no branch.
+    const served = await commitAt(repoPath, `${SERVER_REFS}/dev`);
+    const isKnown = served && (await isPartOf(repoPath, served));
+    return { ref, bundle: await createBundle(repoPath, ref, undefined, isKnown ? served : undefined) };
   });
   try {
     onPhase('uploading', sizeOf(bundle.bytes.length));
-    const uploaded = await uploadBundle(upstream, projectId, webAppId, bundle.bytes);
-    await withFolderLock(cwd, () => joinSent(cwd, ref, bundle.head));
+    const uploaded = await uploadBundle(upstream, projectId, webAppId, bundle);
+    await withFolderLock(cwd, () => noteSent(cwd, ref, bundle.head, uploaded.branch));
     return { ...uploaded, localRef: ref };
   } finally {
     await cleanupBundle(bundle.bundlePath);
@@ -166,7 +186,7 @@ async function uploadBundle(
   upstream: UpstreamLike,
   projectId: string,
   webAppId: string,
-  binary: Uint8Array,
+  { bytes: binary, base: baseSha }: SourceBundle,
 ): Promise<Omit<UploadedSource, 'localRef'>> {
   if (!webAppId?.trim()) {
     throw new GitSourceError(
@@ -176,7 +196,7 @@ async function uploadBundle(
   const answer = await upstream.call<Omit<UploadedSource, 'localRef'> | undefined>({
     method: 'POST',
     path: `${upstreamPath('projects', projectId)}/source`,
-    query: { webAppId },
+    query: { webAppId, baseSha },
     binary,
     contentType: 'application/x-git-bundle',
   });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { withFolderLock } from '@/system/folder-lock';
 import { layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
 import { keepLocalFilesOut } from './local-files';
 import {
@@ -14,6 +15,7 @@ import {
   git,
   gitDo,
   headSha,
+  ignoredInTheWay,
   joinCommits,
   namesIn,
 } from './repository';
@@ -57,11 +59,11 @@ export const readSource = (copy: ServerCopy, branch?: string) =>
     query: { branch, ...copy.repository },
   });
 
-/** Brings the server's branch into the folder. The caller holds the folder's lock. */
+/** Brings the server's branch into the folder. */
 export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
   try {
     const fetched = await fetchBranch(copy, cwd, branch);
-    return fetched ? await bringIn(cwd, fetched) : EMPTY;
+    return fetched ? await withFolderLock(cwd, () => bringIn(cwd, fetched)) : EMPTY;
   } catch (error) {
     if (error instanceof GitSourceError) return { ok: false, state: 'error', message: error.message };
     throw error;
@@ -85,8 +87,15 @@ export async function fetchBranch(
     const why = answer.errorMessage || `upstream ${answer.status}`;
     throw new GitSourceError(`Couldn't fetch the app's code: ${why}`);
   }
-  const { bundleBase64, branch = wanted, head, shallowBoundaries } = answer.data ?? {};
+  const { bundleBase64, branch = wanted } = answer.data ?? {};
   if (!bundleBase64 || !branch) return undefined;
+  return withFolderLock(cwd, () => unpack(cwd, { ...answer.data, bundleBase64, branch }));
+}
+
+async function unpack(
+  cwd: string,
+  { bundleBase64, branch, head, shallowBoundaries }: SourceReply & { bundleBase64: string; branch: string },
+): Promise<FetchedBranch | undefined> {
   await mkdir(cwd, { recursive: true });
   await ensureRepository(cwd);
 
@@ -146,9 +155,10 @@ async function joinUnchanged(folder: string, ours: string, theirs: string, base:
   return mine === before ? joinCommits(folder, theirs, ours, theirs) : undefined;
 }
 
-/** Refused by git where it would overwrite what isn't committed yet. */
+/** Refused where it would overwrite what isn't committed yet, or never will be. */
 async function fastForward(folder: string, from: string, to: string): Promise<boolean> {
   await keepLocalFilesOut(folder);
+  if ((await ignoredInTheWay(folder, from, to)).length > 0) return false;
   const merge = async () =>
     (await git(folder, ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--quiet', to])).ok;
   if (await merge()) return true;

@@ -1,13 +1,14 @@
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { withFolderLock } from '@/system/folder-lock';
 import { SERVER_REFS } from './git-adopt';
-import { cleanupBundle, createBundle, joinSent } from './git-bundle';
+import { cleanupBundle, createBundle, noteSent } from './git-bundle';
 import { readSource, type ServerCopy, sourcePath } from './git-pull';
 import { materializeLocalGit } from './git-source';
-import { commitAt, FULL_ID, GitSourceError, git } from './repository';
+import { commitAt, FULL_ID, GitSourceError, git, isPartOf } from './repository';
 
 /**
  * Makes the server's branch what the folder is. It replaces other work only after that has been here, where it stays among
- * the restore points. The caller holds the folder's lock.
+ * the restore points.
  */
 export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<{ ref: string }> {
   if (!hasAppSource(cwd)) {
@@ -21,16 +22,17 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   }
   const server = reply.data ?? {};
   const head = FULL_ID.test(server.head ?? '') ? server.head!.toLowerCase() : undefined;
-  if (head && !(await commitAt(cwd, head))) {
-    throw new GitSourceError(
-      "Brimlet's copy of this app has changes that this folder doesn't know yet. Bring them in with `brimlet sync`, which also sends yours.",
-    );
-  }
-  const { repoPath, ref } = await materializeLocalGit(cwd);
-  const isDelta =
-    head && server.gitDeltaVersion === 1 && (await git(cwd, ['merge-base', '--is-ancestor', head, ref])).ok;
-  const baseSha = isDelta ? head : undefined;
-  const bundle = await createBundle(repoPath, ref, baseSha);
+  const { ref, bundle, baseSha } = await withFolderLock(cwd, async () => {
+    if (head && !(await commitAt(cwd, head))) {
+      throw new GitSourceError(
+        "Brimlet's copy of this app has changes that this folder doesn't know yet. Bring them in with `brimlet sync`, which also sends yours.",
+      );
+    }
+    const { ref } = await materializeLocalGit(cwd);
+    const isDelta = server.gitDeltaVersion === 1 && head && (await isPartOf(cwd, head));
+    const baseSha = isDelta ? head : undefined;
+    return { ref, baseSha, bundle: await createBundle(cwd, ref, baseSha) };
+  });
   try {
     const sent = await copy.upstream.call({
       method: 'POST',
@@ -40,7 +42,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
       contentType: 'application/x-git-bundle',
     });
     if (!sent.ok) throw new GitSourceError(sent.errorMessage || `push failed (upstream ${sent.status})`);
-    await joinSent(repoPath, ref, bundle.head);
+    await withFolderLock(cwd, () => noteSent(cwd, ref, bundle.head, server.branch));
     return { ref };
   } finally {
     await cleanupBundle(bundle.bundlePath);

@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
-import { keepLocalFilesOut } from './local-files';
+import { keepLocalFilesOut, stageAll } from './local-files';
 import { ensureRepository, GitSourceError, git, gitWords, headSha } from './repository';
 
 export { GitSourceError } from './repository';
@@ -37,7 +37,7 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
   }
   await ensureRepository(repoPath);
   await keepLocalFilesOut(repoPath);
-  const added = await git(repoPath, ['add', '-A']);
+  const added = await stageAll(repoPath);
   if (!added.ok) throw new GitSourceError(`git add failed: ${gitWords(added)}`);
   const message = `Brimlet Quarn deploy ${new Date().toISOString()}`;
   const committed = await git(repoPath, ['commit', '--quiet', '--allow-empty', '-m', message]);

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { UpstreamClient } from '@/quarn/daemon/server/upstream';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { uploadLocalGitSource } from './git-bundle';
 import { seedAppFolder } from './git-seed';
 import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
 import { listRestorePoints, undoTo } from './undo';
@@ -35,6 +36,8 @@ afterAll(async () => {
 
 const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, encoding: 'utf8' }).trim();
 
+const AS_ADA = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
+
 /** The folder of an app on one of its owner's computers, as setting it up leaves it. */
 function folderOf(webAppId: string, computer: string) {
   const cwd = join(root, computer, webAppId);
@@ -54,6 +57,7 @@ function folderOf(webAppId: string, computer: string) {
     push: () => syncPush(request),
     sendChanges: () => syncChanges(request),
     sync: () => syncBoth(request),
+    publish: () => uploadLocalGitSource(cwd, upstream, account.project, webAppId),
     switchTo: (branch: string) => switchBranch({ ...request, branch }),
   };
 }
@@ -84,12 +88,18 @@ test('an app’s code goes from one computer to the next, without the secrets of
 
   laptop.write('app/cart.tsx', 'one');
   laptop.write('api/.env', 'KEY=deeper');
+  git(laptop.cwd, 'add', '-f', 'api/.env');
+  git(laptop.cwd, ...AS_ADA, 'commit', '-qm', 'Everything');
+  // As a tool leaves its code that makes a repository of it.
+  laptop.write('mail/send.ts', 'new');
+  git(join(laptop.cwd, 'mail'), 'init', '-q');
   await laptop.sendChanges();
   const desktop = folderOf(app, 'desktop');
   desktop.write('.env.local', 'KEY=desktop');
   await desktop.seed();
   expect(desktop.read('app/cart.tsx')).toBe('one');
-  expect(existsSync(join(desktop.cwd, 'api/.env'))).toBe(false);
+  expect(desktop.read('mail/send.ts')).toBe('new');
+  expect(git(desktop.cwd, 'log', '--all', '--format=%h', '--', 'api/.env')).toBe('');
 
   // What is unfinished here stays so while other files arrive.
   desktop.write('app/cart.tsx', 'two');
@@ -139,6 +149,19 @@ test('work on two computers at once: neither is overwritten, and either can be t
   expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
 });
 
+test('a file that one computer keeps to itself is not replaced by another’s', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  laptop.write('.gitignore', 'orders.db');
+  await laptop.push();
+  await desktop.pull();
+  laptop.write('orders.db', 'laptop');
+  desktop.write('.gitignore', '');
+  desktop.write('orders.db', 'desktop');
+  await desktop.push();
+  expect(await laptop.pull()).toMatchObject({ state: 'diverged' });
+  expect(laptop.read('orders.db')).toBe('laptop');
+});
+
 test('what isn’t committed stays with the branch it was made on', async () => {
   const { laptop } = await onTwoComputers();
   expect(await laptop.switchTo('idea')).toMatchObject({
@@ -158,11 +181,15 @@ test('an app that can only be sent without its history stays one app on both com
   const { laptop, desktop } = await onTwoComputers();
   laptop.write('film', randomBytes(30_000).toString('base64'));
   git(laptop.cwd, 'add', 'film');
-  git(laptop.cwd, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Too much');
+  git(laptop.cwd, ...AS_ADA, 'commit', '-qm', 'Too much');
   rmSync(join(laptop.cwd, 'film'));
-  for (const text of ['one', 'two']) {
+  for (const [text, send] of [
+    ['one', laptop.push],
+    ['two', laptop.push],
+    ['three', laptop.publish],
+  ] as const) {
     laptop.write('a.txt', text);
-    await laptop.push();
+    await send();
     expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
     expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
     expect(desktop.read('a.txt')).toBe(text);

@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
+import { serialQueue } from '@/system/serial-queue';
 import { layUnder, SERVER_REFS } from './git-adopt';
 import { fetchBranch, type ServerCopy, type SyncResult, syncPullRaw } from './git-pull';
 import { isUntouched, syncPushRaw } from './git-push';
@@ -16,6 +18,7 @@ import {
   git,
   gitDo,
   headSha,
+  ignoredInTheWay,
   isGitRepo,
 } from './repository';
 import { commitAll } from './undo';
@@ -23,9 +26,10 @@ import { commitAll } from './undo';
 export type { SyncResult, SyncState } from './git-pull';
 
 /**
- * Keeps an app's folder and the server's copy of its code together. One writer at a time works in a folder, from the first
- * look to the last byte: two turns may well end in the same second.
+ * Keeps an app's folder and the server's copy of its code together. One exchange at a time goes on for a folder: two turns may
+ * well end in the same second. The folder itself is only locked while git works in it, not for as long as the network takes.
  */
+const exchanges = serialQueue();
 
 /** An app, also by its bare id, or a cloud agent's workspace. */
 export type RepoTarget = string | { webAppId: string } | { agentId: string };
@@ -41,18 +45,18 @@ export interface SyncRequest {
 
 /** Server to folder. What can be expected to fail comes back as a result; a target that isn't sure is refused. */
 export const syncPull = (request: SyncRequest): Promise<SyncResult> =>
-  locked(request, 'sync', (copy, branch) => syncPullRaw(copy, request.cwd, branch));
+  exchange(request, 'sync', (copy, branch) => syncPullRaw(copy, request.cwd, branch));
 
 /** Folder to server; gives the commit that was sent, and fails with a sentence. */
 export const syncPush = (request: SyncRequest): Promise<{ ref: string }> =>
-  locked(request, 'publish', (copy, branch) => syncPushRaw(copy, request.cwd, branch));
+  exchange(request, 'publish', (copy, branch) => syncPushRaw(copy, request.cwd, branch));
 
 /** Sends what has changed. A folder that nobody touched may be behind another computer's by now, so it is left alone. */
 export const syncChanges = async (request: SyncRequest): Promise<{ ref: string } | undefined> =>
   (await isUntouched(request.cwd)) ? undefined : syncPush(request);
 
 export const syncBoth = (request: SyncRequest): Promise<SyncResult> =>
-  locked(request, 'sync', async (copy, branch) => {
+  exchange(request, 'sync', async (copy, branch) => {
     const { cwd } = request;
     try {
       const pulled = await syncPullRaw(copy, cwd, branch);
@@ -70,10 +74,10 @@ export const syncBoth = (request: SyncRequest): Promise<SyncResult> =>
 
 /** Has the folder work on another branch. What isn't committed yet stays with the branch that it was made on. */
 export const switchBranch = (request: SyncRequest & { branch: string }): Promise<SyncResult> =>
-  locked(request, 'switch', async (copy) => {
+  exchange(request, 'switch', async (copy) => {
     const { cwd, branch } = request;
     await mkdir(cwd, { recursive: true });
-    await ensureRepository(cwd);
+    await withFolderLock(cwd, () => ensureRepository(cwd));
     try {
       const isHere = (await commitAt(cwd, `refs/heads/${branch}`)) !== undefined;
       const fetched = isHere ? undefined : await fetchBranch(copy, cwd, branch);
@@ -81,22 +85,26 @@ export const switchBranch = (request: SyncRequest & { branch: string }): Promise
         const message = `This app has no branch "${branch}", neither on this computer nor on Brimlet.`;
         return { ok: false, state: 'error', message };
       }
-      if (fetched && !(await headSha(cwd))) {
-        await layUnder(cwd, fetched.commit, branch);
-        return { ok: true, state: 'synced' };
-      }
-      await commitAll(cwd, `Brimlet: before "switching to ${branch}"`);
-      await gitDo(cwd, [
-        'checkout',
-        '--quiet',
-        ...(fetched ? ['-b', branch, fetched.commit] : [branch, '--']),
-      ]);
+      await withFolderLock(cwd, () => goTo(cwd, branch, fetched?.commit));
       return fetched ? { ok: true, state: 'synced' } : await syncPullRaw(copy, cwd, branch);
     } catch (error) {
       if (error instanceof GitSourceError) return { ok: false, state: 'error', message: error.message };
       throw error;
     }
   });
+
+/** Checks a branch out; one that is new here begins at a commit. */
+async function goTo(cwd: string, branch: string, start: string | undefined): Promise<void> {
+  if (start && !(await headSha(cwd))) return layUnder(cwd, start, branch);
+  await commitAll(cwd, `Brimlet: before "switching to ${branch}"`);
+  const [replaced] = await ignoredInTheWay(cwd, 'HEAD', start ?? `refs/heads/${branch}`);
+  if (replaced) {
+    throw new GitSourceError(
+      `The branch "${branch}" has a file ${replaced} that would replace the one in this folder. Move yours away, then try again.`,
+    );
+  }
+  await gitDo(cwd, ['checkout', '--quiet', ...(start ? ['-b', branch, start] : [branch, '--'])]);
+}
 
 export interface LocalStatus {
   linked: boolean;
@@ -117,7 +125,7 @@ export async function localStatus(cwd: string): Promise<LocalStatus> {
   return { linked: true, state: head ? 'synced' : 'empty', branch, head, dirty: changes.stdout !== '' };
 }
 
-async function locked<T>(
+async function exchange<T>(
   { upstream, projectId, cwd, branch, target }: SyncRequest,
   verb: string,
   work: (copy: ServerCopy, branch: string | undefined) => Promise<T>,
@@ -125,7 +133,7 @@ async function locked<T>(
   const repository = requireRepoTarget(target, verb);
   refuseOtherFolder(cwd, repository);
   const copy = { upstream, projectId, repository };
-  return withFolderLock(cwd, async () => work(copy, branch ?? (await sharedBranch(cwd))));
+  return exchanges(resolve(cwd), async () => work(copy, branch ?? (await sharedBranch(cwd))));
 }
 
 /** The server would take a request that names nobody for the project's primary app. */

@@ -1,6 +1,16 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
-import { git } from './repository';
+import { dirname, join, relative, resolve } from 'node:path';
+import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import type { RunResult } from '@/system/run-process';
+import { git, namesIn } from './repository';
+import type { GitOptions } from './run-git';
+
+/** Every kind of environment file but the examples, which have no values in them. */
+const SECRETS: readonly string[] = [
+  ...['.env', '.env.local', '.env.*.local', '.env.dev', '.env.development', '.env.test', '.env.staging'],
+  ...['.env.preview', '.env.prod', '.env.production', '.env.bak', '.env.backup', '.env.old'],
+];
 
 /**
  * What lies in an app's folder without being its code: what is installed or built from it, and the secrets of this
@@ -9,24 +19,77 @@ import { git } from './repository';
 export const NEVER_BUNDLE: readonly string[] = [
   ...['node_modules/', '.pnpm-store/', '.venv/', 'venv/', '__pycache__/'],
   ...['.next/', '.nuxt/', '.svelte-kit/', '.output/', '.expo/', '.turbo/', 'dist/'],
-  ...['.env', '.env.local', '.env.*.local', '*.log', '.DS_Store'],
+  ...[...SECRETS, '*.log', '.DS_Store'],
 ];
 
 /** It finds the block again that an earlier version wrote, so it never changes. */
 const EXCLUDE_HEADER = '# Managed by Brimlet: what is never part of an app’s code';
 
-/** The same files as arguments for git, below any folder. */
-export const localFiles = (magic: 'glob' | 'exclude,glob'): string[] =>
-  NEVER_BUNDLE.map((pattern) => `:(${magic})**/${pattern}${pattern.endsWith('/') ? '**' : ''}`);
+/** Patterns as arguments for git, below any folder. */
+const anywhere = (patterns: readonly string[], magic: 'glob' | 'exclude,glob'): string[] =>
+  patterns.map((pattern) => `:(${magic})**/${pattern}${pattern.endsWith('/') ? '**' : ''}`);
+
+export const secretFiles = (): string[] => ['--', ...anywhere(SECRETS, 'glob')];
+
+/**
+ * What belongs to a folder, as arguments for git. The apps below a project are repositories of their own, and neither
+ * what is installed or built nor the secrets of this computer are kept.
+ */
+export const ownFiles = (root: string): string[] => [
+  '--',
+  '.',
+  ...anywhere(NEVER_BUNDLE, 'exclude,glob'),
+  ...listProjectApps(root).map(({ path }) => `:(exclude)${relative(root, path)}`),
+];
+
+/**
+ * Stages all that belongs to a folder. Many tools that generate code make a repository of it; git would only note the name
+ * of such a folder, and refuse everything while it has no commit. To its owner it is code like any other.
+ */
+export async function stageAll(folder: string, options: GitOptions = {}): Promise<RunResult> {
+  const files = ownFiles(folder);
+  const list = async (...which: string[]) =>
+    namesIn((await git(folder, ['ls-files', '-z', ...which, ...files], options)).stdout);
+  const unknown = (await list('--others', '--exclude-standard')).filter(isRepository);
+  // Where somebody works with submodules, the names are what is wanted.
+  const noted = existsSync(join(folder, '.gitmodules')) ? [] : await list('--stage');
+  const named = noted
+    .filter((entry) => entry.startsWith('160000 '))
+    .map((entry) => `${entry.slice(entry.indexOf('\t') + 1)}/`)
+    .filter((path) => existsSync(join(folder, path, '.git')));
+  const input = (await Promise.all([...unknown, ...named].map((path) => codeIn(folder, path)))).flat();
+  if (input.length > 0) {
+    const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
+    await git(folder, args, { ...options, input: input.map((path) => `${path}\0`).join('') });
+  }
+  return git(folder, ['add', '-A', ...files], options);
+}
+
+/** Git lists the files of a folder one by one, but not those of another repository. */
+const isRepository = (path: string) => path.endsWith('/');
+
+async function codeIn(folder: string, repository: string): Promise<string[]> {
+  const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
+  const { stdout } = await git(join(folder, repository), [...args, ...ownFiles(join(folder, repository))]);
+  const paths = [...new Set(namesIn(stdout))].map((path) => repository + path);
+  const files = paths.map(async (path) => (isRepository(path) ? codeIn(folder, path) : [path]));
+  return (await Promise.all(files)).flat();
+}
 
 /**
  * Keeps these files out of the repository, without a file of ours among the user's own. Those that were committed once
  * stay on disk and leave the next commit.
  */
 export async function keepLocalFilesOut(folder: string): Promise<void> {
+  await ignoreLocalFiles(folder);
+  const args = ['rm', '-r', '--cached', '--quiet', '--ignore-unmatch', '--'];
+  await git(folder, [...args, ...anywhere(NEVER_BUNDLE, 'glob')]);
+}
+
+/** Also for an agent that commits everything by itself. */
+export async function ignoreLocalFiles(folder: string): Promise<void> {
   const { ok, stdout } = await git(folder, ['rev-parse', '--git-path', 'info/exclude']);
   if (ok) await writeExcludes(resolve(folder, stdout.trim())).catch(() => {});
-  await git(folder, ['rm', '-r', '--cached', '--quiet', '--ignore-unmatch', '--', ...localFiles('glob')]);
 }
 
 async function writeExcludes(file: string): Promise<void> {

@@ -77,7 +77,8 @@ export async function publishApp(
       });
     }
     startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment, cwd });
-    return { ok: true, data: { ...deployment, id, ...(verdict.warn && { warn: verdict.warn }) } };
+    const warn = [source.warn, verdict.warn].filter(Boolean).join(' ');
+    return { ok: true, data: { ...deployment, id, ...(warn && { warn }) } };
   } catch (error) {
     if (error instanceof GitSourceError) return fail('bad_request', error.message, 400);
     fail('internal', 'Publishing stopped because of a fault in Brimlet. Try again.', 500);
@@ -92,6 +93,8 @@ interface Source {
   localRef?: string;
   /** The cloud's commit of an upload. */
   ref?: string;
+  /** What its owner has to know although it can be published. */
+  warn?: string;
 }
 
 async function sendSource(
@@ -100,10 +103,14 @@ async function sendSource(
 ): Promise<Source> {
   const { projectId, webAppId } = subject;
   // What another computer has sent since would otherwise be replaced, and be missing online.
-  if (hasAppSource(cwd)) await syncPull({ upstream, projectId, cwd, target: webAppId });
-  return uploadLocalGitSource(cwd, upstream, projectId, webAppId, (phase, detail) =>
+  const pulled = hasAppSource(cwd)
+    ? await syncPull({ upstream, projectId, cwd, target: webAppId })
+    : undefined;
+  if (pulled?.state === 'error') throw new GitSourceError(pulled.message);
+  const uploaded = await uploadLocalGitSource(cwd, upstream, projectId, webAppId, (phase, detail) =>
     emitDeployPhase({ ...subject, phase, detail }),
   );
+  return { ...uploaded, ...(pulled?.state === 'diverged' && { warn: pulled.message }) };
 }
 
 /** What goes live is what the test site shows; that is from here unless somebody has published there since. */

@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs';
 import { realpath, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
@@ -73,6 +74,10 @@ export async function commitAt(folder: string, name: string): Promise<string | u
 /** The commit that the folder is on; nothing before the first one. */
 export const headSha = (folder: string) => commitAt(folder, 'HEAD');
 
+/** Whether the folder has gone on from a commit. */
+export const isPartOf = async (folder: string, commit: string): Promise<boolean> =>
+  (await git(folder, ['merge-base', '--is-ancestor', commit, 'HEAD'])).ok;
+
 export async function currentBranch(folder: string): Promise<string | undefined> {
   const { ok, stdout } = await git(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
   return ok ? stdout.trim() || undefined : undefined;
@@ -80,6 +85,21 @@ export async function currentBranch(folder: string): Promise<string | undefined>
 
 /** Names from output that separates them with NUL characters. */
 export const namesIn = (stdout: string) => stdout.split('\0').filter(Boolean);
+
+/** Ignored files where one commit brings some that the other lacks. Git would replace them without a word. */
+export async function ignoredInTheWay(
+  folder: string,
+  from: string,
+  to: string,
+  files: readonly string[] = [],
+): Promise<string[]> {
+  const args = ['diff', '--name-only', '--relative', '--no-renames', '--diff-filter=A', '-z', from, to];
+  const isThere = (path: string) => lstatSync(join(folder, path), { throwIfNoEntry: false }) !== undefined;
+  const paths = namesIn(await gitDo(folder, [...args, ...files])).filter(isThere);
+  if (paths.length === 0) return [];
+  const input = paths.map((path) => `${path}\0`).join('');
+  return namesIn((await git(folder, ['check-ignore', '-z', '--stdin'], { input })).stdout);
+}
 
 export const FULL_ID = /^[0-9a-f]{40}$/i;
 

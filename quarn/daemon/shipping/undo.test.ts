@@ -72,6 +72,22 @@ test('the last change can be taken back also when all before it was committed al
   expect(await listRestorePoints(app, 0)).toHaveLength(1);
 });
 
+test('going back replaces nothing that wasn’t saved, also where git doesn’t look any more', async () => {
+  const app = appFolder('store');
+  writeFileSync(join(app, 'orders.db'), 'none');
+  const point = await markRestorePoint(app, 'Tidy up');
+  writeFileSync(join(app, '.gitignore'), 'orders.db');
+  const who = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
+  const git = (...args: string[]) => execFileSync('git', [...who, ...args], { cwd: app });
+  git('rm', '-q', '--cached', 'orders.db');
+  git('add', '-A');
+  git('commit', '-qm', 'Ignore the data');
+  writeFileSync(join(app, 'orders.db'), 'many');
+  const undone = await undoTo(app, point!.ref);
+  await undoTo(app, undone.ok ? undone.savedAs : '');
+  expect(readFileSync(join(app, 'orders.db'), 'utf8')).toBe('many');
+});
+
 test('leaves folders alone that are not an app’s or a project’s', async () => {
   writeFileSync(join(root, 'letter.txt'), '');
   expect(await markRestorePoint(root, 'x')).toBeNull();

@@ -1,12 +1,20 @@
 import { existsSync } from 'node:fs';
-import { dirname, isAbsolute, join, relative } from 'node:path';
-import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import { dirname, isAbsolute, join } from 'node:path';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import { isInside } from '@/system/safe-path';
-import { localFiles } from './local-files';
-import { commitAt, git, gitDo, gitWords, headSha, namesIn, removeOldLock } from './repository';
+import { ignoreLocalFiles, ownFiles, stageAll } from './local-files';
+import {
+  commitAt,
+  git,
+  gitDo,
+  gitWords,
+  headSha,
+  ignoredInTheWay,
+  namesIn,
+  removeOldLock,
+} from './repository';
 import { runGit } from './run-git';
 
 /**
@@ -35,17 +43,6 @@ export function managedFolder(folder: string | undefined): string | undefined {
     if (dirname(at) === at) return undefined;
   }
 }
-
-/**
- * What belongs to a folder, as arguments for git. The apps below a project are repositories of their own, and neither
- * what is installed or built nor the secrets of this computer are kept.
- */
-export const ownFiles = (root: string): string[] => [
-  '--',
-  '.',
-  ...localFiles('exclude,glob'),
-  ...listProjectApps(root).map(({ path }) => `:(exclude)${relative(root, path)}`),
-];
 
 /** Keeps the folder's present state. Null when there is nothing to keep, or nowhere to keep it. */
 export async function markRestorePoint(
@@ -128,7 +125,8 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   return withFolderLock(root, async () => {
     const target = await commitAt(root, ref);
     if (!target) return { ok: false, error: "That earlier version isn't in this folder any more." };
-    const saved = await commitAll(root, 'Brimlet: state before undo');
+    const saved =
+      (await stageReplaced(root, target)) && (await commitAll(root, 'Brimlet: state before undo'));
     if (!saved) {
       return { ok: false, error: "What is there now couldn't be saved, so nothing was put back. Try again." };
     }
@@ -146,18 +144,30 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   });
 }
 
+/** Has the next commit hold what would be replaced by going to another one, although it is ignored by now. */
+async function stageReplaced(root: string, target: string): Promise<boolean> {
+  const paths = await ignoredInTheWay(root, 'HEAD', target, ownFiles(root)).catch(() => undefined);
+  if (!paths?.length) return paths !== undefined;
+  const input = paths.map((path) => `${path}\0`).join('');
+  return (await git(root, ['update-index', '--add', '-z', '--stdin'], { input })).ok;
+}
+
 /** The commit that holds what is on disk now: a new one, or the last one when nothing has changed since. */
 export async function commitAll(
   root: string,
   message: string,
 ): Promise<{ ref: string; isNew: boolean } | null> {
-  const git = (...args: string[]) => runGit(root, args, { timeoutMs: GIT_TIMEOUT_MS });
+  const options = { timeoutMs: GIT_TIMEOUT_MS };
+  const git = (...args: string[]) => runGit(root, args, options);
   await removeOldLock(root);
   const isOurs = isInside(appsRoot(), root);
+  const hasOwn = () => existsSync(join(root, '.git'));
   // An app that somebody keeps inside a repository of their own stays there; ours never joins one around it.
-  if (!existsSync(join(root, '.git')) && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
+  if (!hasOwn() && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
     if (!(await git('init', '-q')).ok) return null;
   }
+  if (hasOwn()) await ignoreLocalFiles(root);
+  if (!(await stageAll(root, options)).ok) return null;
   const files = ownFiles(root);
   const status = await git('status', '--porcelain=v2', '--branch', ...files);
   if (!status.ok) return null;
@@ -166,7 +176,6 @@ export async function commitAll(
     const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
     return ref ? { ref, isNew: false } : null;
   }
-  if (!(await git('add', '-A', ...files)).ok) return null;
   if (!(await git('commit', '-q', '-m', message, ...files)).ok) return null;
   const ref = await headSha(root);
   return ref ? { ref, isNew: true } : null;
