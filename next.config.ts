@@ -2,7 +2,6 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { NextConfig } from 'next';
 import { version } from './package.json';
-import { SESSION_COOKIE } from './src/auth/cookie';
 
 /** A second page server beside a running one (a test, another window size) builds into its own folder. */
 const ownFolder = process.env.BRIMLET_PAGES_DIST;
@@ -25,22 +24,7 @@ function routes(): string {
   return pages.map((page) => `/${page.replaceAll(path.sep, '/')}`).join(' ');
 }
 
-/**
- * A window opens on the first page. Who is signed in doesn't wait for that page to find out and lead on. Pages
- * that ask for it from within the app get it: they know better than the cookie.
- */
-const redirects: NextConfig['redirects'] = async () =>
-  // A long session is cut into numbered cookies.
-  [SESSION_COOKIE, `${SESSION_COOKIE}.0`].map((key) => ({
-    source: '/',
-    has: [{ type: 'cookie', key }],
-    missing: [{ type: 'header', key: 'rsc' }],
-    destination: '/home',
-    permanent: false,
-  }));
-
 const config: NextConfig = {
-  redirects,
   output: 'standalone',
   distDir: ownFolder || '.next',
   env: {

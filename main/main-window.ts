@@ -1,9 +1,10 @@
+import { SESSION_COOKIE } from '@/common/session-cookie';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
-import type { BrowserWindow } from './desktop';
+import type { BrowserWindow, Session } from './desktop';
 import { app, Menu, shell } from './desktop';
 import { publicFile } from './public-files';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
@@ -46,7 +47,7 @@ export function openInMainWindow(localhostUrl: string, path: string): void {
 }
 
 /** Creates the app's one large window and resolves when its first page has loaded. */
-export async function createMainWindow(localhostUrl: string, path = '/'): Promise<BrowserWindow> {
+export async function createMainWindow(localhostUrl: string, path?: string): Promise<BrowserWindow> {
   const window = createAppWindow({
     width: 1600,
     height: 800,
@@ -86,11 +87,17 @@ export async function createMainWindow(localhostUrl: string, path = '/'): Promis
 
   whenOpened(window);
   await app.whenReady();
-  await window.loadURL(`${localhostUrl}${path}`).then(
+  await window.loadURL(`${localhostUrl}${path ?? (await firstPath(session, localhostUrl))}`).then(
     () => console.log(`[APP] Loaded ${localhostUrl}`),
     (error) => console.error(`[APP] Could not load ${localhostUrl}:`, error),
   );
   return window;
+}
+
+/** Who is signed in doesn't wait for the first page to find that out and lead on. */
+async function firstPath({ cookies }: Session, url: string): Promise<string> {
+  const kept = await cookies.get({ url });
+  return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
 }
 
 function allowPaymentPopups(window: BrowserWindow): void {

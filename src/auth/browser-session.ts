@@ -1,12 +1,12 @@
 'use client';
 
 import type { Session, SupabaseClient } from '@supabase/supabase-js';
+import { SESSION_COOKIE } from '@/common/session-cookie';
 import {
   formatSessionRefreshFailureAlert,
   hasUnexpiredAccessSession,
   refreshSessionWithRetry,
 } from '@/src/actions/session-refresh.pure';
-import { SESSION_COOKIE } from './cookie';
 import { PAGE_KEY } from './page-key';
 
 let client: Promise<SupabaseClient['auth']> | undefined;

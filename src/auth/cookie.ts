@@ -1,2 +1,1 @@
-/** One name for the session's cookie, whatever the addresses of page, page server and backend are. */
-export const SESSION_COOKIE = 'brimlet-session';
+export { SESSION_COOKIE } from '@/common/session-cookie';

@@ -1,7 +1,7 @@
 import { createServerClient } from '@supabase/ssr';
 import { cookies } from 'next/headers';
+import { SESSION_COOKIE } from '@/common/session-cookie';
 import { CloudError } from '@/src/actions/cloud-error';
-import { SESSION_COOKIE } from './cookie';
 import { authServiceKey, authServiceUrl } from './service';
 
 /**

@@ -1,4 +1,4 @@
-import { SESSION_COOKIE } from '@/src/auth/cookie';
+import { SESSION_COOKIE } from '@/common/session-cookie';
 
 /**
  * Runs before the first paint. It decides for light or dark, as `followTheme` does, and notes whether a
