@@ -108,9 +108,10 @@ export function getHumanDescription(
   return filename ? `${described} (as "${filename}")` : described;
 }
 
-/** The line as the shell gets it. */
+/** The line as the shell gets it, but for further blank lines: they could push its end out of sight. */
 function commandLine({ command, args }: CapabilityRequest['params']): string {
-  return [command, ...(Array.isArray(args) ? args : [])].map(textOf).join(' ').trim();
+  const lines = [command, ...(Array.isArray(args) ? args : [])].map(textOf).join(' ').trim().split('\n');
+  return lines.filter((line, index) => line.trim() || lines[index - 1]?.trim()).join('\n');
 }
 
 function previewPayload(code: string, maxChars: number): string {

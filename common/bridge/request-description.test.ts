@@ -4,6 +4,7 @@ import { getHumanDescription } from './request-description.pure';
 test.each<[string, Record<string, unknown>, string]>([
   ['shell.runCommand', { command: 'cat', args: ['a b', 3] }, 'Run shell command: cat a b 3'],
   ['shell.runCommand', {}, 'Run shell command: unknown command'],
+  ['shell.runCommand', { command: 'ls\n\n \n\t\n\nsh evil\n' }, 'Run shell command: ls\n\nsh evil'],
   ['shell.runPython', { code: ' \n' }, 'Run Python code:\n\n(empty)'],
   [
     'browser.evalJs',

@@ -1,7 +1,7 @@
 'use client';
 
 import { ShieldAlert } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { track } from '@/src/components/common/analytics';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
@@ -82,11 +82,7 @@ export function DecisionCard({
         {decision.title}
       </h2>
       <p className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">{sentence}</p>
-      {wording.length > 0 ? (
-        <pre className="mt-2 max-h-64 overflow-y-auto whitespace-pre-wrap rounded-md border bg-sunken px-3 py-2 text-xs [overflow-wrap:anywhere]">
-          {wording.join('\n')}
-        </pre>
-      ) : null}
+      {wording.length > 0 ? <Wording text={wording.join('\n')} /> : null}
       <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
         {destination ? <Fact name="Where" value={destination} /> : null}
         <Fact name="Can be undone" value={undoneLabel(decision.reversible)} />
@@ -122,6 +118,29 @@ export function DecisionCard({
         </div>
       )}
     </section>
+  );
+}
+
+/** An agent could fill the visible part with harmless lines, and not every system shows that a text can be scrolled. */
+function Wording({ text }: { text: string }) {
+  const box = useRef<HTMLPreElement>(null);
+  const [hasMore, setHasMore] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
+  useLayoutEffect(() => {
+    if (box.current) setHasMore(box.current.scrollHeight > box.current.clientHeight);
+  }, [text]);
+  return (
+    <>
+      <pre
+        ref={box}
+        className="mt-2 max-h-64 overflow-y-auto whitespace-pre-wrap rounded-md border bg-sunken px-3 py-2 text-xs [overflow-wrap:anywhere]"
+      >
+        {text}
+      </pre>
+      {hasMore ? (
+        <p className="mt-1 text-warning text-xs">There is more below. Scroll to read all of it.</p>
+      ) : null}
+    </>
   );
 }
 
