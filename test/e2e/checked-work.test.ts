@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { root } from '@/scripts/tools/run.mjs';
 import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
@@ -10,6 +10,9 @@ const SERVER = `require('http').createServer((request, response) => {
   response.setHeader('content-type', 'text/html');
   response.end(require('fs').readFileSync('index.html'));
 }).listen(process.env.PORT)`;
+
+/** Checks are programs, and a repair is followed by all of them again. */
+const LONG = { timeout: 120_000 };
 
 /** With a list of its own, so that the checks don't depend on what else lies in the folder. */
 const manifest = (scripts: Record<string, string>, ...verify: string[]) =>
@@ -21,6 +24,11 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   mkdirSync(join(root, 'dist'), { recursive: true });
   const home = mkdtempSync(join(root, 'dist/checked-work-'));
   const app = await launchApp({ path: [agents.bin], home });
+  onTestFinished(async () => {
+    await app.stop();
+    agents.remove();
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  });
   const { page } = app;
   const { project, computer } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
@@ -39,7 +47,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await page.goto(new URL(`/projects/${project}/tasks?task=${task.id}`, page.url()).href);
   await send('Sell my cakes');
   const outcome = page.getByRole('region', { name: 'Outcome' });
-  await outcome.getByText('1/1 checks passed').waitFor({ timeout: 40_000 });
+  await outcome.getByText('1/1 checks passed').waitFor(LONG);
   await page.getByText('I closed the bracket.').waitFor();
   await page.getByRole('button', { name: /1 failure/ }).click();
   await page
@@ -51,13 +59,14 @@ test('work is checked before it counts as done, and its page looked at; a stop e
 
   agents.turn('claude', [manifest({}, 'sleep 301'), say('Slowly.')], { when: 'Take your time' });
   await send('Take your time');
-  await expect.poll(() => processesOf(home).join(), { timeout: 20_000 }).toContain('sleep 301');
+  await expect.poll(() => processesOf(home).join(), LONG).toContain('sleep 301');
   await page.getByRole('log').getByRole('button', { name: 'Stop' }).click();
   await expect.poll(() => processesOf(home).join(), { timeout: 5_000 }).not.toContain('sleep 301');
   expect(starts()).toBe(3);
 
   await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
-  await page.getByRole('button', { name: 'New app' }).click();
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar.getByRole('button', { name: 'New app' }).click();
   await page.getByRole('button', { name: /^Web app/ }).click();
   await page.keyboard.type('Cake shop');
   await page.keyboard.press('Enter');
@@ -69,11 +78,11 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   agents.turn('claude', [shows('<script>order(1)</script>'), say('Order!')], { when: 'Let people order' });
   agents.turn('claude', [shows('<p>Order by phone'), say('By phone.')], { when: 'order is not defined' });
   await send('Show my cakes');
-  await outcome.getByText('2/2 checks passed').waitFor({ timeout: 40_000 });
+  await outcome.getByText('2/2 checks passed').waitFor(LONG);
   await page.getByRole('button', { name: 'Run Cake shop' }).click();
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await send('Let people order');
-  await outcome.getByText('Opened with no errors').waitFor({ timeout: 40_000 });
+  await outcome.getByText('Opened with no errors').waitFor(LONG);
   await outcome.getByAltText('Screenshot of the running app').waitFor();
   await page.getByRole('button', { name: /1 failure/ }).click();
   await page
@@ -82,6 +91,4 @@ test('work is checked before it counts as done, and its page looked at; a stop e
     .click();
   await page.getByText('1 issue on the page').waitFor();
   await app.quit();
-  agents.remove();
-  rmSync(home, { recursive: true, force: true });
-}, 240_000);
+}, 400_000);

@@ -91,6 +91,8 @@ async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefin
 async function checkFolder({ sink, opts, control }: LiveTurn, folder: string) {
   const stepId = await sink.createStep({
     type: 'tool_call',
+    // What follows an answer belongs to it, not to the next one.
+    messageId: sink.lastMessageId?.(),
     title: 'Verify the work',
     status: 'in_progress',
     agent: 'brimlet',
@@ -114,6 +116,7 @@ async function lookAtPage({ sink, opts, control }: LiveTurn): Promise<PageCheckR
   if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',
+    messageId: sink.lastMessageId?.(),
     title: 'Look at the app',
     status: page.ok || page.unavailable ? 'completed' : 'failed',
     agent: 'brimlet',

@@ -131,7 +131,10 @@ export function summarise(steps: readonly (KindSource & Pick<ConversationStep, '
     return number ? `${verb} ${count(number, one, many)}` : [];
   });
   if (phrases.length === 0) phrases.push(count(steps.length, 'step', 'steps'));
-  const failures = steps.filter(({ status }) => status === 'failed').length;
+  // The summary of a change only repeats what failed before it.
+  const failures = steps.filter(
+    ({ status, ref_type }) => status === 'failed' && ref_type !== 'change_summary',
+  ).length;
   if (failures > 0) phrases.push(count(failures, 'failure', 'failures'));
   const text = phrases.join(' · ');
   return text.charAt(0).toUpperCase() + text.slice(1);
