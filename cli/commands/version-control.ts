@@ -66,7 +66,8 @@ Take a checkpoint before you try something that may go wrong. \`brimlet restore\
 that was added since taken away. The present state is saved first, so that this can be taken back too.
 
 Where an app was changed on two computers at once, neither version is overwritten. The other one is in the list of
-\`brimlet restore --list\`: read it with \`git show\`, put what is missing into the files here, then run \`brimlet sync\`.`,
+\`brimlet restore --list\`. To bring the two together, run \`git merge <point>\` (the one use for it), settle in the files what git
+can't decide, then run \`brimlet sync\`. The other computer gets the result with its next turn.`,
   commands: [
     command<{ point: Point; isApp: boolean }>({
       usage: 'checkpoint [what...]',

@@ -17,6 +17,9 @@ import {
 /** What the server last sent of its branches, kept apart from the folder's own. */
 export const SERVER_REFS = 'refs/remotes/brimlet';
 
+/** What this folder last sent, also when another version has taken its place there. */
+export const LAST_SENT = 'refs/brimlet/sent';
+
 /**
  * Puts a commit under the files of a folder. What is missing comes from it; what is there stays, as a change that isn't
  * committed yet. The branch moves last: after a stop halfway the next try goes on, and nothing counts as deleted.

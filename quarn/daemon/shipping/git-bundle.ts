@@ -5,7 +5,7 @@ import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
-import { SERVER_REFS } from './git-adopt';
+import { LAST_SENT, SERVER_REFS } from './git-adopt';
 import { GitSourceError, materializeLocalGit } from './git-source';
 import { secretFiles } from './local-files';
 import { commitAt, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
@@ -132,9 +132,14 @@ async function heaviestTrackedDirs(repoPath: string): Promise<string> {
  */
 export async function noteSent(repoPath: string, ref: string, sent: string, branch?: string): Promise<void> {
   if (branch) await git(repoPath, ['update-ref', `${SERVER_REFS}/${branch}`, sent]);
-  const head = sent === ref ? undefined : await headSha(repoPath);
-  if (!head) return;
-  await gitDo(repoPath, ['update-ref', 'HEAD', await joinCommits(repoPath, head, head, sent), head]);
+  const head = await headSha(repoPath);
+  let last = ref;
+  if (head && sent !== ref) {
+    const joined = await joinCommits(repoPath, head, head, sent);
+    await gitDo(repoPath, ['update-ref', 'HEAD', joined, head]);
+    if (head === ref) last = joined;
+  }
+  await git(repoPath, ['update-ref', LAST_SENT, last]);
 }
 
 // Publishing

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,7 +20,7 @@ import {
   joinCommits,
   namesIn,
 } from './repository';
-import { keepVersion } from './undo';
+import { commitAll, keepVersion } from './undo';
 
 /** The server's copy of an app's code, or of an agent's workspace. */
 export interface ServerCopy {
@@ -65,7 +66,9 @@ export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string
     const fetched = await fetchBranch(copy, cwd, branch);
     return fetched ? await withFolderLock(cwd, () => bringIn(cwd, fetched)) : EMPTY;
   } catch (error) {
-    if (error instanceof GitSourceError) return { ok: false, state: 'error', message: error.message };
+    // Such as a full disk.
+    const isExpected = error instanceof GitSourceError || (error as NodeJS.ErrnoException).code;
+    if (isExpected) return { ok: false, state: 'error', message: (error as Error).message };
     throw error;
   }
 }
@@ -126,6 +129,8 @@ const REPLACED = "this computer's version took its place";
 
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
+  const isMerging = existsSync(join(folder, '.git/MERGE_HEAD'));
+  if (isMerging) await commitAll(folder, 'Brimlet: bring two versions together');
   const ours = await headSha(folder);
   if (!ours) {
     // Code that was never committed is somebody's own, unless it came from here and the app was stopped meanwhile.

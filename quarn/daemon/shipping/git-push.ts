@@ -1,6 +1,6 @@
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { withFolderLock } from '@/system/folder-lock';
-import { SERVER_REFS } from './git-adopt';
+import { LAST_SENT, SERVER_REFS } from './git-adopt';
 import { cleanupBundle, createBundle, noteSent } from './git-bundle';
 import { readSource, type ServerCopy, sourcePath } from './git-pull';
 import { materializeLocalGit } from './git-source';
@@ -49,11 +49,11 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   }
 }
 
-/** Whether the folder still is what the server last sent. */
+/** Whether the folder still is what came from the server, or went there. */
 export async function isUntouched(folder: string): Promise<boolean> {
   const [changes, sent] = await Promise.all([
     git(folder, ['status', '--porcelain']),
-    git(folder, ['for-each-ref', '--points-at=HEAD', SERVER_REFS]),
+    git(folder, ['for-each-ref', '--points-at=HEAD', SERVER_REFS, LAST_SENT]),
   ]);
   return changes.ok && changes.stdout === '' && sent.stdout !== '';
 }

@@ -10,7 +10,7 @@ import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { uploadLocalGitSource } from './git-bundle';
 import { seedAppFolder } from './git-seed';
 import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
-import { listRestorePoints, undoTo } from './undo';
+import { listRestorePoints, markRestorePoint, undoTo } from './undo';
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -142,11 +142,30 @@ test('work on two computers at once: neither is overwritten, and either can be t
   expect(await laptop.pull()).toMatchObject({ ok: false, state: 'diverged' });
   expect(laptop.read('a.txt')).toBe('laptop');
 
+  // Work that was only asked about is nothing new.
+  expect(await laptop.sendChanges()).toBeUndefined();
+
   const [other] = await listRestorePoints(laptop.cwd);
   await undoTo(laptop.cwd, other!.ref);
   expect(laptop.read('a.txt')).toBe('desktop');
   expect(await laptop.sync()).toEqual({ ok: true, state: 'synced' });
   expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+});
+
+test('two versions that an agent has brought together stay together', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  laptop.write('a.txt', 'laptop');
+  laptop.write('b.txt', 'laptop');
+  desktop.write('a.txt', 'desktop');
+  await desktop.push();
+  await markRestorePoint(laptop.cwd, 'Bring them together');
+  expect(await laptop.pull()).toMatchObject({ state: 'diverged' });
+  const [other] = await listRestorePoints(laptop.cwd);
+  expect(() => git(laptop.cwd, ...AS_ADA, 'merge', '-q', other!.ref)).toThrow();
+  laptop.write('a.txt', 'both');
+  expect(await laptop.sync()).toEqual({ ok: true, state: 'synced' });
+  expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect([desktop.read('a.txt'), desktop.read('b.txt')]).toEqual(['both', 'laptop']);
 });
 
 test('a file that one computer keeps to itself is not replaced by another’s', async () => {

@@ -41,13 +41,17 @@ export async function isGitRepo(folder: string): Promise<boolean> {
   return (await real(stdout.trim())) === (await real(folder));
 }
 
+const STARTED_AT = Date.now() - process.uptime() * 1000;
 const OLD_LOCK_MS = 10 * 60_000;
+/** Of one from before this start, which most likely ended with the app. */
+const LEFT_LOCK_MS = 20_000;
 
 /** A git that was killed leaves its lock behind, which would keep every later one out for ever. */
 export async function removeOldLock(folder: string): Promise<void> {
   const lock = join(folder, '.git', 'index.lock');
   const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
-  if (Date.now() - mtimeMs > OLD_LOCK_MS) await rm(lock, { force: true });
+  const patience = mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS;
+  if (Date.now() - mtimeMs > patience) await rm(lock, { force: true });
 }
 
 const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };

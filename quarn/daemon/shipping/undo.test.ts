@@ -60,9 +60,10 @@ test('the last change can be taken back also when all before it was committed al
   await markRestorePoint(app, 'First');
   writeFileSync(join(app, 'page.txt'), 'two');
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qam', 'Sent'], { cwd: app });
-  // The app was killed while it saved, some time ago.
+  // The app was killed while it saved, and started again.
   writeFileSync(join(app, '.git/index.lock'), '');
-  utimesSync(join(app, '.git/index.lock'), 0, 0);
+  const before = Date.now() / 1000 - process.uptime() - 30;
+  utimesSync(join(app, '.git/index.lock'), before, before);
   const second = await markRestorePoint(app, 'x'.repeat(80));
   expect(second!.label).toHaveLength(80);
   writeFileSync(join(app, 'page.txt'), 'three');

@@ -172,11 +172,13 @@ export async function commitAll(
   const status = await git('status', '--porcelain=v2', '--branch', ...files);
   if (!status.ok) return null;
   const lines = status.stdout.trim().split('\n');
-  if (lines.every((line) => line.startsWith('#'))) {
+  // Two versions that were brought together become one commit with both histories, also where one of them won.
+  const isMerging = hasOwn() && existsSync(join(root, '.git/MERGE_HEAD'));
+  if (!isMerging && lines.every((line) => line.startsWith('#'))) {
     const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
     return ref ? { ref, isNew: false } : null;
   }
-  if (!(await git('commit', '-q', '-m', message, ...files)).ok) return null;
+  if (!(await git('commit', '-q', '-m', message, ...(isMerging ? [] : files))).ok) return null;
   const ref = await headSha(root);
   return ref ? { ref, isNew: true } : null;
 }
