@@ -19,14 +19,18 @@ export function pathOfRequest(url: string): string | null {
   }
 }
 
+/** Players ask for "all from here on", and for more once they have played it. */
+const MOST_AT_ONCE = 8 * 1024 * 1024;
+
 /** The bytes that a request wants of a file: null for all of it, and also where it asks for several parts at once. */
 export function partOfFile(
   range: string | undefined,
   size: number,
+  most = MOST_AT_ONCE,
 ): { start: number; end: number } | 'beyond' | null {
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(range?.trim() ?? '') ?? [];
   if (!from && !to) return null;
   const start = from ? Number(from) : Math.max(0, size - Number(to));
-  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
-  return start > end ? 'beyond' : { start, end };
+  const end = Math.min(from && to ? Number(to) : size - 1, size - 1);
+  return start > end ? 'beyond' : { start, end: Math.min(end, start + most - 1) };
 }

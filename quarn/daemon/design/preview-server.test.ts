@@ -3,6 +3,7 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { partOfFile } from './preview-files.pure';
 import { previewOriginFor, previewRootFor, stopAllPreviewRoots } from './preview-server';
 
 const home = mkdtempSync(join(tmpdir(), 'preview-'));
@@ -86,4 +87,6 @@ test('a recording is handed over in the parts that a player asks for', async () 
     [200, '0123456789'],
   ]);
   expect(await ask(origin, '/empty.mp4')).toMatchObject({ status: 200, text: '' });
+  // However long it is, no more than a few seconds of it lie in memory.
+  expect(partOfFile('bytes=5-', 9e9, 100)).toEqual({ start: 5, end: 104 });
 });
