@@ -106,9 +106,5 @@ const VERSION_CONTROL = [
 
 const BEFORE_DONE = [
   '## Before you call it done',
-  `${onceBuilt(
-    'verify',
-    "Run `brimlet verify --json`, which runs the project's typecheck, lint and build.",
-    "Run the project's own typecheck, lint and build.",
-  )} A green result is the bar for done, not your own reading of the diff. Where your task leaves it to you how much to check, go by your task.`,
+  `Run \`brimlet verify --json\`, which runs the project's typecheck, lint and build. A green result is the bar for done, not your own reading of the diff. Where your task leaves it to you how much to check, go by your task.`,
 ];

@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
-import { onceBuilt } from '@/common/workspace/coming-commands';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
@@ -95,7 +94,7 @@ export async function projectMemoryBlock(folder: string): Promise<string> {
   const { checks = [], recent } = await readProjectMemory(folder);
   return [
     checks.length > 0 &&
-      `HOW THIS PROJECT IS CHECKED: ${checks.join(', ')}.${onceBuilt('verify', ' Run `brimlet verify` rather than working out the commands yourself.')}`,
+      `HOW THIS PROJECT IS CHECKED: ${checks.join(', ')}. Run \`brimlet verify\` rather than working out the commands yourself.`,
     recent.length > 0 &&
       'RECENTLY IN THIS PROJECT (newest first) — so you do not redo, re-investigate or contradict work that is already finished:',
     ...recent.map(memoryLine),

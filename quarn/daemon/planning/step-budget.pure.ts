@@ -1,5 +1,4 @@
 import type { ProjectTask } from '@/common/tasks/project-task';
-import { onceBuilt } from '@/common/workspace/coming-commands';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 
 /** How big a step is meant to be, and what checking one's own work means for the role that does it. */
@@ -54,7 +53,7 @@ export function checkingBlock({ role }: Pick<ProjectTask, 'role'>): string[] {
   if (fs === 'read-only' || fs === 'docs-only' || role === 'qa') return [];
   return [
     'YOU DECIDE WHAT DONE MEANS FOR THIS STEP, and you are trusted with it.',
-    `- Nothing runs a build behind you to grade your work; the judgement is yours. Leave the thing working, and satisfy yourself of that however this step needs, often by no more than reading what you wrote.${onceBuilt('verify', ' `brimlet verify` typechecks, lints and builds when you want that: it is a tool available to you, not a step you owe anyone.')}`,
+    `- Nothing runs a build behind you to grade your work; the judgement is yours. Leave the thing working, and satisfy yourself of that however this step needs, often by no more than reading what you wrote. \`brimlet verify\` typechecks, lints and builds when you want that: it is a tool available to you, not a step you owe anyone.`,
     '- Spend that judgement in proportion. A copy change needs no build; a change to shared types or a new dependency probably does. Checking must not become a second project.',
     '- Testing is a separate step that the tester owns, and it runs after this one.',
     '- Look at the running app whenever looking is how you DO the work: the bug shows only on screen, the layout has to be read to be changed. Do not look in order to GRADE it: no walking through the screens once it works, no trying the feature from end to end, no throwaway script to prove it, no verdict on your own change. Whoever wrote it walks the path they meant to build, which makes them the weakest and the most expensive reader of it.',
