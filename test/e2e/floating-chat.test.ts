@@ -28,6 +28,11 @@ test('a small window hands over one task, answers for it, asks for more and stop
   await page.keyboard.press('Enter');
   await page.getByText('colours.txt uploaded successfully').waitFor();
 
+  await page.getByRole('button', { name: 'Add context' }).click();
+  await page.getByRole('button', { name: 'Select Folder' }).click();
+  await app.desktop.answerDialog({ paths: [app.home] });
+  await page.getByRole('list', { name: 'Context' }).waitFor();
+
   const refused = { status: 503, body: { message: 'Not now.' } };
   cloud.faults.add({ method: 'POST', path: '/v1/ai-agent-tasks', times: 1, ...refused });
   await field.fill(
@@ -43,6 +48,7 @@ test('a small window hands over one task, answers for it, asks for more and stop
   await page.getByText('Sorted.', { exact: true }).waitFor();
   const [task] = await computer(`GET /v1/ai-agent-tasks/project/${project}`);
   expect(task).toMatchObject({ category: 'computer', files: [{ description: 'What to sort by' }] });
+  expect(task.task).toContain('</target_folder>\n</system_context>\nSort my socks');
 
   await field.fill('And the shirts\n@model call ask_user {"question":"By size?"}');
   await send.click();

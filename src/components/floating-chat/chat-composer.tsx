@@ -1,17 +1,19 @@
 'use client';
 
 import { useEffect, useRef, useState } from 'react';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
 import { Button, ErrorNote, Input } from '@/src/components/kit';
 import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
+import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
 import { PromptInput, usePromptInput } from '@/src/components/tasks/composer/prompt-input';
 import { type ChatSendOptions, useChatSend } from './use-chat-send';
 import type { TaskFiles } from './use-task-files';
 
-export interface ChatComposerProps extends Omit<ChatSendOptions, 'model'> {
+export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags'> {
   /** What the thread runs on; without one the team's own choice. */
   usualModel?: string | null;
   running?: boolean;
@@ -23,13 +25,17 @@ export function ChatComposer({ usualModel, running, onStop, ...options }: ChatCo
   const { projectId, primaryTask, uploads } = options;
   const [chosen, setChosen] = useState<string | null>(null);
   const model = useDefaultModel(chosen ?? usualModel) ?? '';
-  const { send, problem, report } = useChatSend({ ...options, model });
+  const [tags, setTags] = useState<readonly ContextTag[]>([]);
+  const { send, problem, report } = useChatSend({ ...options, model, tags });
   const field = useRef<ComposerHandle>(null);
   // The window is there to be written into.
   useEffect(() => field.current?.focus(), []);
   return (
     <PromptInput
-      onSubmit={send}
+      onSubmit={async (written) => {
+        await send(written);
+        setTags([]);
+      }}
       onError={({ message }) => report(message)}
       aria-label={primaryTask ? 'Follow-up' : 'Task'}
       className={`${COMPOSER_BOX} mx-3 mb-3 shrink-0`}
@@ -43,14 +49,17 @@ export function ChatComposer({ usualModel, running, onStop, ...options }: ChatCo
         }))}
         onRemove={uploads.remove}
       />
+      <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
       <FilesToDescribe onAttach={uploads.attach} />
       <ComposerField
         ref={field}
         projectId={projectId ?? ''}
+        contextTags={tags}
         placeholder={primaryTask ? 'Ask for a change, or for what comes next' : 'Describe the task'}
       />
       {problem ? <ErrorNote compact reason={problem} className="mx-3.5 mb-1" /> : null}
       <ComposerToolbar running={running} onStop={onStop}>
+        <AddContext tags={tags} onTagsChange={setTags} projectId={projectId ?? undefined} />
         <ModelPicker compact selectedModel={model} onModelChange={setChosen} />
       </ComposerToolbar>
     </PromptInput>

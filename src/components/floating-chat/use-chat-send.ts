@@ -8,6 +8,7 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
+import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
 import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
@@ -22,6 +23,7 @@ import type { TaskFiles } from './use-task-files';
 export interface ChatSendOptions {
   projectId: string | null;
   model: string;
+  tags: readonly ContextTag[];
   uploads: TaskFiles;
   /** What is sent goes on from this task. */
   primaryTask?: AiAgentTask;
@@ -33,7 +35,7 @@ export interface ChatSendOptions {
 
 /** Hands a request to an agent of the cloud, or to one of this computer. What can't be sent stays in the field. */
 export function useChatSend(options: ChatSendOptions) {
-  const { projectId, model, uploads, primaryTask, onCreated, onHandedOver, onWatch } = options;
+  const { projectId, model, tags, uploads, primaryTask, onCreated, onHandedOver, onWatch } = options;
   const call = useQuarnAction();
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
@@ -51,7 +53,7 @@ export function useChatSend(options: ChatSendOptions) {
       ...{ type: 'file', label: name, value: url, note: description },
     }));
     const mentions = [...parseMentions(text), ...files];
-    const started = await local.send(stripMentions(text), { cwd, mentions });
+    const started = await local.send(contextBlock(tags) + stripMentions(text), { cwd, mentions });
     if (!started) throw new Error(); // The hook knows why.
     notifyLocalAgentStarted({ push: onWatch }, started.href, agent);
     onHandedOver?.(started.href);
@@ -60,7 +62,7 @@ export function useChatSend(options: ChatSendOptions) {
   const startInCloud = async (text: string, project: string) => {
     const { data, error } = await createAiAgentTask(
       cloudTaskRecord({
-        ...{ ...promptOf(text), projectId: project, model, primaryTaskId: primaryTask?.id },
+        ...{ ...promptOf(text, tags), projectId: project, model, primaryTaskId: primaryTask?.id },
         files: uploads.files.map(({ url, description, name }) => ({ url, description, name })),
         deviceId: status?.deviceId,
       }),

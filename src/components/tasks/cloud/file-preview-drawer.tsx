@@ -8,7 +8,8 @@ import { getFileIcon } from '@/src/components/common/file-icons';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
 import { Button, cn, OverlayDrawer } from '@/src/components/kit';
 import { ArtifactContent } from '@/src/components/tasks/artifacts/artifact-content';
-import { openArtifact, revealArtifact, typeOfViewer } from '@/src/components/tasks/artifacts/artifact-open';
+import { revealArtifact, typeOfViewer } from '@/src/components/tasks/artifacts/artifact-open';
+import { openLocalArtifact } from '@/src/components/tasks/artifacts/local-artifacts';
 import type { PreviewedFile as PreviewContent } from '@/src/components/tasks/artifacts/preview-content';
 import { InsteadOfPreview } from '@/src/components/tasks/artifacts/preview-state';
 
@@ -47,8 +48,11 @@ export function FilePreviewDrawer({
 }) {
   if (!file) return null;
   const path = pathOfFileAddress(file.url);
-  const openOutside = () =>
-    path ? void openArtifact({ href: path, local: true }) : openExternalUrl(file.url);
+  const openOutside = async () => {
+    if (path === null) return openExternalUrl(file.url);
+    const answer = await openLocalArtifact({ type: 'other', ...file });
+    if (!answer.success) toast.error(answer.error);
+  };
   return (
     <OverlayDrawer
       open

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { uploadFileMultipart } from '@/src/actions/storage';
@@ -12,6 +13,7 @@ import { trackTaskCreated } from '@/src/components/common/analytics';
 import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
+import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
 import {
   type PromptFile,
   PromptInput,
@@ -55,6 +57,7 @@ export function FollowUpComposer({
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
   const model = useDefaultModel(chosen ?? usualModel) ?? '';
+  const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
 
   const upload = async ({ filename, mediaType, url, note }: PromptFile): Promise<AiAgentTaskFile> => {
@@ -66,15 +69,16 @@ export function FollowUpComposer({
     return { url: stored.url, description: note || filename, name: filename };
   };
 
-  const start = async (prompt: string, files: AiAgentTaskFile[]): Promise<AiAgentTask> => {
+  const start = async (text: string, files: AiAgentTaskFile[]): Promise<AiAgentTask> => {
+    const written = promptOf(text, tags);
     if (employeeAiAgentId) {
       const task = await sendEmployeeAiAgentMessage({
-        ...{ content: prompt, user_id: userId, agent_type: 'employee', env, files },
+        ...{ content: written.prompt, user_id: userId, agent_type: 'employee', env, files },
         ...{ employee_ai_agent_id: employeeAiAgentId, primary_task_id: taskId },
       });
       return task as unknown as AiAgentTask;
     }
-    const request = { ...promptOf(prompt), projectId, model, files, primaryTaskId: taskId };
+    const request = { ...written, projectId, model, files, primaryTaskId: taskId };
     let created: AiAgentTask | undefined;
     try {
       return await startCloudTask(call, request, (task) => {
@@ -99,9 +103,10 @@ export function FollowUpComposer({
       const task = await start(prompt, await Promise.all(files.map(upload)));
       trackTaskCreated({
         ...{ task_id: task.id, project_id: projectId, is_followup: true },
-        ...{ has_files: files.length > 0, model },
+        ...{ has_files: files.length > 0, has_context_tags: tags.length > 0, model },
       });
       if (!isLocalAgentModel(model) || employeeAiAgentId) toast.success('Follow-up task created!');
+      setTags([]);
       onSubtaskCreated?.(task);
     } catch (failure) {
       setError((failure as Error).message || 'Failed to create task');
@@ -116,9 +121,15 @@ export function FollowUpComposer({
         aria-label="Follow-up"
         className={COMPOSER_BOX}
       >
-        <ComposerField projectId={projectId} placeholder="Ask for a change, or for what comes next" />
+        <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
+        <ComposerField
+          projectId={projectId}
+          contextTags={tags}
+          placeholder="Ask for a change, or for what comes next"
+        />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
         <ComposerToolbar running={running} onStop={onCancelTask}>
+          <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
           {employeeAiAgentId ? null : <ModelPicker compact selectedModel={model} onModelChange={setChosen} />}
         </ComposerToolbar>
       </PromptInput>

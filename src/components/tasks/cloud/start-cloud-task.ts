@@ -5,7 +5,7 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
-import { formatTagsForPrompt } from '@/common/mentions/context-block.pure';
+import { type ContextTag, formatTagsForPrompt, tagsToMetadata } from '@/common/mentions/context-block.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
@@ -27,11 +27,17 @@ export interface CloudTaskRequest {
   deviceId?: string | null;
 }
 
-/** A written text as the cloud's agents get it, and what the task's record keeps of it. */
-export function promptOf(written: string): Pick<CloudTaskRequest, 'prompt' | 'metadata'> {
+/** What was written and pointed at, as the cloud's agents get it, and what the task's record keeps of it. */
+export function promptOf(
+  written: string,
+  tags: readonly ContextTag[] = [],
+): Pick<CloudTaskRequest, 'prompt' | 'metadata'> {
   const text = written.trim();
   const icons = extractMentionIcons(text);
-  return { prompt: formatTagsForPrompt([], text), metadata: icons && { inline_icons: icons } };
+  return {
+    prompt: formatTagsForPrompt(tags, text),
+    metadata: { ...tagsToMetadata(tags), ...(icons && { inline_icons: icons }) },
+  };
 }
 
 /** The cloud refused a task, with what it said about it. */

@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, type Ref, useImperativeHandle, useMemo, useRef } from 'react';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
@@ -29,6 +30,8 @@ export interface ComposerFieldProps {
   /** Where the team works, and what it made there: files to point at. */
   folder?: string | null;
   artifacts?: readonly ConversationArtifact[];
+  /** What is pointed at beside the text; the files of its folders can be mentioned. */
+  contextTags?: readonly ContextTag[];
   /** Nothing can be sent now; the reason stands in the field. */
   locked?: string | false;
 }
@@ -43,6 +46,7 @@ export function ComposerField({
   teammates = NOBODY,
   folder,
   artifacts = NOTHING,
+  contextTags,
   locked,
 }: ComposerFieldProps) {
   const { text, setText, files, remove, annotate, addFiles } = usePromptInput();
@@ -57,6 +61,7 @@ export function ComposerField({
     agents,
     madeFiles,
     folder,
+    contextTags,
   });
 
   useImperativeHandle(ref, () => {

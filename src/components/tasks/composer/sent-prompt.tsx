@@ -4,25 +4,13 @@ import type { ReactNode } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import {
   type ContextTag,
-  type ContextTagType,
   parseSystemContext,
   readMentionElements,
 } from '@/common/mentions/context-block.pure';
 import { textPieces } from '@/common/mentions/mention-tokens.pure';
 import { getAppIcon } from '@/src/components/common/app-icon-cache';
 import { InlineMentionChip } from '@/src/components/mention/mention-chip';
-import { mentionIcon } from '@/src/components/mention/mention-look';
-
-const TAGS: Readonly<Record<ContextTagType, [label: string, looksLike: string]>> = {
-  folder: ['Folder', 'folder'],
-  main_directory: ['Main folder', 'folder'],
-  screen: ['Screen', 'application'],
-  window: ['Window', 'application'],
-  application: ['App', 'application'],
-  executable: ['Tool', 'executable'],
-  browser_tab: ['Browser tab', 'browser_tab'],
-  skill: ['Skill', 'skill'],
-};
+import { contextTagIcon, contextTagKind } from './context-tag-look';
 
 /** A request that an agent was sent, as its writer sees it: the words with their mentions, and what was pointed at. */
 export function SentPrompt({
@@ -46,25 +34,24 @@ export function SentPrompt({
   return (
     <>
       {userText ? <p className="whitespace-pre-wrap break-words text-base">{pieces}</p> : null}
-      {tags.length > 0 ? (
-        <ul className="space-y-0.5 text-muted-foreground text-xs">
-          {tags.map((tag) => (
-            <Tag key={`${tag.type} ${tag.value}`} {...tag} icon={iconOf(tag.label)} />
-          ))}
-        </ul>
-      ) : null}
+      <SentTags tags={tags.map((tag) => ({ ...tag, icon: iconOf(tag.label) }))} />
     </>
   );
 }
 
-function Tag({ type, label, value, icon }: ContextTag) {
-  const [name, looksLike] = TAGS[type];
+/** What the sender pointed at beside the words. */
+export function SentTags({ tags }: { tags: readonly ContextTag[] }) {
+  if (tags.length === 0) return null;
   return (
-    <li title={value} className="flex items-center gap-1.5">
-      {mentionIcon({ type: looksLike, label, value, icon })}
-      <span className="truncate">
-        {name}: {label}
-      </span>
-    </li>
+    <ul className="space-y-0.5 text-muted-foreground text-xs">
+      {tags.map((tag) => (
+        <li key={`${tag.type} ${tag.value}`} title={tag.value} className="flex items-center gap-1.5">
+          {contextTagIcon(tag)}
+          <span className="truncate">
+            {contextTagKind(tag.type)}: {tag.label}
+          </span>
+        </li>
+      ))}
+    </ul>
   );
 }

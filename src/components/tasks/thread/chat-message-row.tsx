@@ -3,6 +3,7 @@
 import { Bot, MousePointerClick, Pin } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { type MessageMention, splitMentions } from '@/common/mentions/mention-tokens.pure';
 import {
   type PointedAt,
@@ -17,6 +18,7 @@ import { RoleIcon } from '@/src/components/command-deck/rows/marks';
 import { Chip, cn, Skeleton, StatusPill } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { InlineMentionChip } from '@/src/components/mention/mention-chip';
+import { SentTags } from '@/src/components/tasks/composer/sent-prompt';
 import { RunnerLine } from '@/src/components/tasks/runner-line';
 import { MessageLinkPreviews } from './link-previews';
 import { MessageAttachments } from './message-attachments';
@@ -96,7 +98,11 @@ function PersonRow({
   const own = !message.authorId || message.authorId === viewer.id;
   const name = own ? 'You' : message.authorEmail || 'Someone';
   const initials = own ? viewer.initials || initialsFor(viewer.name) : initialsFor(message.authorEmail);
-  const { body, references } = useMemo(() => parsePointedAt(message.content), [message.content]);
+  const { body, references, tags } = useMemo(() => {
+    const pointed = parsePointedAt(message.content);
+    const { tags, userText } = parseSystemContext(pointed.body);
+    return { ...pointed, tags, body: userText };
+  }, [message.content]);
   const { segments, trailing } = useMemo(
     () => splitMentions(body, message.mentions ?? []),
     [body, message.mentions],
@@ -128,6 +134,7 @@ function PersonRow({
       ) : body ? (
         <MessageText byAgent={false} content={body} onOpenPath={header.onOpenPath} />
       ) : null}
+      <SentTags tags={tags} />
       <MessageLinkPreviews content={body} />
       {header.workLog}
       <MessageAttachments mentions={trailing} compact={compactAttachments} onOpenFile={onOpenFile} />
