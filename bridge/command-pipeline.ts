@@ -189,6 +189,8 @@ function needsQuestion(request: CapabilityRequest, { capabilities, approvals, se
 const SAME_AS: Readonly<Record<string, readonly [capability: string, method: string]>> = {
   'input-control.clickOnRef': ['input-control', 'mouseClick'],
   'input-control.handleNativeFileDialog': ['filesystem', 'readFile'],
+  'input-control.handleNativeFolderDialog': ['input-control', 'keyboardType'],
+  'window-context.focusAndCaptureWindow': ['window-context', 'focusWindow'],
   'filesystem.organizeFiles': ['filesystem', 'moveFile'],
   'filesystem.searchFiles': ['filesystem', 'listDirectory'],
   'browser.uploadFile': ['filesystem', 'readFile'],

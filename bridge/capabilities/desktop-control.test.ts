@@ -46,6 +46,16 @@ test('says what is missing on a computer without a desktop', async () => {
   vi.unstubAllEnvs();
 });
 
+test('types nothing into a dialog but the path of what is there', async () => {
+  for (const [name, params, refusal] of [
+    ['handleNativeFileDialog', { filePath: '/no/such' }, 'File not found: /no/such'],
+    ['handleNativeFolderDialog', { folderPath: process.execPath }, 'Path is not a directory: '],
+    ['handleNativeFolderDialog', { folderPath: '/tmp\nreboot\n' }, 'control characters'],
+  ] as const) {
+    await expect(call(`input-control.${name}`, params)).rejects.toThrow(refusal);
+  }
+});
+
 /** Its title tells what has happened to it, as a person would see it. */
 const PAGE = `<title>Order</title><style>body { margin: 0 } * { box-sizing: border-box; width: 100%; height: 50vh; border: 0 }</style>
   <button style="background: #e02010; display: block" onclick="document.title = 'Pressed'"></button>

@@ -16,17 +16,25 @@ import { x11Windows } from './platform/x11-windows';
  * has the focus, so the agent opens the dialog first.
  */
 export async function handleNativeFileDialog(params: CapabilityParams) {
-  const filePath = requiredText(params, 'filePath');
+  const filePath = pathIn(params, 'filePath');
   if (!(await stat(filePath).catch(() => undefined))) throw new Error(`File not found: ${filePath}`);
   return { success: true, filePath, method: await fill('file', filePath) };
 }
 
 export async function handleNativeFolderDialog(params: CapabilityParams) {
-  const folderPath = requiredText(params, 'folderPath');
+  const folderPath = pathIn(params, 'folderPath');
   const found = await stat(folderPath).catch(() => undefined);
   if (!found) throw new Error(`Folder not found: ${folderPath}`);
   if (!found.isDirectory()) throw new Error(`Path is not a directory: ${folderPath}`);
   return { success: true, folderPath, method: await fill('folder', folderPath) };
+}
+
+/** A line end in a name would be an Enter, wherever the text may land. */
+function pathIn(params: CapabilityParams, name: string): string {
+  const path = requiredText(params, name);
+  if (/[\x00-\x1f\x7f]/.test(path))
+    throw new Error("A path with control characters can't be typed into a dialog.");
+  return path;
 }
 
 /** Keys that are pressed together, or a text; then how long the dialog needs for it. */
@@ -34,35 +42,23 @@ type Step = readonly [keys: readonly string[] | string, waitMs: number];
 
 const ENTER = ['return'];
 
-const STEPS = {
-  windows: {
-    file: (path: string): Step[] => [
-      [[], 500],
-      [['alt', 'n'], 400],
-      [['control', 'a'], 100],
-      [path, 300],
-      [ENTER, 0],
-    ],
-    folder: (path: string): Step[] => [
-      [[], 500],
-      [['alt', 'd'], 400],
-      [['control', 'a'], 100],
-      [path, 300],
-      [ENTER, 1000],
-      [['alt', 's'], 200],
-      [ENTER, 0],
-    ],
-  },
-  linux: {
-    file: (path: string): Step[] => [
-      [[], 500],
-      [['control', 'l'], 400],
-      [['control', 'a'], 100],
-      [path, 300],
-      [ENTER, 0],
-    ],
-    folder: (path: string): Step[] => [...STEPS.linux.file(path), [[], 1000], [ENTER, 0]],
-  },
+const WINDOWS_STEPS = {
+  file: (path: string): Step[] => [
+    [[], 500],
+    [['alt', 'n'], 400],
+    [['control', 'a'], 100],
+    [path, 300],
+    [ENTER, 0],
+  ],
+  folder: (path: string): Step[] => [
+    [[], 500],
+    [['alt', 'd'], 400],
+    [['control', 'a'], 100],
+    [path, 300],
+    [ENTER, 1000],
+    [['alt', 's'], 200],
+    [ENTER, 0],
+  ],
 };
 
 /** Completion in the path field keeps up with this. */
@@ -70,9 +66,34 @@ const TYPING_PAUSE_MS = 20;
 
 async function fill(kind: 'file' | 'folder', path: string): Promise<string> {
   if (process.platform === 'darwin') return fillOnMac(path);
-  const system = process.platform === 'win32' ? 'windows' : 'linux';
-  await play(STEPS[system][kind](path));
-  return `automation-${system}`;
+  if (process.platform === 'win32') {
+    await play(WINDOWS_STEPS[kind](path));
+    return 'automation-windows';
+  }
+  await fillOnLinux(path);
+  return 'automation-linux';
+}
+
+const LINUX_STEPS = (path: string): Step[] => [
+  [[], 500],
+  [['control', 'l'], 400],
+  [['control', 'a'], 100],
+  [path, 300],
+];
+/** In some dialogs Enter presses "Cancel", so "Open" comes first. A folder can take two. */
+const LINUX_CONFIRMATIONS = [['alt', 'o'], ENTER, ENTER];
+
+async function fillOnLinux(path: string): Promise<void> {
+  const turn = agentsTurn();
+  const focused = async () => (await x11Windows.list()).find(({ active }) => active)?.id;
+  const dialog = await focused();
+  await play(LINUX_STEPS(path));
+  for (const keys of LINUX_CONFIRMATIONS) {
+    turn.throwIfAborted();
+    await play([[keys, 1000]]);
+    if ((await focused()) !== dialog) return;
+  }
+  throw new Error('No dialog took the path. Take a screenshot to see what has the focus.');
 }
 
 const play = (steps: readonly Step[]) =>

@@ -24,15 +24,18 @@ export const x11Windows: WindowSystem = {
   async change({ id }, { x: left, y: top, width, height, minimized, focus }) {
     const x = await connectX11();
     const managed = await managedWindows(x);
-    const place = { x: left, y: top, width, height };
-    const given = Object.entries(place).filter((entry) => entry[1] !== undefined);
-    if (given.length > 0) {
-      await x.ask(
-        'ConfigureWindow',
-        id,
-        Object.fromEntries(given.map(([key, at]) => [key, Math.round(at!)])),
-      );
-    }
+    const frame = await frameOf(x, id);
+    const inside = (length: number | undefined, border: number) => length && Math.max(1, length - border);
+    const place = {
+      x: left,
+      y: top,
+      width: inside(width, frame.left + frame.right),
+      height: inside(height, frame.top + frame.bottom),
+    };
+    const given = Object.entries(place).flatMap(([key, at]) =>
+      at === undefined ? [] : [[key, Math.round(at)]],
+    );
+    if (given.length > 0) await x.ask('ConfigureWindow', id, Object.fromEntries(given));
     if (minimized && !managed) {
       throw new Error("This desktop has no window manager, so windows can't be minimized.");
     }
@@ -52,6 +55,12 @@ export const x11Windows: WindowSystem = {
 async function managedWindows(x: X11): Promise<number[] | undefined> {
   const [manager] = await numbersOf(x, x.root, '_NET_SUPPORTING_WM_CHECK');
   return manager === undefined ? undefined : numbersOf(x, x.root, '_NET_CLIENT_LIST');
+}
+
+/** What the window manager draws around a window. */
+async function frameOf(x: X11, window: number) {
+  const [left = 0, right = 0, top = 0, bottom = 0] = await numbersOf(x, window, '_NET_FRAME_EXTENTS');
+  return { left, right, top, bottom };
 }
 
 const focusOf = async (x: X11) => (await x.ask<{ focus: number }>('GetInputFocus')).focus;
@@ -77,7 +86,7 @@ async function describe(
     propertyOf(x, id, '_NET_WM_NAME'),
     propertyOf(x, id, 'WM_NAME'),
     propertyOf(x, id, 'WM_CLASS'),
-    numbersOf(x, id, '_NET_FRAME_EXTENTS'),
+    frameOf(x, id),
   ]);
   const title = named.toString('utf8') || plain.toString('latin1');
   if (!title) return undefined;
@@ -91,12 +100,11 @@ async function describe(
     0,
     0,
   );
-  const [left = 0, right = 0, top = 0, bottom = 0] = frame;
   const region = {
-    x: destX - left,
-    y: destY - top,
-    width: width + left + right,
-    height: height + top + bottom,
+    x: destX - frame.left,
+    y: destY - frame.top,
+    width: width + frame.left + frame.right,
+    height: height + frame.top + frame.bottom,
   };
   const owner = className.toString('latin1').split('\0')[1] ?? '';
   return { id, owner, title, region, active: id === active };
