@@ -129,6 +129,9 @@ const REPLACED = "this computer's version took its place";
 
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
+  if (existsSync(join(folder, '.git/index.lock'))) {
+    throw new GitSourceError('Another program is saving in this folder. Try again in a minute.');
+  }
   const isMerging = existsSync(join(folder, '.git/MERGE_HEAD'));
   if (isMerging) await commitAll(folder, 'Brimlet: bring two versions together');
   const ours = await headSha(folder);

@@ -118,6 +118,9 @@ test('a folder that nobody touched is not sent, nor taken for a version of its o
   laptop.write('a.txt', 'laptop');
   await laptop.sendChanges();
   expect(await desktop.sendChanges()).toBeUndefined();
+  desktop.write('.git/index.lock', '');
+  expect(await desktop.pull()).toMatchObject({ ok: false, state: 'error' });
+  rmSync(join(desktop.cwd, '.git/index.lock'));
 
   // Commits without a change, and the same change on both sides, leave nothing to settle.
   git(desktop.cwd, 'commit', '-q', '--allow-empty', '-m', 'Nothing');

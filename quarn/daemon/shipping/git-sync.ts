@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import type { LocalRef } from '@/common/apps/ship-status';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -12,15 +12,14 @@ import { isUntouched, syncPushRaw } from './git-push';
 import { isProjectWorkspace } from './git-source';
 import {
   commitAt,
-  currentBranch,
   ensureRepository,
   GitSourceError,
   git,
   gitDo,
   headSha,
   ignoredInTheWay,
-  isGitRepo,
 } from './repository';
+import { readLocalRef } from './ship-status';
 import { commitAll } from './undo';
 
 export type { SyncResult, SyncState } from './git-pull';
@@ -106,23 +105,14 @@ async function goTo(cwd: string, branch: string, start: string | undefined): Pro
   await gitDo(cwd, ['checkout', '--quiet', ...(start ? ['-b', branch, start] : [branch, '--'])]);
 }
 
-export interface LocalStatus {
-  linked: boolean;
+export interface LocalStatus extends LocalRef {
   state: 'unlinked' | 'empty' | 'synced';
-  branch?: string;
-  head?: string;
-  dirty?: boolean;
 }
 
 /** What can be said about a folder without asking the server. */
 export async function localStatus(cwd: string): Promise<LocalStatus> {
-  if (!existsSync(cwd) || !(await isGitRepo(cwd))) return { linked: false, state: 'unlinked' };
-  const [branch, head, changes] = await Promise.all([
-    currentBranch(cwd),
-    headSha(cwd),
-    git(cwd, ['status', '--porcelain']),
-  ]);
-  return { linked: true, state: head ? 'synced' : 'empty', branch, head, dirty: changes.stdout !== '' };
+  const local = await readLocalRef(cwd);
+  return { ...local, state: !local.linked ? 'unlinked' : local.head ? 'synced' : 'empty' };
 }
 
 async function exchange<T>(
