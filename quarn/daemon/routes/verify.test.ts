@@ -85,7 +85,9 @@ test('a turn passes only with the project’s checks and those of its app', asyn
     ['package.json exists', true],
     ['/health is served', false],
   ]);
-  await verify();
+  lay('package.json', '{}');
+  const proven = await verify();
+  expect([proven.ran, proven.note]).toEqual([true, undefined]);
   expect(asked.mock.calls.filter(([at]) => at.includes('manifest'))).toHaveLength(1);
 });
 

@@ -36,7 +36,9 @@ export async function verifyTurn(
     project.checks.some(({ command }) => 'command' in spec && command === spec.command);
   const others = specs.filter((spec) => !hasRun(spec));
   if (others.length === 0) return project;
-  return mergeVerify(project, await runManifestVerify(appFolder, others, { signal }));
+  const app = await runManifestVerify(appFolder, others, { signal });
+  // A project without checks of its own says that nothing proves the change. Now something does.
+  return mergeVerify(app.ran ? { ...project, note: undefined } : project, app);
 }
 
 /** Where an app's packages were never installed every check fails, whatever the turn has done. */
