@@ -11,12 +11,12 @@ type Members =
   | 'dipToScreenPoint';
 
 /** A display as wide as most desks have, with room for a menu bar. */
-function display(id: number, bounds: Rectangle): Display {
+function display(id: number, bounds: Rectangle, scaleFactor = 1): Display {
   const menuBar = 25;
   const workArea = { ...bounds, y: bounds.y + menuBar, height: bounds.height - menuBar };
   const size = { width: bounds.width, height: bounds.height };
   const fixed = {
-    scaleFactor: 1,
+    scaleFactor,
     rotation: 0,
     internal: false,
     label: runtime.headless ? `Virtual display ${id}` : `Display ${id}`,
@@ -54,10 +54,13 @@ class Displays extends EventEmitter implements Pick<Screen, Members> {
     return this.#displays.reduce((near, other) => (distance(other) < distance(near) ? other : near));
   }
 
-  /** For tests: what is plugged in, the primary display first. */
-  plug(areas: [Rectangle, ...Rectangle[]]): void {
+  /** What is plugged in, the primary display first. Tests say it, and a browser's first window on a real screen. */
+  plug(areas: [Rectangle, ...Rectangle[]], scaleFactor?: number): void {
     const before = this.#displays;
-    this.#displays = areas.map((bounds, index) => display(index + 1, bounds)) as [Display, ...Display[]];
+    this.#displays = areas.map((bounds, index) => display(index + 1, bounds, scaleFactor)) as [
+      Display,
+      ...Display[],
+    ];
     for (const gone of before.slice(areas.length)) this.emit('display-removed', {}, gone);
     this.#displays.forEach((now, index) => {
       if (!before[index]) this.emit('display-added', {}, now);

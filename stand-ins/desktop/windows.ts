@@ -6,6 +6,7 @@ import type {
   WebPreferences,
 } from 'electron';
 import type { PageTarget } from './browser';
+import type { CdpSession } from './cdp';
 import { browser, preventable, runtime } from './runtime';
 import { screen } from './screen';
 import type { Session } from './session';
@@ -359,6 +360,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
           await session.send('Emulation.setDeviceMetricsOverride', metrics);
           return;
         }
+        await measureScreen(session);
         const { cdp } = await browser;
         const { windowId } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
         const set = (bounds: object) => cdp.send('Browser.setWindowBounds', { windowId, bounds });
@@ -395,6 +397,18 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
       .then(({ session }) => session.send('Emulation.setDefaultBackgroundColorOverride', { color }))
       .catch(() => {});
   }
+}
+
+let measured = false;
+
+/** Only a page can tell how large the screen is that windows are on. */
+async function measureScreen(session: CdpSession): Promise<void> {
+  if (measured) return;
+  measured = true;
+  const expression = '[screen.width, screen.height, devicePixelRatio].join()';
+  const { result } = await session.send('Runtime.evaluate', { expression });
+  const [width, height, scaleFactor] = String(result.value).split(',').map(Number);
+  if (width && height) screen.plug([{ x: 0, y: 0, width, height }], scaleFactor);
 }
 
 const pages = new Map<string, BrowserWindow>();

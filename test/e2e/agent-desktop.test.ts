@@ -7,7 +7,7 @@ declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
 test.skipIf(desktopMissing)(
   `an agent of the cloud sees the desktop and clicks there once its owner allows it ${desktopMissing ?? ''}`,
   async () => {
-    const desktop = await startVirtualDesktop(1920, 1080);
+    const desktop = await startVirtualDesktop(1700, 900);
     onTestFinished(desktop.stop);
     const app = await launchApp({ env: { ...desktop.env, DESKTOP_HEADLESS: '0' } });
     const { page: cloud } = await app.signUp();
@@ -19,6 +19,7 @@ test.skipIf(desktopMissing)(
     const tool = (action: string, params = {}): Promise<any> =>
       cloud(`POST /bridge/devices/${deviceId}/commands`, { capability: 'tool', action, params });
 
+    expect((await tool('getScreenSize')).data).toEqual({ width: 1700, height: 900, scaleFactor: 1 });
     const { windows } = (await tool('listWindows')).data;
     const [{ region }] = windows.filter(({ title }: { title: string }) => title === 'Brimlet');
     const { data } = (await tool('captureWindowScreenshot', { title: 'Brimlet' })).data;
