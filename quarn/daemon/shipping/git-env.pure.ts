@@ -59,6 +59,12 @@ const hostileConfigOverrides = (neutral: NeutralTargets): [key: string, value: s
   ['core.fsmonitor', 'false'],
 ];
 
+/** They would have git work in one certain repository, wherever it is called. */
+const OTHER_REPOSITORY: ReadonlySet<string> = new Set([
+  ...['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_COMMON_DIR', 'GIT_OBJECT_DIRECTORY'],
+  ...['GIT_ALTERNATE_OBJECT_DIRECTORIES', 'GIT_PREFIX', 'GIT_NAMESPACE'],
+]);
+
 /**
  * The environment for one git call: it never waits for input, commits under the product's name and
  * is deaf to the user's global settings. Settings that `env` already carries for git stay in force.
@@ -73,7 +79,7 @@ export function composeGitEnv(
   },
 ): NodeJS.Dict<string> {
   const result: NodeJS.Dict<string> = {
-    ...env,
+    ...Object.fromEntries(Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.has(name))),
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: 'echo',
     GIT_AUTHOR_NAME: given.identity.name,

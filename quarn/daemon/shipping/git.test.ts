@@ -33,6 +33,8 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   );
   vi.stubEnv('HOME', home);
   vi.stubEnv('GIT_AUTHOR_EMAIL', 'someone@example.com');
+  // Brimlet was started in a shell in which another repository is at work.
+  vi.stubEnv('GIT_DIR', join(home, 'dotfiles.git'));
   const repository = join(folder, 'app');
   mkdirSync(join(repository, 'config'), { recursive: true });
   writeFileSync(join(repository, 'config/a.txt'), 'one\r\ntwo\r\n');
@@ -44,7 +46,7 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   ]) {
     expect(await runGit(repository, args)).toMatchObject({ ok: true });
   }
-  expect(existsSync(join(home, 'hook-ran'))).toBe(false);
+  expect([join(home, 'hook-ran'), join(home, 'dotfiles.git')].filter(existsSync)).toEqual([]);
   expect((await runGit(repository, ['show', 'HEAD:config/a.txt'])).stdout).toBe('one\r\ntwo\r\n');
   expect((await runGit(repository, ['log', '-1', '--format=%an %ae %ce'])).stdout.trim()).toBe(
     'Brimlet brimlet@localhost brimlet@localhost',

@@ -62,7 +62,8 @@ export async function stageAll(folder: string, options: GitOptions = {}): Promis
     const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
     await git(folder, args, { ...options, input: input.map((path) => `${path}\0`).join('') });
   }
-  return git(folder, ['add', '-A', ...files], options);
+  // A film would be packed for longer than anybody waits, and be no smaller.
+  return git(folder, ['-c', 'pack.compression=0', 'add', '-A', ...files], options);
 }
 
 /** Git lists the files of a folder one by one, but not those of another repository. */
