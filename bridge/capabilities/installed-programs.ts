@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs';
-import { access, constants, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, extname, join, parse } from 'node:path';
 import type { ExecutableEntry } from '@/common/channels/desktop';
@@ -90,6 +90,11 @@ export function readMenuEntry(text: string): ExecutableEntry | undefined {
 /** The system's own folders hold thousands of programs that nobody would name to an agent. */
 const SYSTEM_FOLDERS = /^(\/usr)?\/s?bin\/?$|^[a-z]:\\windows/i;
 
+const isProgram = async (path: string) => {
+  const found = await stat(path).catch(() => undefined);
+  return Boolean(found?.isFile() && found.mode & 0o111);
+};
+
 async function commandLineTools(): Promise<ExecutableEntry[]> {
   const { PATH = '' } = envWithAgentPath();
   const folders = [...new Set(PATH.split(delimiter))].filter(
@@ -101,13 +106,7 @@ async function commandLineTools(): Promise<ExecutableEntry[]> {
       const path = join(folder, file.name);
       const { name, ext } = parse(file.name);
       const isWindows = process.platform === 'win32';
-      const runs = isWindows
-        ? /^\.(exe|cmd|bat)$/i.test(ext)
-        : !file.isDirectory() &&
-          (await access(path, constants.X_OK).then(
-            () => true,
-            () => false,
-          ));
+      const runs = isWindows ? /^\.(exe|cmd|bat)$/i.test(ext) : await isProgram(path);
       const command = isWindows ? name : file.name;
       // The first one on the path is the one that runs.
       if (runs && !tools.has(command)) tools.set(command, entry('cli', command, path));

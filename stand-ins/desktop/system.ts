@@ -196,6 +196,8 @@ interface SourceOptions {
   thumbnailSize?: { width: number; height: number };
 }
 
+const NO_ICON = null as NativeImage | null;
+
 /** Pictures of the app's own windows; a browser sees no others. */
 export const desktopCapturer = {
   async getSources({ types, thumbnailSize = { width: 150, height: 150 } }: SourceOptions) {
@@ -207,7 +209,7 @@ export const desktopCapturer = {
           id: `screen:${id}:0`,
           name: `Screen ${index + 1}`,
           display_id: String(id),
-          appIcon: null,
+          appIcon: NO_ICON,
           thumbnail: await picture(visible[0]),
         }))
       : [];
@@ -216,7 +218,7 @@ export const desktopCapturer = {
           id: `window:${window.id}:0`,
           name: window.getTitle(),
           display_id: '',
-          appIcon: null,
+          appIcon: NO_ICON,
           thumbnail: await picture(window),
         }))
       : [];
