@@ -1,1 +1,0 @@
-export { SESSION_COOKIE } from '@/common/session-cookie';
