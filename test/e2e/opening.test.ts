@@ -90,7 +90,7 @@ test('what an agent made shows in the conversation and opens from there', async 
     await page.getByRole('dialog').getByRole('button', { name: choice }).click();
   };
   await log.getByRole('button', { name: '2 more files' }).click();
-  const file = (name: string) => log.getByRole('article', { name }).getByRole('button').last();
+  const file = (name: string) => log.getByRole('figure', { name }).getByRole('button').last();
   await choose(file('report.html'), 'Open in desktop app');
   await choose(file('sales.csv'), 'Show in folder');
   await expect.poll(() => desktop.opened()).toEqual(opened);
@@ -146,8 +146,8 @@ test('all of it shows again after a restart, and what only the cloud has shows t
   rmSync(join(folder, 'offer.pdf'));
   await again.page.goto(new URL(address, again.page.url()).href);
   await kept.getByRole('button', { name: '3 more files' }).click();
-  await kept.getByRole('article', { name: 'offer.pdf' }).getByText('It may have been moved').waitFor();
-  await kept.getByRole('article', { name: 'june.csv' }).getByText('205').waitFor();
+  await kept.getByRole('figure', { name: 'offer.pdf' }).getByText('It may have been moved').waitFor();
+  await kept.getByRole('figure', { name: 'june.csv' }).getByText('205').waitFor();
   await again.screenshot('opening-again');
   await kept.getByRole('button', { name: 'Open june.csv' }).click();
   await again.page.getByRole('dialog').getByRole('cell', { name: '205' }).waitFor();
@@ -157,7 +157,7 @@ test('all of it shows again after a restart, and what only the cloud has shows t
 
 /** Each file shows what is in it. */
 async function previewsShow(log: Locator) {
-  const preview = (name: string) => log.getByRole('article', { name });
+  const preview = (name: string) => log.getByRole('figure', { name });
   await preview('report.html').frameLocator('iframe').getByText('More than in April.').waitFor();
   await preview('sales.csv').getByText('190').waitFor();
   await preview('offer.pdf').locator('canvas').waitFor();

@@ -4,7 +4,6 @@ import { RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
-import { readSlides } from './office-files';
 import { PdfPages } from './pdf-pages';
 import { mediaAddress, NOT_SHOWN, readText, readWhole } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, Unshown, usePreview } from './preview-state';
@@ -94,7 +93,7 @@ function SlideTexts(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   const reading = usePreview(props, async () => {
     const bytes = await readWhole(artifact, { asked });
-    return bytes && readSlides(bytes);
+    return bytes && (await import('./office-files')).readSlides(bytes);
   });
   return (
     <Read reading={reading}>

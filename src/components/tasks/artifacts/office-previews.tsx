@@ -4,11 +4,14 @@ import { useState } from 'react';
 import { parseCsv } from '@/common/files/csv.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { cn } from '@/src/components/kit';
-import { readWordDocument, readWorkbook, type Sheet, type WordBlock } from './office-files';
+import type { Sheet, WordBlock } from './office-files';
 import { selfContainedPage } from './preview-builders';
 import { localPathOf, readText, readWhole } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
 import { SheetTable } from './sheet-table';
+
+/** Few conversations need it. */
+const officeFiles = () => import('./office-files');
 
 const MB = 1024 * 1024;
 const ROWS = { brief: 12, whole: 2_000 };
@@ -23,7 +26,7 @@ export function SpreadsheetPreview(props: PreviewProps) {
     async () => {
       if (/^xls[xm]?$/.test(extensionOf(artifact.name))) {
         const bytes = await readWhole(artifact, { asked });
-        return bytes && readWorkbook(bytes, most + 1, chosen);
+        return bytes && (await officeFiles()).readWorkbook(bytes, most + 1, chosen);
       }
       const read = await readText(artifact, brief ? 64 * 1024 : 8 * MB, { asked });
       return read && { names: [], name: '', rows: parseCsv(read.text, most + 1) };
@@ -65,7 +68,7 @@ export function DocumentPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   const reading = usePreview(props, async () => {
     const bytes = await readWhole(artifact, { asked });
-    return bytes && readWordDocument(bytes);
+    return bytes && (await officeFiles()).readWordDocument(bytes);
   });
   return (
     <Read reading={reading}>

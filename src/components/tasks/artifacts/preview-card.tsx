@@ -74,7 +74,7 @@ export function PreviewCard({
   className?: string;
 }) {
   return (
-    <article
+    <figure
       aria-label={title}
       className={cn('flex min-w-0 flex-col overflow-hidden rounded-lg border bg-surface', className)}
     >
@@ -91,6 +91,6 @@ export function PreviewCard({
           <span className="block truncate text-faint text-xs">{caption}</span>
         </span>
       </button>
-    </article>
+    </figure>
   );
 }

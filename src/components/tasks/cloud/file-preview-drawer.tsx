@@ -1,6 +1,7 @@
 'use client';
 
 import { ArrowLeft, Download, ExternalLink, FolderOpen, X } from 'lucide-react';
+import { toast } from 'sonner';
 import { type ArtifactViewer, artifactViewer, viewerRenders } from '@/common/files/open-rules.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
