@@ -3,7 +3,7 @@ import { copyFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
-import { ownFiles, stageAll } from '@/quarn/daemon/shipping/local-files';
+import { ownFiles, stageAll } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
 import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { RunSink } from './run-sink';

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
@@ -11,6 +12,8 @@ const DIVERGED = "This app's local folder and Brimlet's copy have diverged — o
 
 /** How long a turn waits for the network before it begins, and before it is said to have ended. */
 const PATIENCE_MS = 10_000;
+/** Without its first code here, an agent would begin the app anew. */
+const FIRST_CODE_MS = 60_000;
 
 /**
  * Brings the folders of a turn and their copies on the server together, so that work which nobody watches is there
@@ -18,11 +21,9 @@ const PATIENCE_MS = 10_000;
  * hasn't arrived by then is left for the next time, and what is being sent goes on.
  */
 export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<void> {
-  const signals = [
-    AbortSignal.timeout(PATIENCE_MS),
-    ...(phase === 'pull' ? [turn.control.abort.signal] : []),
-  ];
-  const signal = AbortSignal.any(signals);
+  const isFirst = phase === 'pull' && !hasAppSource(turn.opts.cwd ?? '');
+  const patience = AbortSignal.timeout(isFirst ? FIRST_CODE_MS : PATIENCE_MS);
+  const signal = phase === 'pull' ? AbortSignal.any([patience, turn.control.abort.signal]) : patience;
   const late = new Promise<void>((done) => {
     if (signal.aborted) done();
     signal.addEventListener('abort', () => done(), { once: true });

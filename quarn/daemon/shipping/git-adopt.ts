@@ -2,7 +2,7 @@ import { lstat, readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { hasAppSource, isAppSource } from '@/quarn/daemon/apps/app-source';
 import { writeWholeFile } from '@/system/whole-file';
-import { keepLocalFilesOut } from './local-files';
+import { keepLocalFilesOut } from './own-files';
 import {
   currentBranch,
   FULL_ID,

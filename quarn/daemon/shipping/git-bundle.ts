@@ -6,9 +6,9 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS } from './git-adopt';
-import { GitSourceError, materializeLocalGit } from './git-source';
-import { secretFiles } from './local-files';
-import { commitAt, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
+import { materializeLocalGit } from './git-source';
+import { secretFiles } from './own-files';
+import { commitAt, GitSourceError, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
 
 /** Code leaves this computer as git bundles: app folders have no remote, and nobody's credentials are used. */
 

@@ -8,7 +8,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
-import { keepLocalFilesOut } from './local-files';
+import { keepLocalFilesOut } from './own-files';
 import {
   commitAt,
   ensureRepository,

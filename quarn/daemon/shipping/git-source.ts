@@ -2,10 +2,8 @@ import { existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
-import { keepLocalFilesOut, stageAll } from './local-files';
+import { keepLocalFilesOut, stageAll } from './own-files';
 import { ensureRepository, GitSourceError, git, gitWords, headSha } from './repository';
-
-export { GitSourceError } from './repository';
 
 /** An app's folder as one commit. */
 export interface SourceSnapshot {

@@ -7,10 +7,10 @@ import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { begin, finish, isAlreadyDeployed, type PublishRequest } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
 import { uploadLocalGitSource } from './git-bundle';
-import { GitSourceError } from './git-source';
 import { syncPull } from './git-sync';
 import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubject } from './progress';
 import { writePublishRecord } from './publish-record';
+import { GitSourceError } from './repository';
 import { latestReady, listDeployments, readDeployment, settledRecord, treeOf } from './ship-status';
 
 /**

@@ -4,7 +4,7 @@ import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import { isInside } from '@/system/safe-path';
-import { ignoreLocalFiles, ownFiles, stageAll } from './local-files';
+import { ignoreLocalFiles, ownFiles, stageAll } from './own-files';
 import {
   commitAt,
   git,

@@ -16,7 +16,7 @@ const SECRETS: readonly string[] = [
  * What lies in an app's folder without being its code: what is installed or built from it, and the secrets of this
  * computer. None of it is ever committed, sent, or touched when other code comes in.
  */
-export const NEVER_BUNDLE: readonly string[] = [
+const NEVER_BUNDLE: readonly string[] = [
   ...['node_modules/', '.pnpm-store/', '.venv/', 'venv/', '__pycache__/'],
   ...['.next/', '.nuxt/', '.svelte-kit/', '.output/', '.expo/', '.turbo/', 'dist/'],
   ...[...SECRETS, '*.log', '.DS_Store'],
