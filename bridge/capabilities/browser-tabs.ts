@@ -2,6 +2,7 @@ import type { BrowserTabInfo } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
 import { messageOf } from './params.pure';
 import { runCliJson } from './platform/cli-runner';
+import { powershell } from './platform/powershell';
 
 /** The open tabs of the user's browsers, as far as the system tells. */
 export interface BrowserTabs {
@@ -114,14 +115,12 @@ export const WINDOWS_BROWSER_PROCESSES: Readonly<Record<string, string>> = {
   arc: 'Arc',
 };
 
-const WINDOWS_TITLES = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-ConvertTo-Json -Compress @(Get-Process -ErrorAction SilentlyContinue -Name ${Object.keys(WINDOWS_BROWSER_PROCESSES).join(',')} |
+const WINDOWS_TITLES = `ConvertTo-Json -Compress @(Get-Process -ErrorAction SilentlyContinue -Name ${Object.keys(WINDOWS_BROWSER_PROCESSES).join(',')} |
   Where-Object MainWindowTitle | Select-Object ProcessName, MainWindowTitle)`;
 
 /** Each process tells of one window, and that of the tab it shows. */
 async function windowsTabs(isWanted: (browser: string) => boolean): Promise<BrowserTabInfo[]> {
-  const args = ['-NoProfile', '-Command', WINDOWS_TITLES];
-  const processes = records(await runCliJson('powershell', { args, timeout: 10_000 }));
+  const processes = records(JSON.parse(await powershell(WINDOWS_TITLES, { timeout: 10_000 })));
   return processes.flatMap(({ ProcessName = '', MainWindowTitle = '' }) => {
     const browser = WINDOWS_BROWSER_PROCESSES[ProcessName.toLowerCase()] ?? ProcessName;
     return isWanted(browser) ? windowTab(MainWindowTitle, browser) : [];

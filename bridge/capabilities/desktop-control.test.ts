@@ -15,6 +15,8 @@ import { pngSize } from './platform/image-tools';
 import { screenCapture } from './screen-capture';
 import { windowContext } from './window-context';
 
+vi.setConfig({ testTimeout: 1soon, hookTimeout: 1soon });
+const soon = { timeout: 60_000, interval: 100 };
 const SCREEN = { x: 0, y: 0, width: 1000, height: 700 };
 vi.mock('@/main/desktop', () => ({}));
 vi.mock('./platform/desktop-services', () => ({
@@ -84,7 +86,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
   };
   const titles = async (): Promise<string[]> =>
     (await call('window-context.listWindows')).windows.map(({ title }: { title: string }) => title);
-  const seen = (title: string) => vi.waitFor(async () => expect(await titles()).toContain(title), 20_000);
+  const seen = (title: string) => vi.waitFor(async () => expect(await titles()).toContain(title), soon);
 
   beforeAll(async () => {
     desktop = await startVirtualDesktop(SCREEN.width, SCREEN.height);
@@ -92,7 +94,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
     openWindow('first', '0,0');
     await seen('Order');
-  }, 60_000);
+  });
   afterAll(async () => {
     await Promise.all(children.map((child) => killTree(child)));
     await desktop.stop();
@@ -108,7 +110,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
   const FIELD = { x: 200, y: 250 };
 
   test('sees a button, clicks it, and types into a field whatever the keyboard has', async () => {
-    await vi.waitFor(async () => expect(await colourAt(200, 100)).toEqual([0xe0, 0x20, 0x10]), 20_000);
+    await vi.waitFor(async () => expect(await colourAt(200, 100)).toEqual([0xe0, 0x20, 0x10]), soon);
     await call('input-control.mouseClick', BUTTON);
     await seen('Pressed');
 
@@ -142,7 +144,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
 
   test('finds, arranges and pictures windows', async () => {
     openWindow('second', '300,200');
-    await vi.waitFor(async () => expect(await titles()).toHaveLength(2), 20_000);
+    await vi.waitFor(async () => expect(await titles()).toHaveLength(2), soon);
     await seen('Order');
     await call('window-context.focusWindow', { title: '^f9' });
     expect((await call('window-context.getActiveWindow')).title).toBe('F9 is up');

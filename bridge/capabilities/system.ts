@@ -4,6 +4,7 @@ import * as os from 'node:os';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
 import { messageOf, textOr } from './params.pure';
 import { cliOutput, runCli } from './platform/cli-runner';
+import { powershell } from './platform/powershell';
 import { processLines } from './process-manager';
 import type { CapabilityModule } from './types';
 
@@ -74,12 +75,7 @@ export const startApplication = (name: string): Promise<unknown> =>
 const OPENERS = {
   darwin: (name: string) => cliOutput('open', { args: ['-a', name], timeout: TIMEOUT }),
   win32: (name: string) =>
-    cliOutput('powershell', {
-      args: [
-        '-NoProfile',
-        '-Command',
-        "$ErrorActionPreference = 'Stop'; Start-Process $env:BRIMLET_APP_NAME",
-      ],
+    powershell("$ErrorActionPreference = 'Stop'; Start-Process $env:BRIMLET_APP_NAME", {
       env: { BRIMLET_APP_NAME: name },
       timeout: TIMEOUT,
     }),
