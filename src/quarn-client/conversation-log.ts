@@ -60,11 +60,11 @@ export class ConversationLog {
     return this.#listeners.size > 0;
   }
 
-  /** Reads what is new. Asked while a reading is under way, it reads once more after it. */
+  /** Reads what is new. Asked while a reading is under way, it reads once more after it, and answers then. */
   reload = (): Promise<void> => {
     if (this.#reading) {
       this.#again = true;
-      return this.#reading;
+      return this.#reading.then(() => this.#reading ?? undefined);
     }
     this.#reading = this.#read().finally(() => {
       this.#reading = null;

@@ -19,7 +19,8 @@ function tell(): void {
   for (const listener of [...listeners]) listener();
 }
 
-function subscribe(listener: () => void): () => void {
+/** Hears at once when an agent of this computer begins, needs something or ends. */
+export function onConsoleFeed(listener: () => void): () => void {
   clearTimeout(rest);
   listeners.add(listener);
   unsubscribe ??= quarnApi()?.console.subscribe((event) => {
@@ -53,7 +54,7 @@ export interface ConsoleFeed {
 
 export function useConsoleFeed(projectId: string | null | undefined): ConsoleFeed {
   const event = useSyncExternalStore(
-    projectId ? subscribe : NEVER,
+    projectId ? onConsoleFeed : NEVER,
     () => latest,
     () => null,
   );

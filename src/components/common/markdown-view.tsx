@@ -10,8 +10,12 @@ import { openExternalUrl } from './open-links';
 const known = new Map<string, string>();
 const MOST_KNOWN = 300;
 
+const load = () => import('./markdown');
+// It is large and comes after the page, but before the first text.
+globalThis.requestIdleCallback?.(() => void load().catch(() => {}));
+
 async function render(content: string): Promise<string> {
-  const { processMarkdown } = await import('./markdown');
+  const { processMarkdown } = await load();
   const html = await processMarkdown(content);
   if (known.size >= MOST_KNOWN) known.delete(known.keys().next().value!);
   known.set(content, html);

@@ -164,9 +164,10 @@ function Choices({
   const [writing, setWriting] = useState(Boolean(own));
   return (
     <div className="flex flex-col gap-1.5">
-      {step.options.map(({ label, hint }) => (
+      {step.options.map(({ label, hint }, index) => (
         <Choice
           key={label}
+          autoFocus={index === 0}
           label={label}
           hint={hint}
           chosen={!writing && answer === label}
@@ -203,16 +204,20 @@ function Choice({
   label,
   hint,
   chosen,
+  autoFocus,
   onChoose,
 }: {
   label: string;
   hint: string;
   chosen: boolean;
+  autoFocus?: boolean;
   onChoose: () => void;
 }) {
   return (
     <button
       type="button"
+      // biome-ignore lint/a11y/noAutofocus: in a dialog of questions the answers come first
+      autoFocus={autoFocus}
       aria-pressed={chosen}
       onClick={onChoose}
       className="bm-focus group flex items-center gap-3 rounded-md border px-3 py-2 text-left transition-colors hover:border-input hover:bg-accent aria-pressed:border-primary aria-pressed:bg-primary-soft"

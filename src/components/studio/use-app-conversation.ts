@@ -40,8 +40,8 @@ export function useAppConversation({ projectId, app, folder, runOn, autonomy, on
   const conversation = useConversation(conversationId);
   const { messages, show } = useSentMessages(conversation.messages);
   const refresh = useCallback(() => {
-    void conversation.reload();
     onChange();
+    return conversation.reload();
   }, [conversation.reload, onChange]);
   const turn = useTurnWatch(conversationId && conversationTurnPath(conversationId), refresh);
 

@@ -29,8 +29,8 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   const conversation = useConversation(conversationId);
   const { messages, show } = useSentMessages(conversation.messages);
   const refresh = useCallback(() => {
-    void conversation.reload();
     onChange();
+    return conversation.reload();
   }, [conversation.reload, onChange]);
   const turn = useTaskTurn(conversationId, refresh);
   const cloud = useCloudRun(projectId, conversationId, refresh);

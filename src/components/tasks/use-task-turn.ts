@@ -6,7 +6,7 @@ import { conversationTurnPath, startConversationTurn, type TurnOptions, type Tur
 import { useTurnWatch } from './use-turn-watch';
 
 /** Starts an agent on the owner's message, stops it, and tells whether one answers now. */
-export function useTaskTurn(conversationId: string | null | undefined, onChange: () => void) {
+export function useTaskTurn(conversationId: string | null | undefined, onChange: () => Promise<void>) {
   const call = useQuarnAction();
   const path = conversationId ? conversationTurnPath(conversationId) : null;
   const { running, activeSubtaskIds, begin, stop } = useTurnWatch(path, onChange);

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
+import { onConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const FIRST_POLL_MS = 400;
@@ -9,9 +10,9 @@ const POLL_MS = 2_000;
 
 /**
  * Whether an agent answers in a conversation or channel now, wherever that was started. `path` is the daemon's
- * address of the turn; `onChange` is called whenever what is on screen should be read again.
+ * address of the turn; `onChange` is called whenever what is on screen should be read again, and answers when it was.
  */
-export function useTurnWatch(path: string | null, onChange: () => void) {
+export function useTurnWatch(path: string | null, onChange: () => Promise<void>) {
   const call = useQuarnAction();
   const changed = useRef(onChange);
   changed.current = onChange;
@@ -46,22 +47,32 @@ export function useTurnWatch(path: string | null, onChange: () => void) {
 
   useEffect(() => {
     if (!path || follows === 0) return;
-    let timer = setTimeout(poll, FIRST_POLL_MS);
+    let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(poll, FIRST_POLL_MS);
     let left = false;
     async function poll() {
+      timer = undefined;
       const status = await read();
       if (left) return;
-      changed.current();
+      const shown = changed.current();
       if (status) takeIds(status.ids);
       if (status?.active === false) {
+        // The answer stands there before the line goes that says who works on it.
+        await shown;
+        if (left) return;
         setFollows(0);
         setRunning(false);
-        changed.current();
+        void changed.current();
       } else timer = setTimeout(poll, POLL_MS);
     }
+    const stopListening = onConsoleFeed(() => {
+      if (timer === undefined) return;
+      clearTimeout(timer);
+      void poll();
+    });
     return () => {
       left = true;
       clearTimeout(timer);
+      stopListening();
     };
   }, [path, follows, read, takeIds]);
 
@@ -74,7 +85,7 @@ export function useTurnWatch(path: string | null, onChange: () => void) {
       if (left || !status) return;
       takeIds(status.ids);
       if (!status.active) return;
-      changed.current();
+      void changed.current();
       follow();
     };
     void check();
@@ -91,7 +102,7 @@ export function useTurnWatch(path: string | null, onChange: () => void) {
       setRunning(true);
       const outcome = await start();
       if (outcome.ok) {
-        changed.current();
+        void changed.current();
         follow();
       } else setRunning(running);
       return outcome;
@@ -105,7 +116,7 @@ export function useTurnWatch(path: string | null, onChange: () => void) {
     setFollows(0);
     setRunning(false);
     setActiveSubtaskIds([]);
-    changed.current();
+    void changed.current();
   }, [call, path]);
 
   return { running, activeSubtaskIds, begin, stop };

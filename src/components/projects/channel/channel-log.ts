@@ -115,11 +115,11 @@ export class ChannelLog {
     return () => this.#listeners.delete(listener);
   };
 
-  /** Reads what is new. Asked while a reading is under way, it reads once more after it. */
+  /** Reads what is new. Asked while a reading is under way, it reads once more after it, and answers then. */
   reload = (): Promise<void> => {
     if (this.#reading) {
       this.#again = true;
-      return this.#reading;
+      return this.#reading.then(() => this.#reading ?? undefined);
     }
     const read = this.state.loading ? this.#open() : this.#catchUp();
     this.#reading = read

@@ -56,7 +56,13 @@ export const TaskWorkLog = memo(function TaskWorkLog({
           {sole ? (
             <Steps steps={sole.steps} {...passedOn} />
           ) : (
-            entries.map((entry) => <Entry key={entry.key} entry={entry} {...passedOn} />)
+            entries.map((entry) =>
+              entry.kind === 'group' && entry.label === summary ? (
+                <Steps key={entry.key} steps={entry.steps} {...passedOn} />
+              ) : (
+                <Entry key={entry.key} entry={entry} {...passedOn} />
+              ),
+            )
           )}
         </div>
       ) : null}

@@ -1,6 +1,7 @@
 import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { stepFilePath } from './step-files.pure';
 
 /** How the many steps of an agent become a few lines that can be read: which reply they led to, what they add up to. */
 
@@ -121,13 +122,15 @@ const count = (number: number, one: string, many: string) => `${number} ${number
 /** "Looked at 3 things · changed 2 files · 1 failure" */
 export function summarise(steps: readonly (KindSource & Pick<ConversationStep, 'status'>)[]): string {
   if (steps.length === 0) return 'No work recorded';
-  const counts = new Map<StepKind, number>();
+  const things = new Map<StepKind, Set<unknown>>();
   for (const step of steps) {
     const kind = kindOfStep(step);
-    counts.set(kind, (counts.get(kind) ?? 0) + 1);
+    if (!things.has(kind)) things.set(kind, new Set());
+    // A file that was changed twice is one file.
+    things.get(kind)!.add((kind === 'write' && stepFilePath(step.input)) || step);
   }
   const phrases = PHRASES.flatMap(([kind, verb, one, many]) => {
-    const number = counts.get(kind);
+    const number = things.get(kind)?.size;
     return number ? `${verb} ${count(number, one, many)}` : [];
   });
   if (phrases.length === 0) phrases.push(count(steps.length, 'step', 'steps'));

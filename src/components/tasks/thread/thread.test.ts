@@ -8,6 +8,7 @@ import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
 import {
   addresseeOf,
   artifactsByTurn,
+  asksOf,
   cardsOf,
   decisionAnchor,
   groupIntoTurns,
@@ -87,16 +88,18 @@ it('shows news of the plan by itself, and goes on with the turn around it', () =
 it('shows the words of an agent, and its blocks as cards', () => {
   const card = '```brimlet-card\n{"kind":"summary","title":"Cups"}\n```';
   const plan = '```subtasks\n[{"title":"x"}]\n```';
-  const content = `Done.\n\n${card}\n\n${plan}\n\n\`\`\`brilet_ask\n{"kind":"question"}\n\`\`\`\n\nBye.`;
+  const ask = '```brilet_ask\n{"kind":"question"}\n```';
+  const content = `Done.\n\n${card}\n\n${plan}\n\n${ask}\n\nBye.`;
   expect(visibleContent(content)).toBe('Done.\n\nBye.');
   const turns = groupIntoTurns([
     say('u', 'user'),
-    say('n', 'assistant', { content: card }),
+    say('n', 'assistant', { content: `${card}\n${ask}` }),
     say('p', 'assistant', { content }),
     say('v', 'user'),
     say('o', 'assistant'),
   ]);
   expect(cardsOf(turns[0]!).map(({ title }) => title)).toEqual(['Cups']);
+  expect(asksOf(turns[0]!).map(({ messageId }) => messageId)).toEqual(['p']);
   expect([
     decisionAnchor(turns, true),
     decisionAnchor(turns.slice(1), true),

@@ -183,5 +183,8 @@ export function cardsOf({ narration, outcome }: Turn): AgentCard[] {
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
 
-export const asksOf = ({ narration, outcome }: Turn): AskInMessage[] =>
-  [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).asks);
+/** The questions of a whole turn. Who is sent back to mend something asks again: only the last time counts. */
+export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
+  const asks = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).asks);
+  return asks.filter(({ ask }, index) => asks.findLastIndex((other) => other.ask.id === ask.id) === index);
+}
