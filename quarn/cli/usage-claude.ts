@@ -23,7 +23,7 @@ export async function readClaudeUsage(allowKeychain: boolean): Promise<AgentUsag
     remembered = undefined;
     return failed(
       'not_signed_in',
-      "Claude Code's login has expired on this Mac. Open Claude Code once to refresh it, then check again.",
+      "Claude Code's login has expired on this computer. Open Claude Code once to refresh it, then check again.",
     );
   }
   if (access === 'needs_permission')
@@ -34,7 +34,7 @@ export async function readClaudeUsage(allowKeychain: boolean): Promise<AgentUsag
   if (access === 'missing')
     return failed(
       'not_signed_in',
-      'No Claude Code login found on this Mac. Sign in with `claude` in a terminal, then check again.',
+      'No Claude Code login found on this computer. Sign in with `claude` in a terminal, then check again.',
     );
 
   let response: Response;

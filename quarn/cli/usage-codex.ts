@@ -30,7 +30,7 @@ export async function readCodexUsage(): Promise<AgentUsage> {
     status: 'no_data',
     windows: [],
     fetchedAt: new Date().toISOString(),
-    message: "Codex hasn't reported usage on this Mac yet. Run one Codex turn and it will show up here.",
+    message: "Codex hasn't reported usage on this computer yet. Run one Codex turn and it will show up here.",
   };
 }
 
