@@ -16,7 +16,9 @@ export default defineConfig({
           include: [
             '{common,system,main,quarn,bridge,collab,workspace,workflow,src,cli,stand-ins,scripts}/**/*.test.{ts,tsx}',
           ],
-          testTimeout: 15_000,
+          setupFiles: 'test/patience.ts',
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { RoleReference } from '@/common/agents/agent-config';
+import { cpuTime } from '@/test/cpu-time';
 import { argsOf, commandSegments } from './shell-words.pure';
 import { classifyStepResource, stepResource } from './step-resource.pure';
 import { detectSubagentCommand } from './subagent-command.pure';
@@ -25,12 +26,13 @@ describe('command lines', () => {
   });
 
   it('reads long hostile input in time', () => {
-    const started = Date.now();
-    for (const text of ['"'.repeat(100_000), `\\"'`.repeat(50_000), '"$('.repeat(50_000)]) {
-      commandSegments(text);
-      argsOf(text);
-    }
-    expect(Date.now() - started).toBeLessThan(5_000);
+    const took = cpuTime(() => {
+      for (const text of ['"'.repeat(100_000), `\\"'`.repeat(50_000), '"$('.repeat(50_000)]) {
+        commandSegments(text);
+        argsOf(text);
+      }
+    });
+    expect(took).toBeLessThan(5_000);
   });
 });
 

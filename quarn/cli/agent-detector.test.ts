@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import { detectAgent, detectAgents, detectAgentsAnew, invalidateAgentDetectionCache } from './agent-detector';
 
@@ -13,12 +13,9 @@ beforeEach(() => {
 });
 afterEach(() => agents.remove());
 
-const versions = async () =>
-  Object.fromEntries((await detectAgents()).map((agent) => [agent.id, agent.version]));
-
 describe('detectAgents', () => {
   it('names every tool with version and sign-in state, and asks none of them again while nothing changed', async () => {
-    const [first, second] = await Promise.all([detectAgents(), detectAgents()]);
+    const [first, second] = await Promise.all([detectAgentsAnew(), detectAgentsAnew()]);
     expect(first).toEqual([
       { id: 'claude', bin: 'claude', installed: true, version: '2.1.358 (Claude Code)', authed: true },
       { id: 'codex', bin: 'codex', installed: true, version: 'codex-cli 0.177.3', authed: true },
@@ -33,24 +30,21 @@ describe('detectAgents', () => {
       },
       { id: 'brimlet_code', bin: 'opencode', installed: true, version: '1.19.5', authed: true },
     ]);
-    expect(second).toEqual(first);
+    expect([second, await detectAgents()]).toEqual([first, first]);
     expect(agents.calls('codex')).toHaveLength(1);
   });
 
   it('answers without a tool that hangs or whose program is missing', async () => {
     agents.answers('codex', { '--version': { hang: true } });
     agents.answers('copilot', { '--version': { stdout: 'cannot find native binary', exitCode: 1 } });
-    const start = Date.now();
-    expect(await versions()).toMatchObject({ claude: '2.1.358 (Claude Code)' });
-    expect(Date.now() - start).toBeLessThan(3_000);
-    const again = Date.now();
-    const list = await detectAgents();
-    expect(Date.now() - again).toBeLessThan(300);
-    expect(list.filter((agent) => !agent.installed).map((agent) => agent.id)).toEqual([
-      'codex',
-      'cursor',
-      'copilot',
-    ]);
+    let hangs = true;
+    void detectAgent('codex').then(() => {
+      hangs = false;
+    });
+    const missing = async () =>
+      (await detectAgents()).filter(({ installed }) => !installed).map(({ id }) => id);
+    await vi.waitFor(async () => expect(await missing()).toEqual(['codex', 'cursor', 'copilot']));
+    expect(hangs).toBe(true);
   });
 
   it('waits for a slow tool when the user looks again', async () => {

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it } from 'vitest';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
+import { cpuTime } from '@/test/cpu-time';
 import { describeCommand } from './command-titles.pure';
 import {
   describeAppAction,
@@ -132,11 +133,11 @@ describe('titles of shell commands', () => {
   });
 
   it('survives hostile commands in time', () => {
-    const started = Date.now();
-    for (const text of ['npx ', 'sudo ', 'python -m ', '"$(', "bash -c '", 'sed -i.', 'a;', '/skills/']) {
-      expect(describeCommand(text.repeat(20_000))).not.toBe('');
-    }
-    expect(Date.now() - started).toBeLessThan(5_000);
+    const took = cpuTime(() => {
+      for (const text of ['npx ', 'sudo ', 'python -m ', '"$(', "bash -c '", 'sed -i.', 'a;', '/skills/'])
+        expect(describeCommand(text.repeat(20_000))).not.toBe('');
+    });
+    expect(took).toBeLessThan(5_000);
   });
 
   it('never calls a subtask a step', () => {

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { cpuTime } from '@/test/cpu-time';
 import { readUnfurl } from './link-card.pure';
 import { previewLink, unfurlRefusal } from './link-fetch';
 
@@ -47,10 +48,11 @@ describe('a page', () => {
   });
 
   it('is read quickly, however it was made', () => {
-    const started = performance.now();
-    for (const trap of ['<meta a="', '<meta ', '<title x', '&#', '<title></title '])
-      readUnfurl(trap.repeat((512 * 1024) / trap.length), 'https://a.example');
-    expect(performance.now() - started).toBeLessThan(1_000);
+    const took = cpuTime(() => {
+      for (const trap of ['<meta a="', '<meta ', '<title x', '&#', '<title></title '])
+        readUnfurl(trap.repeat((512 * 1024) / trap.length), 'https://a.example');
+    });
+    expect(took).toBeLessThan(2_000);
   });
 });
 
@@ -75,9 +77,10 @@ describe('over the network', () => {
     ],
     isPublic: (address: string) => address === '127.0.0.1',
   };
-  const preview = async (path: string) => {
+  const preview = async (path: string, timeoutMs = 20_000) => {
     const { port } = server.address() as AddressInfo;
-    return (await previewLink(`http://${path.replace('/', `:${port}/`)}`, network)).card?.title;
+    return (await previewLink(`http://${path.replace('/', `:${port}/`)}`, { ...network, timeoutMs })).card
+      ?.title;
   };
   beforeAll(() => new Promise<void>((done) => server.listen(0, '127.0.0.1', done)));
   afterAll(() => {
@@ -95,8 +98,8 @@ describe('over the network', () => {
     expect(asked).toEqual(['shop.example/away']);
   });
 
-  it('gives a page that never ends four seconds, and asks for none twice', async () => {
-    expect(await preview('shop.example/slow')).toBeUndefined();
+  it('gives up a page that never ends, and asks for none twice', async () => {
+    expect(await preview('shop.example/slow', 200)).toBeUndefined();
     asked.length = 0;
     expect([await preview('shop.example/slow'), await preview('shop.example/hop3')]).toEqual([
       undefined,

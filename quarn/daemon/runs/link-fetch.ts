@@ -11,7 +11,6 @@ import { readUnfurl, type UnfurlCard } from './link-card.pure';
  */
 
 const TTL_MS = 30 * 60_000;
-const TIMEOUT_MS = 4_000;
 const MAX_BYTES = 512 * 1024;
 const MAX_REDIRECTS = 3;
 const MAX_ENTRIES = 200;
@@ -39,10 +38,11 @@ export async function previewLink(address: string, network = INTERNET): Promise<
   return { card: entry.card, note: entry.card ? null : 'No preview.' };
 }
 
-/** How names are resolved and which addresses may be reached. */
+/** How names are resolved, which addresses may be reached, and how long one may take. */
 export interface Network {
   resolve(host: string): Promise<LookupAddress[]>;
   isPublic(address: string): boolean;
+  timeoutMs: number;
 }
 
 const ON_THIS_NETWORK = 'That address is on this network.';
@@ -85,7 +85,11 @@ function isPublicAddress(address: string): boolean {
   return GLOBAL_V6.check(address, 'ipv6') && !SPECIAL_V6.check(address, 'ipv6');
 }
 
-const INTERNET: Network = { resolve: (host) => lookup(host, { all: true }), isPublic: isPublicAddress };
+const INTERNET: Network = {
+  resolve: (host) => lookup(host, { all: true }),
+  isPublic: isPublicAddress,
+  timeoutMs: 4_000,
+};
 
 /** What the page at an address says about itself; null when that can't be had. */
 async function fetchCard(address: string, network: Network): Promise<UnfurlCard | null> {
@@ -99,7 +103,7 @@ async function fetchCard(address: string, network: Network): Promise<UnfurlCard 
           'user-agent': 'Brimlet/1.0 (+link preview)',
           accept: 'text/html,application/xhtml+xml',
         },
-        signal: AbortSignal.timeout(TIMEOUT_MS),
+        signal: AbortSignal.timeout(network.timeoutMs),
       });
       // One that isn't read to its end is given up together with the connection, which it calls an error.
       body.on('error', () => {});

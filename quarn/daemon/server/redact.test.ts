@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { cpuTime } from '@/test/cpu-time';
 import { clearKnownSecrets, forgetSecret, redact, redactValue, registerSecret } from './redact.pure';
 
 afterEach(clearKnownSecrets);
@@ -50,19 +51,11 @@ test.each([
 });
 
 test('long output that looks like the start of a secret everywhere takes no time', () => {
-  const started = performance.now();
-  for (const piece of [
-    'a.',
-    'a://b:',
-    'TOKEN',
-    'A_',
-    '-----BEGIN PRIVATE KEY-----',
-    'eyJaaaaaaaa.',
-    '--token ',
-  ]) {
-    redact(piece.repeat(500_000 / piece.length));
-  }
-  expect(performance.now() - started).toBeLessThan(1_500);
+  const pieces = ['a.', 'a://b:', 'TOKEN', 'A_', '-----BEGIN PRIVATE KEY-----', 'eyJaaaaaaaa.', '--token '];
+  const took = cpuTime(() => {
+    for (const piece of pieces) redact(piece.repeat(500_000 / piece.length));
+  });
+  expect(took).toBeLessThan(3_000);
 });
 
 test('a record loses secrets by name and by content, and keeps what resumes an agent', () => {

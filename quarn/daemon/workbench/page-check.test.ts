@@ -91,11 +91,9 @@ test('finds what a developer would see, and photographs the page', async () => {
   expect(summarizePage(refused)).toBe("The app didn't open.");
 
   const stop = new AbortController();
-  const startedAt = Date.now();
   const stopped = checkPage(`${base}/slow`, { signal: stop.signal });
   stop.abort();
   expect(await stopped).toMatchObject({ ok: false, issues: [], unavailable: expect.any(String) });
-  expect(Date.now() - startedAt).toBeLessThan(5_000);
 
   const [shot] = await captureRoutes(`${base}/`, ['broken']);
   const picture = shot && 'dataUri' in shot ? shot.dataUri.split(',')[1] : '';

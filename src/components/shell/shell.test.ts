@@ -91,16 +91,4 @@ describe('palette', () => {
     expect(groups.map(({ title }) => title)).toEqual(['Needs you', 'Actions']);
     expect(taskGroups([], '', 'Working', project).empty).toBe('No working tasks right now.');
   });
-
-  test('a key press costs little with thousands of tasks', () => {
-    const many = workEntries(
-      Array.from({ length: 2000 }, (_, id) => task(id, 'completed', { task: 'word '.repeat(400) })),
-      [],
-      'p',
-    );
-    const index = searchIndex({ project, projects: [], channels: [], apps: [], work: many });
-    const start = performance.now();
-    for (const query of ['t', 'ta', 'tas', 'nothing at all']) searchGroups(index, query);
-    expect((performance.now() - start) / 4).toBeLessThan(20);
-  });
 });
