@@ -34,10 +34,31 @@ export const ASK_TYPES = [
 export type AskType = (typeof ASK_TYPES)[number];
 /** The backend may send types this build doesn't know; they read as questions. */
 export type AiRequestType = AskType | (string & {});
-export type AiRequestStatus = 'pending' | 'answered' | 'cancelled' | 'timeout' | (string & {});
+export type AiRequestStatus = 'pending' | 'responded' | 'acted' | 'expired' | 'cancelled' | (string & {});
 
 export const LOCAL_ASK_PREFIX = 'local-ask:';
 export const isLocalAskId = (id: string) => id.startsWith(LOCAL_ASK_PREFIX);
+
+/** How a yes or no is offered where answers are words. */
+export const YES_OR_NO = [
+  { value: 'yes', label: 'Yes, go ahead' },
+  { value: 'no', label: 'No, don’t do that' },
+] as const;
+
+const DECISIONS: Readonly<Record<string, string>> = { approval: 'approved', confirmation: 'confirmed' };
+
+/**
+ * An answer in words as the decision that was asked for. Agents go on at a yes, so only a plain one counts; anything
+ * else reaches them as what the owner wants instead.
+ */
+export function readDecision(type: string, answer: unknown): unknown {
+  const decision = DECISIONS[type];
+  if (!decision || typeof answer !== 'string') return answer;
+  const said = answer.trim();
+  const picked = YES_OR_NO.find(({ value, label }) => said.toLowerCase() === value || said.startsWith(label));
+  const message = picked ? said.slice(picked.label.length).replace(/^ — /, '') : said;
+  return { [decision]: picked?.value === 'yes', ...(message && { message }) };
+}
 
 /** An answer in one line. */
 export function summarizeAnswer(response: unknown): string {
@@ -45,8 +66,11 @@ export function summarizeAnswer(response: unknown): string {
   if (typeof response === 'string') return response;
   if (typeof response === 'object') {
     const answer = response as Record<string, unknown>;
-    if (typeof answer.approved === 'boolean') return answer.approved ? 'Approved' : 'Declined';
-    if (typeof answer.confirmed === 'boolean') return answer.confirmed ? 'Confirmed' : 'Not confirmed';
+    const more = firstText(answer.message);
+    const decided = (words: string) => (more ? `${words}: ${more}` : words);
+    if (typeof answer.approved === 'boolean') return decided(answer.approved ? 'Approved' : 'Declined');
+    if (typeof answer.confirmed === 'boolean')
+      return decided(answer.confirmed ? 'Confirmed' : 'Not confirmed');
     if (Array.isArray(answer.selected)) return answer.selected.join(', ');
     for (const key of ['value', 'text', 'answer', 'choice', 'input']) {
       const text = answer[key];

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import {
+  agentCloudIdentityFromMentions,
   buildQuarnAppMentionValue,
   type Mention,
   mentionIcon,
@@ -64,4 +65,14 @@ it('puts chips back into a sent text, and the rest behind it', () => {
     '.',
   ]);
   expect(trailing).toHaveLength(2);
+});
+
+it('takes the hosted agent that wrote a message out of its mentions', () => {
+  const file = { type: 'file', label: 'a', value: '/a' };
+  const agent = { type: 'agent_cloud_identity', label: ' ', value: 'c1', handle: ' mia ', model: ' ' };
+  expect(agentCloudIdentityFromMentions([agent, file], ' Mia ')).toEqual({
+    identity: { id: 'c1', name: 'Mia', role: 'Employee', handle: 'mia' },
+    mentions: [file],
+  });
+  expect(agentCloudIdentityFromMentions([file])).toEqual({ identity: null, mentions: [file] });
 });

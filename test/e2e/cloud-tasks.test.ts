@@ -33,7 +33,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   const notice = await app.window('/notification');
   await notice.getByText('AI Request: Which folder?').waitFor();
   await app.desktop.answerDialog({ button: 'Open' });
-  await page.getByRole('article', { name: 'Which folder?' }).waitFor();
+  await page.getByRole('region', { name: 'Which folder?' }).waitFor();
 
   await page.getByRole('link', { name: 'Work', exact: true }).click();
   await page.getByRole('complementary').getByRole('link', { name: 'Sort the invoices of July' }).waitFor();
@@ -50,7 +50,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
     .waitFor();
   await page.keyboard.press('Escape');
 
-  const question = page.getByRole('article', { name: 'Which folder?' });
+  const question = page.getByRole('region', { name: 'Which folder?' });
   await question.getByRole('textbox').fill('The new one');
   await question.getByRole('button').last().click();
   await question.getByText('The new one').waitFor();

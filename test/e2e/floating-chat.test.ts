@@ -42,7 +42,7 @@ test('a small window hands over one task, answers for it, asks for more and stop
   await page.getByText('Not now.').waitFor();
   await send.click();
 
-  const question = page.getByRole('article', { name: 'A question for you' });
+  const question = page.getByRole('region', { name: 'A question for you' });
   await question.getByRole('textbox').fill('All of them');
   await question.getByRole('button', { name: 'Submit' }).click();
   await page.getByText('Sorted.', { exact: true }).waitFor();

@@ -1,6 +1,14 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { toAgentAsk } from '@/common/cards/ai-request';
-import { answerAsk, cancelAsk, cancelAsksForRun, createAsk, listAsks, toAiRequestShape } from './agent-asks';
+import {
+  answerAsk,
+  cancelAsk,
+  cancelAsksForRun,
+  createAsk,
+  listAsks,
+  summarizeAnswer,
+  toAiRequestShape,
+} from './agent-asks';
 
 const question = {
   type: 'input',
@@ -96,3 +104,19 @@ it('becomes a card', () => {
   });
   expect(toAgentAsk({ type: 'input' })).toBeUndefined();
 });
+
+it.each([
+  ['approval', 'yes', { approved: true }, 'Approved'],
+  ['approval', 'No, don’t do that — ask Bob', { approved: false, message: 'ask Bob' }, 'Declined: ask Bob'],
+  ['confirmation', 'On Monday', { confirmed: false, message: 'On Monday' }, 'Not confirmed: On Monday'],
+  ['input', 'yes', 'yes', 'yes'],
+] as const)(
+  'lets the agent of a question of type %s hear "%s" as what it may do',
+  async (type, said, heard, told) => {
+    const { ask, answered } = createAsk({ ...question, type, runKey: 'r' });
+    answerAsk(ask.id, said);
+    const outcome = await answered;
+    expect(outcome).toEqual({ status: 'answered', response: heard });
+    expect(summarizeAnswer(heard)).toBe(told);
+  },
+);

@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { type AiRequest, type AskType, LOCAL_ASK_PREFIX, summarizeAnswer } from '@/common/cards/ai-request';
+import {
+  type AiRequest,
+  type AskType,
+  LOCAL_ASK_PREFIX,
+  readDecision,
+  summarizeAnswer,
+} from '@/common/cards/ai-request';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { RunSink } from './run-sink';
 
@@ -132,7 +138,8 @@ export function listAsks(filter: AskFilter): PendingAsk[] {
 export const getAsk = (id: string) => pending.get(id)?.ask;
 
 /** False when the question is gone: answered elsewhere, timed out, or its run has ended. */
-export const answerAsk = (id: string, response: unknown) => settle(id, { status: 'answered', response });
+export const answerAsk = (id: string, response: unknown) =>
+  settle(id, { status: 'answered', response: readDecision(getAsk(id)?.type ?? '', response) });
 
 export const cancelAsk = (id: string, reason = 'The user dismissed the question.') =>
   settle(id, { status: 'cancelled', reason });

@@ -26,7 +26,7 @@ import { SessionRow } from '@/src/components/command-deck/rows/session-row';
 import { TaskAttentionRow } from '@/src/components/command-deck/rows/task-attention-row';
 import { track } from '@/src/components/common/analytics';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+import { cloudTaskHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Button, SegmentedTabs } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -102,7 +102,13 @@ export function CommandCenterPanel({
         />
         <Group title="Needs you" shown={waiting > 0}>
           {data?.asks.map((ask) => (
-            <AskRow key={ask.id} ask={ask} call={call} onAnswered={reload} onOpen={() => openWork(ask)} />
+            <AskRow
+              key={ask.id}
+              ask={ask}
+              call={call}
+              onAnswered={reload}
+              onOpen={() => (ask.taskId ? go(cloudTaskHref(ask.taskId)) : onConsole())}
+            />
           ))}
           {data?.attention.map((item) => (
             <TaskAttentionRow

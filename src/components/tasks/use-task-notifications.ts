@@ -9,15 +9,15 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const ASKING = ['bridge:requestHumanInput', 'bridge:showInputDialog', 'bridge:showAlert'];
 const SHOWN = ['in_progress', 'completed'];
+/** What an agent on this computer asked is announced by the command centre, and what Auto approved asked nobody. */
+const TOLD_ELSEWHERE = ['local_ask', 'auto_approval'];
 const QUIET_MS = 2_000;
 const LONGEST = 100;
 
 const ignore = () => {};
 
-function callForAttention(title: string, message: string, type: string, onOpen = ignore): void {
-  const desktop = desktopApi();
-  desktop?.playNotificationSound().catch(ignore);
-  desktop
+function openDialog(title: string, message: string, type: string, onOpen = ignore): void {
+  desktopApi()
     ?.showAiRequestDialog(title, message, type)
     .then((answer) => 'action' in answer && answer.action === 'open' && onOpen())
     .catch(ignore);
@@ -36,30 +36,43 @@ export function useTaskNotifications(
     for (const step of [...steps, ...followUps.flatMap((task) => task.steps)]) {
       if (ids.has(step.id) || !SHOWN.includes(step.status) || !ASKING.includes(step.type)) continue;
       ids.add(step.id);
-      callForAttention('Your Input Needed', step.description || step.name, step.type);
+      if (TOLD_ELSEWHERE.includes(String(step.metadata?.ref_type))) continue;
+      desktopApi()?.playNotificationSound().catch(ignore);
+      openDialog('Your Input Needed', step.description || step.name, step.type);
     }
   }, [taskId, steps, followUps]);
 }
 
-/** Tells of new requests, of several at once only of the first; an urgent one also opens a dialog. */
+const KEY = 'brimlet-told-requests';
+const MOST_KEPT = 500;
+
+/** Whether nobody was told of a request yet, in any window or before a restart. From then on somebody was. */
+function isNews(id: string): boolean {
+  const told = (localStorage.getItem(KEY) ?? '').split(' ');
+  if (told.includes(id)) return false;
+  localStorage.setItem(KEY, [...told, id].slice(-MOST_KEPT).join(' '));
+  return true;
+}
+
+const isUrgent = ({ priority }: AiRequest) => priority === 'urgent';
+
+/** Tells of new requests, of several at once only of the most urgent; an urgent one also opens a dialog. */
 export function useAiRequestNotifications(
   requests: readonly AiRequest[],
   /** Leads to what a request belongs to. */
   onOpen: (request: AiRequest) => void = ignore,
 ): void {
   const open = useEffectEvent(onOpen);
-  const seen = useRef(new Set<string>());
   const toldAt = useRef(Number.NEGATIVE_INFINITY);
   useEffect(() => {
-    for (const request of requests) {
-      const { id, status, title, message, priority, type } = request;
-      if (status !== 'pending' || seen.current.has(id)) continue;
-      seen.current.add(id);
-      if (Date.now() - toldAt.current < QUIET_MS) continue;
-      toldAt.current = Date.now();
-      const short = message.length > LONGEST ? `${message.slice(0, LONGEST)}...` : message;
-      desktopApi()?.sendNotification(`AI Request: ${title}`, short).catch(ignore);
-      if (priority === 'urgent') callForAttention(title, message, type, () => open(request));
-    }
+    const fresh = requests.filter(({ id, status }) => status === 'pending' && isNews(id));
+    const request = fresh.find(isUrgent) ?? fresh[0];
+    if (!request || Date.now() - toldAt.current < QUIET_MS) return;
+    toldAt.current = Date.now();
+    const { title, message, type } = request;
+    const short = message.length > LONGEST ? `${message.slice(0, LONGEST)}...` : message;
+    // The banner brings the sound.
+    desktopApi()?.sendNotification(`AI Request: ${title}`, short).catch(ignore);
+    if (isUrgent(request)) openDialog(title, message, type, () => open(request));
   }, [requests]);
 }

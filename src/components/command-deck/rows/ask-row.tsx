@@ -5,6 +5,7 @@ import { useState } from 'react';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { track } from '@/src/components/common/analytics';
 import { Button, ErrorNote } from '@/src/components/kit';
+import { respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
 import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
@@ -35,12 +36,10 @@ export function AskRow({
   const answer = async (response: 'yes' | 'no') => {
     setAnswering(true);
     setError(null);
-    const path = `/asks/${encodeURIComponent(ask.id)}/respond`;
-    const reply = await call<{ answered?: boolean }>({ path, method: 'POST', body: { response } });
+    const outcome = await respondToRequest(call, ask.id, response);
     setAnswering(false);
-    if (!reply.ok || reply.data?.answered === false) {
-      setError(reply.error?.message || 'That request is no longer waiting.');
-    } else {
+    if (!outcome.ok) setError(outcome.message);
+    else {
       const decision = response === 'yes' ? 'approved' : 'declined';
       track('attention_answered', { surface, kind: 'ask', decision });
     }

@@ -3,12 +3,15 @@
 import { CircleQuestionMark, Square } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
 import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 import { hudElapsed } from '@/src/components/command-deck/guidance.pure';
 import { Button, ErrorNote, Input } from '@/src/components/kit';
+import { respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
+import { questionFromAsk } from '@/src/components/tasks/questionnaire/ask-questions.pure';
 import { stepFilePath } from '@/src/components/tasks/steps/step-files.pure';
 import { StepRow } from '@/src/components/tasks/steps/step-row';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -83,15 +86,12 @@ function AskAnswerCard({ ask, onAnswered }: { ask: ConsoleAsk; onAnswered: () =>
   const [text, setText] = useState('');
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const options = (Array.isArray(ask.options) ? ask.options : []).filter(
-    (option) => typeof option === 'string',
-  );
+  const { choices } = questionFromAsk(toAgentAsk(ask)!);
   const answer = async (response: string) => {
     setSending(true);
-    const path = `/asks/${encodeURIComponent(ask.id)}/respond`;
-    const reply = await call({ path, method: 'POST', body: { response } });
+    const outcome = await respondToRequest(call, ask.id, response);
     setSending(false);
-    setError(reply.ok ? null : reply.error?.message || 'The answer didn’t arrive. Try again.');
+    setError(outcome.ok ? null : outcome.message);
     onAnswered();
   };
   const submit = (event: FormEvent) => {
@@ -108,17 +108,17 @@ function AskAnswerCard({ ask, onAnswered }: { ask: ConsoleAsk; onAnswered: () =>
       {ask.message && ask.message !== ask.title ? (
         <p className="max-h-40 overflow-y-auto text-muted-foreground">{ask.message}</p>
       ) : null}
-      {options.length > 0 ? (
+      {choices.length > 0 ? (
         <div className="flex flex-wrap gap-1.5">
-          {options.map((option) => (
+          {choices.map(({ value, label }) => (
             <Button
-              key={option}
+              key={value}
               size="xs"
               variant="outline"
               disabled={sending}
-              onClick={() => void answer(option)}
+              onClick={() => void answer(label)}
             >
-              {option}
+              {label}
             </Button>
           ))}
         </div>

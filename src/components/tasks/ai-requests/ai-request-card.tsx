@@ -13,9 +13,11 @@ import {
   TriangleAlert,
   Upload,
 } from 'lucide-react';
-import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
 import { cn, StatusPill } from '@/src/components/kit';
+import { CardId, CardPicture, GenUICard, GenUICardHeader } from '@/src/components/tasks/genui/card-kit';
+import { isOwnReply, type Reply, type Respond, useReply } from './reply';
 import { InfoBody, InformationBody } from './request-bodies/info-body';
 import {
   ApprovalBody,
@@ -31,11 +33,11 @@ import {
   ErrorBody,
   type RichBodyProps,
   SensitiveBody,
-  Strip,
+  STRIP,
   VerificationBody,
 } from './request-bodies/rich-bodies';
 import { answerSummary, isSettled, timeLeft } from './request-lifecycle.pure';
-import { richOptions } from './request-types';
+import { richOptions } from './request-options.pure';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
   approval: ShieldCheck,
@@ -80,88 +82,88 @@ export interface AiRequestCardProps {
   request: AiRequest;
   /** "glass" on dark translucent surfaces. */
   variant?: 'glass' | (string & {});
-  /** Delivers the answer; it reports its own failures. */
-  onRespond: (id: string, answer: { response: Record<string, unknown> }) => Promise<unknown>;
+  onRespond: Respond;
   onCancel?: (id: string) => unknown;
 }
 
 /** What an agent waits for, with the controls to answer it. */
 export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProps) {
-  const { type, status, title, message, priority, metadata } = request;
-  const options = richOptions(request);
+  const { id, type, status, title, message, priority, metadata } = request;
+  const card = useRef<HTMLElement>(null);
+  const reply = useReply(request, (of, answer) => {
+    // What was pressed goes: whoever moves by keyboard stays at this card.
+    if (!isOwnReply(answer.response)) card.current?.focus({ preventScroll: true });
+    return onRespond(of, answer);
+  });
   const Icon = ICONS[type];
   const screenshot = metadata?.screenshot_url;
-  const left = useTimeLeft(request);
   const glass = variant === 'glass';
   return (
-    <article
-      aria-label={title}
-      data-theme={glass ? 'dark' : undefined}
-      className={cn(
-        'animate-brimlet-in space-y-2.5 rounded-lg border border-l-3 p-3.5',
-        glass ? 'bg-white/8 backdrop-blur-md' : 'bg-raised shadow-sm',
-        EDGE[priority] ?? EDGE.normal,
-        isSettled(request) && 'opacity-60',
-      )}
-    >
-      <header className="flex items-center gap-2">
-        {options?.icon ? (
-          <span aria-hidden="true">{options.icon}</span>
-        ) : Icon ? (
-          <Icon aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
+    <CardId value={`request:${id}`}>
+      <GenUICard
+        ref={card}
+        tabIndex={-1}
+        aria-label={title}
+        data-theme={glass ? 'dark' : undefined}
+        className={cn(
+          'animate-brimlet-in border-l-3 outline-none',
+          glass ? 'bg-white/8 backdrop-blur-md' : 'bg-raised shadow-sm',
+          EDGE[priority] ?? EDGE.normal,
+          isSettled(request) && 'opacity-60',
+          isSettled(request) && glass && 'bg-white/5 shadow-none',
+        )}
+      >
+        <GenUICardHeader
+          icon={richOptions(request)?.icon || (Icon ? <Icon /> : null)}
+          title={title}
+          description={message}
+          badge={
+            <>
+              {priority === 'urgent' ? <StatusPill tone="danger" label="URGENT" /> : null}
+              {priority === 'high' ? <StatusPill tone="warning" label="HIGH" /> : null}
+              <TimeLeft request={request} />
+            </>
+          }
+        />
+        {typeof screenshot === 'string' ? (
+          <CardPicture url={screenshot} alt="Screenshot context" className={STRIP} />
         ) : null}
-        <h3 className="min-w-0 flex-1 font-medium">{title}</h3>
-        {priority === 'urgent' ? <StatusPill tone="danger" label="URGENT" /> : null}
-        {priority === 'high' ? <StatusPill tone="warning" label="HIGH" /> : null}
-        {left ? (
-          <span className="flex items-center gap-1 text-faint text-xs tabular-nums">
-            <Timer aria-hidden="true" className="size-3.5" />
-            {left}
-          </span>
-        ) : null}
-      </header>
-      {message ? <p className="whitespace-pre-wrap text-muted-foreground">{message}</p> : null}
-      {typeof screenshot === 'string' ? <Strip src={screenshot} alt="Screenshot context" /> : null}
-      <State request={request} />
-      {status === 'pending' ? (
-        <Body request={request} respond={(response) => onRespond(request.id, { response })} />
-      ) : null}
-    </article>
+        {status === 'pending' ? <Body request={request} reply={reply} /> : <Outcome request={request} />}
+      </GenUICard>
+    </CardId>
   );
 }
 
-function Body({ request, respond }: BodyProps) {
+function Body({ request, reply }: { request: AiRequest; reply: Reply }) {
   const options = richOptions(request);
   const Rich = RICH[request.type];
-  if (Rich) return options ? <Rich options={options} respond={respond} /> : null;
+  if (Rich) return options ? <Rich options={options} reply={reply} /> : null;
   const Plain = PLAIN[request.type];
-  return Plain ? <Plain request={request} respond={respond} /> : null;
+  return Plain ? <Plain request={request} reply={reply} /> : null;
 }
 
-function State({ request }: { request: AiRequest }) {
+function Outcome({ request }: { request: AiRequest }) {
   const line = (icon: ReactNode, text: string) => (
-    <p className="flex items-center gap-1.5">
+    <p className="flex items-start gap-1.5 [&_svg]:mt-px [&_svg]:size-4 [&_svg]:shrink-0">
       {icon}
-      {text}
+      <span className="min-w-0 break-words">{text}</span>
     </p>
   );
   switch (request.status) {
     case 'responded':
     case 'acted':
-    case 'answered':
       return request.response
-        ? line(<CircleCheck aria-hidden="true" className="size-4 text-success" />, answerSummary(request))
+        ? line(<CircleCheck aria-hidden="true" className="text-success" />, answerSummary(request))
         : null;
     case 'expired':
-    case 'timeout':
-      return line(<Clock aria-hidden="true" className="size-4 text-faint" />, 'Expired');
+      return line(<Clock aria-hidden="true" className="text-faint" />, 'Expired');
     case 'cancelled':
-      return line(<Ban aria-hidden="true" className="size-4 text-faint" />, 'Cancelled');
+      return line(<Ban aria-hidden="true" className="text-faint" />, 'Cancelled');
   }
   return null;
 }
 
-function useTimeLeft(request: AiRequest): string | null {
+function TimeLeft({ request }: { request: AiRequest }) {
   const [now, setNow] = useState(() => Date.now());
   const ticks = request.status === 'pending' && Boolean(request.timeout_seconds && request.created_at);
   useEffect(() => {
@@ -170,5 +172,12 @@ function useTimeLeft(request: AiRequest): string | null {
     const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
   }, [ticks]);
-  return timeLeft(request, now);
+  const left = timeLeft(request, now);
+  if (!left) return null;
+  return (
+    <span className="ml-auto flex items-center gap-1 text-faint text-xs tabular-nums">
+      <Timer aria-hidden="true" className="size-3.5" />
+      {left}
+    </span>
+  );
 }

@@ -1,7 +1,7 @@
 import type { AiRequest } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { RICH_TYPES } from './request-types';
+import { RICH_TYPES } from './request-options.pure';
 
 export const ACKNOWLEDGE_MS = 2_000;
 
@@ -21,7 +21,7 @@ export function timeLeft(
   return minutes > 0 ? `${minutes}:${String(seconds % 60).padStart(2, '0')}` : `${seconds}s`;
 }
 
-const SETTLED = ['responded', 'acted', 'answered', 'expired', 'timeout', 'cancelled'];
+const SETTLED = ['responded', 'acted', 'expired', 'cancelled'];
 export const isSettled = ({ status }: Pick<AiRequest, 'status'>) => SETTLED.includes(status);
 
 const LONGEST = 80;

@@ -1,14 +1,16 @@
 'use client';
 
 import { Paperclip } from 'lucide-react';
-import type { AiRequest } from '@/common/cards/ai-request';
+import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
 import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
 import { SentPrompt } from '@/src/components/tasks/composer/sent-prompt';
+import { AskCreateAppCard } from '@/src/components/tasks/thread/ask-create-app-card';
 import { CloudArtifactTile } from './cloud-artifact-tile';
 import { CloudTaskSteps } from './cloud-task-steps';
 import type { PreviewedFile } from './file-preview-drawer';
@@ -71,16 +73,42 @@ export function CloudTaskEntry({
         </div>
       ) : null}
       {onRespondToRequest
-        ? requests.map((request) => (
-            <AiRequestCard
-              key={request.id}
-              request={request}
-              onRespond={onRespondToRequest}
-              onCancel={onCancelRequest}
-            />
-          ))
+        ? requests.map((request) =>
+            request.type === 'create_app' ? (
+              <AskedApp
+                key={request.id}
+                request={request}
+                projectId={task.project_id}
+                onRespond={onRespondToRequest}
+              />
+            ) : (
+              <AiRequestCard
+                key={request.id}
+                request={request}
+                onRespond={onRespondToRequest}
+                onCancel={onCancelRequest}
+              />
+            ),
+          )
         : null}
     </section>
+  );
+}
+
+/** An agent on this computer can't add an app to the project; the owner's yes does. */
+function AskedApp({
+  request,
+  projectId,
+  onRespond,
+}: Pick<AiRequestCardProps, 'request' | 'onRespond'> & { projectId: string }) {
+  const onCreateApp = useCreateAskedApp(projectId);
+  const ask = toAgentAsk(request)!;
+  return (
+    <AskCreateAppCard
+      ask={ask}
+      onCreateApp={onCreateApp}
+      onAnswer={(response) => onRespond(ask.id, { response })}
+    />
   );
 }
 

@@ -7,9 +7,9 @@ import {
   getAiAgentTaskHistoryWithSteps,
   getAiAgentTaskSteps,
 } from '@/src/actions/ai-agent-tasks';
-import { getAiRequestsByTaskId } from '@/src/actions/ai-requests';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { readTaskRequests } from '@/src/components/tasks/ai-requests/request-routing';
 
 export interface ThreadEntry {
   task: AiAgentTask;
@@ -30,7 +30,7 @@ async function readThread(taskId: string) {
   if (!history) throw new Error('What followed on this task couldn’t be read.');
   const { primary_task, follow_up_tasks: followUps } = history;
   const ids = [taskId, ...followUps.map(({ task }) => task.id)];
-  const requests = (await Promise.all(ids.map((id) => getAiRequestsByTaskId(id)))).flat();
+  const requests = (await Promise.all(ids.map(readTaskRequests))).flat();
   return { artifacts: primary_task.artifacts ?? [], followUps, requests };
 }
 

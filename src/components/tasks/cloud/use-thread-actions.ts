@@ -3,6 +3,7 @@
 import { toast } from 'sonner';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { isOwnReply } from '@/src/components/tasks/ai-requests/reply';
 import {
   cancelRequest,
   type RequestOutcome,
@@ -13,14 +14,17 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 /** What one can do in the thread of a cloud task besides asking for more. `reload` shows what came of it. */
 export function useThreadActions(reload: () => void) {
   const call = useQuarnAction();
-  const settle = async (sending: Promise<RequestOutcome>) => {
+  /** Answers whether nothing is left to do about the request. */
+  const settle = async (sending: Promise<RequestOutcome>, quiet = false) => {
     const outcome = await sending;
-    if (!outcome.ok) toast.error(outcome.message);
     reload();
+    if (outcome.ok) return true;
+    if (!quiet) (outcome.gone ? toast.info : toast.error)(outcome.message);
+    return outcome.gone === true;
   };
   return {
     respond: (id: string, { response }: { response: unknown }) =>
-      settle(respondToRequest(call, id, response)),
+      settle(respondToRequest(call, id, response), isOwnReply(response)),
     dismiss: (id: string) => settle(cancelRequest(call, id)),
 
     /** Answers whether nobody works on the task any more. */

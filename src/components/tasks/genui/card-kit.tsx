@@ -225,20 +225,31 @@ export function CardLink({
   );
 }
 
-export function CardPicture({ url, alt, className }: { url: string; alt: string; className?: string }) {
+export function CardPicture({
+  url,
+  alt,
+  className,
+  frame = (picture) => picture,
+}: {
+  url: string;
+  alt: string;
+  className?: string;
+  /** What stands around the picture once it shows. */
+  frame?: (picture: ReactNode) => ReactNode;
+}) {
   const { allowed, allow } = useContext(Pictures);
   const own = /^data:image\//i.test(url);
   const address = URL.parse(url);
   if (!own && !/^https?:$/.test(address?.protocol ?? '')) return null;
   if (own || allowed) {
-    return (
+    return frame(
       // biome-ignore lint/performance/noImgElement: a picture of the agent
       <img
         src={url}
         alt={alt}
         referrerPolicy="no-referrer"
         className={cn('max-w-full rounded-md object-contain', className)}
-      />
+      />,
     );
   }
   return (

@@ -1,4 +1,5 @@
 import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
+import { YES_OR_NO } from '@/common/cards/ai-request';
 import { type Answer, type Answers, answerOf, answerStatus } from './questionnaire-state.pure';
 
 /** An agent's question as the form puts it to the owner. */
@@ -15,11 +16,6 @@ export interface AskQuestion {
   /** Its text is a secret: masked on screen, and never part of a message. */
   secret: boolean;
 }
-
-const CONFIRM = [
-  { value: 'yes', label: 'Yes, go ahead' },
-  { value: 'no', label: 'No, don’t do that' },
-];
 
 export function questionFromAsk(ask: AgentAsk): AskQuestion {
   const note = isActionableAsk(ask.kind)
@@ -39,7 +35,7 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
     case 'confirm':
       return {
         ...question,
-        choices: CONFIRM,
+        choices: YES_OR_NO,
         freeformLabel: 'Answer in your own words',
         placeholder: 'Or say what you’d rather do…',
       };

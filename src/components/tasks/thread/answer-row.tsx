@@ -4,6 +4,7 @@ import { ListTree } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
 import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
 import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
+import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { Button } from '@/src/components/kit';
 import { CloudTaskCards } from '@/src/components/tasks/cloud/task-cards';
@@ -112,12 +113,22 @@ function toNote({ id, content, created_at }: ConversationMessage): WorkNote[] {
   return text ? [{ id, text, at: created_at }] : [];
 }
 
+/** What stands in the place of a tool of this computer. */
+const HOSTED = 'agent-cloud';
+
 /** While nothing has been said yet, the row belongs to whoever is at work. */
 function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatMessage {
   const spoken = turn.outcome ?? turn.narration.at(-1);
   const to = addresseeOf(turn.prompt);
+  const isHosted = spoken?.agent_type === HOSTED;
   // Only a hosted agent answers without a tool of this computer.
-  const identity = spoken?.agent_type || spoken?.sender === 'brimlet' ? undefined : to.identity;
+  const addressed =
+    (spoken?.agent_type && !isHosted) || spoken?.sender === 'brimlet' ? undefined : to.identity;
+  const named = agentCloudIdentityFromMentions(
+    turn.outcome?.mentions,
+    isHosted && !addressed ? spoken.agent_role : null,
+  );
+  const identity = named.identity ?? addressed;
   const ran = spoken ? ranBy(spoken, runsOn) : to.role ? {} : (runsOn ?? {});
   return {
     id: turn.outcome?.id ?? `${turn.id}:work`,
@@ -129,6 +140,6 @@ function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatM
     agentRole: spoken ? spoken.agent_role : to.role,
     agentIdentity: identity,
     ...(!identity && { agentType: ran.agentType, agentModel: ran.model, agentEffort: ran.effort }),
-    mentions: turn.outcome?.mentions,
+    mentions: named.mentions,
   };
 }

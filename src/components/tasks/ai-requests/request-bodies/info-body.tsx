@@ -1,75 +1,68 @@
 'use client';
 
 import { Check, ChevronDown, ChevronRight } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Badge, cn, Mono } from '@/src/components/kit';
+import { useOwnReply } from '@/src/components/tasks/ai-requests/reply';
 import { ACKNOWLEDGE_MS } from '@/src/components/tasks/ai-requests/request-lifecycle.pure';
-import type { RichOptions } from '@/src/components/tasks/ai-requests/request-types';
-import { Note, type Respond } from './body-parts';
-import { type RichBodyProps, Strip } from './rich-bodies';
+import type { RichOptions } from '@/src/components/tasks/ai-requests/request-options.pure';
+import { CardPicture, useCardState } from '@/src/components/tasks/genui/card-kit';
+import { Note } from './body-parts';
+import type { BodyProps } from './plain-bodies';
+import { type RichBodyProps, STRIP } from './rich-bodies';
 
 /** A notice that counts as read once it has been on screen for a moment. */
-export function InformationBody({ respond }: { respond: Respond }) {
-  const answer = useRef(respond);
-  answer.current = respond;
+export function InformationBody({ reply }: BodyProps) {
+  const [read, setRead] = useState(false);
   useEffect(() => {
-    const timer = setTimeout(() => void answer.current({ acknowledged: true }), ACKNOWLEDGE_MS);
+    const timer = setTimeout(() => setRead(true), ACKNOWLEDGE_MS);
     return () => clearTimeout(timer);
   }, []);
+  useOwnReply(read, { acknowledged: true }, reply);
   return <p className="text-faint text-xs">Auto-acknowledging...</p>;
 }
 
-/** Counts down and answers at zero, once. */
-function useAutoDismiss(seconds: number, respond: Respond): number {
-  const answer = useRef(respond);
-  answer.current = respond;
-  const fired = useRef(false);
+/** Counts down from `seconds`, and anew when they change. */
+function useCountdown(seconds: number): number {
   const [left, setLeft] = useState(seconds);
   useEffect(() => {
-    if (!(seconds > 0) || fired.current) return;
-    let count = seconds;
-    setLeft(count);
-    const timer = setInterval(() => {
-      count = count <= 1 ? 0 : count - 1;
-      setLeft(count);
-      if (count > 0) return;
-      clearInterval(timer);
-      fired.current = true;
-      void answer.current({ action: 'auto_dismiss', value: 'acknowledged' });
-    }, 1000);
+    if (!(seconds > 0)) return;
+    setLeft(seconds);
+    const timer = setInterval(() => setLeft((count) => Math.max(0, count - 1)), 1000);
     return () => clearInterval(timer);
   }, [seconds]);
   return left;
 }
 
-export function InfoBody({ options, respond }: RichBodyProps) {
-  const left = useAutoDismiss(options.auto_dismiss_seconds ?? 0, respond);
-  const { progress, result_summary: result, details, follow_up_actions: followUps } = options;
+export function InfoBody({ options, reply }: RichBodyProps) {
+  const { auto_dismiss_seconds: seconds = 0, result_summary: result, follow_up_actions: followUps } = options;
+  const left = useCountdown(seconds);
+  useOwnReply(seconds > 0 && left <= 0, { action: 'auto_dismiss', value: 'acknowledged' }, reply);
   return (
     <>
-      {left > 0 ? <p className="text-faint text-xs">Auto-dismissing in {left}s</p> : null}
-      {progress ? <Progress {...progress} /> : null}
+      {left > 0 ? <p className="text-faint text-xs tabular-nums">Auto-dismissing in {left}s</p> : null}
+      <Progress progress={options.progress} />
       {result ? (
-        <Note tone="success">
-          {result.stats.map(({ label, value }) => (
-            <p key={label} className="flex justify-between gap-4">
+        <Note tone="success" className="space-y-1">
+          {result.stats.map(({ at, label, value }) => (
+            <p key={at} className="flex justify-between gap-4">
               <span className="text-muted-foreground">{label}</span>
-              <span className="font-medium text-success">{value}</span>
+              <span className="font-medium text-success tabular-nums">{value}</span>
             </p>
           ))}
-          {result.proof_screenshots?.map(({ label, url, thumbnail_url: thumbnail }) => (
-            <div key={url} className="mt-2">
-              <p className="mb-1 text-xs">{label}</p>
-              <Strip src={thumbnail ?? url} alt={label} />
-            </div>
+          {result.proof_screenshots.map(({ at, label, url, thumbnail_url: thumbnail }) => (
+            <figure key={at} className="space-y-1 pt-1">
+              <figcaption className="text-xs">{label}</figcaption>
+              <CardPicture url={thumbnail || url} alt={label} className={STRIP} />
+            </figure>
           ))}
         </Note>
       ) : null}
-      {details?.action_log?.length ? <ActionLog {...details} action_log={details.action_log} /> : null}
-      {followUps?.length ? (
+      <ActionLog details={options.details} />
+      {followUps.length > 0 ? (
         <div className="flex flex-wrap gap-1.5">
-          {followUps.map(({ label }) => (
-            <Badge key={label} variant="secondary">
+          {followUps.map(({ at, label }) => (
+            <Badge key={at} variant="secondary">
               {label}
             </Badge>
           ))}
@@ -79,33 +72,33 @@ export function InfoBody({ options, respond }: RichBodyProps) {
   );
 }
 
-function Progress({ steps, current_step: at = 0 }: NonNullable<RichOptions['progress']>) {
+function Progress({ progress: { steps, current_step: at = 0 } }: { progress: RichOptions['progress'] }) {
+  if (steps.length === 0) return null;
   return (
     <ol className="space-y-1.5">
-      {steps.map((step, index) => {
+      {steps.map(({ label, status }, index) => {
         const place = index + 1;
-        const isText = typeof step === 'string';
-        const done = isText ? place < at : step.status === 'completed';
-        const current = isText ? place === at : step.status === 'in_progress';
+        const done = status === undefined ? place < at : status === 'completed';
+        const current = status === undefined ? place === at : status === 'in_progress';
         return (
-          <li key={isText ? step : step.label} className="flex items-center gap-2">
+          <li key={place} aria-current={current ? 'step' : undefined} className="flex items-center gap-2">
             <span
               className={cn(
-                'grid size-4.5 shrink-0 place-items-center rounded-full bg-muted text-2xs text-muted-foreground',
+                'grid size-4.5 shrink-0 place-items-center rounded-full bg-muted text-2xs text-muted-foreground tabular-nums',
                 done && 'bg-success/15 text-success',
                 current && 'bg-primary-soft text-link',
               )}
             >
-              {done ? <Check aria-label="Done" className="size-3" /> : place}
+              {done ? <Check role="img" aria-label="Done" className="size-3" /> : place}
             </span>
             <span
               className={cn(
-                'text-muted-foreground',
+                'min-w-0 break-words text-muted-foreground',
                 done && 'text-faint line-through',
                 current && 'font-medium text-foreground',
               )}
             >
-              {isText ? step : step.label}
+              {label}
             </span>
           </li>
         );
@@ -115,13 +108,13 @@ function Progress({ steps, current_step: at = 0 }: NonNullable<RichOptions['prog
 }
 
 function ActionLog({
-  action_log: log,
-  expand_label: label = 'View details',
+  details: { action_log: log, expand_label: label },
 }: {
-  action_log: { time: string; action: string }[];
-  expand_label?: string;
+  details: RichOptions['details'];
 }) {
-  const [open, setOpen] = useState(false);
+  const [open, setOpen] = useCardState('log', false);
+  if (log.length === 0) return null;
+  const Chevron = open ? ChevronDown : ChevronRight;
   return (
     <div>
       <button
@@ -130,13 +123,13 @@ function ActionLog({
         onClick={() => setOpen(!open)}
         className="bm-focus flex items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
       >
-        {open ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}
-        {label}
+        <Chevron aria-hidden="true" className="size-3.5" />
+        {label || 'View details'}
       </button>
       {open ? (
         <Note tone="plain" className="mt-1.5 max-h-48 overflow-y-auto text-xs">
-          {log.map(({ time, action }) => (
-            <p key={`${time} ${action}`}>
+          {log.map(({ at, time, action }) => (
+            <p key={at}>
               <Mono className="mr-2 text-faint tabular-nums">{time}</Mono>
               {action}
             </p>

@@ -1,54 +1,58 @@
 'use client';
 
 import { Check, CircleCheck, Send, ShieldCheck, Upload, X } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
-import { isRecord } from '@/common/daemon/json.pure';
 import { uploadFile } from '@/src/actions/storage';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import { Button, Input, Spinner, Textarea } from '@/src/components/kit';
-import { AnswerButton, ChoiceRow, Note, type Respond, useSending } from './body-parts';
+import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import type { Reply } from '@/src/components/tasks/ai-requests/reply';
+import { choicesOf } from '@/src/components/tasks/ai-requests/request-options.pure';
+import { GenUIActions, useCardState } from '@/src/components/tasks/genui/card-kit';
+import { AnswerButton, Choice, Note, toggled } from './body-parts';
 
 export interface BodyProps {
   request: AiRequest;
-  respond: Respond;
+  reply: Reply;
 }
 
-export function ApprovalBody({ respond }: BodyProps) {
-  const [note, setNote] = useState('');
-  const { send, busy } = useSending(respond);
-  const answer = (approved: boolean) => send({ approved, ...(note.trim() && { message: note.trim() }) });
+export function ApprovalBody({ reply }: BodyProps) {
+  const [note, setNote] = useCardState('note', '');
+  const message = note.trim();
+  const answer = (approved: boolean) => ({ approved, ...(message && { message }) });
   return (
     <>
       <Input
         aria-label="Message"
         placeholder="Optional message..."
         value={note}
-        disabled={busy}
+        disabled={reply.pressed !== null}
         onChange={({ target }) => setNote(target.value)}
       />
-      <div className="flex gap-2">
-        <AnswerButton
-          look="success"
-          icon={<ShieldCheck />}
-          disabled={busy}
-          loading={busy}
-          onClick={() => answer(true)}
-        >
+      <GenUIActions>
+        <AnswerButton {...{ reply, answer: answer(true), name: 'yes' }} icon={<ShieldCheck />}>
           Approve
         </AnswerButton>
-        <AnswerButton look="danger" disabled={busy} onClick={() => answer(false)}>
+        <AnswerButton
+          {...{ reply, answer: answer(false), name: 'no' }}
+          variant="outline"
+          className="text-danger hover:text-danger"
+        >
           Reject
         </AnswerButton>
-      </div>
+      </GenUIActions>
     </>
   );
 }
 
-export function InputBody({ respond }: BodyProps) {
-  const [text, setText] = useState('');
-  const { send, busy } = useSending(respond);
-  const value = text.trim();
+export function InputBody({ reply }: BodyProps) {
+  const [text, setText] = useCardState('text', '');
+  const answer = { value: text.trim() };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (answer.value) void reply.send(answer, 'submit');
+  };
   return (
     <>
       <Textarea
@@ -56,95 +60,82 @@ export function InputBody({ respond }: BodyProps) {
         aria-label="Response"
         placeholder="Type your response..."
         value={text}
-        disabled={busy}
+        disabled={reply.pressed !== null}
         onChange={({ target }) => setText(target.value)}
+        onKeyDown={onKeyDown}
       />
-      <div className="flex justify-end">
-        <AnswerButton
-          icon={<Send />}
-          disabled={busy || !value}
-          loading={busy}
-          onClick={() => send({ value })}
-        >
+      <GenUIActions>
+        <AnswerButton {...{ reply, answer, name: 'submit' }} icon={<Send />} disabled={!answer.value}>
           Submit
         </AnswerButton>
-      </div>
+      </GenUIActions>
     </>
   );
 }
 
-/** Local agents may give plain texts for options. */
-const readOptions = (options: unknown) =>
-  (Array.isArray(options) ? options : []).flatMap((option: unknown) => {
-    if (typeof option === 'string') return [{ label: option, description: undefined }];
-    if (!isRecord(option) || typeof option.label !== 'string') return [];
-    return [
-      {
-        label: option.label,
-        description: typeof option.description === 'string' ? option.description : undefined,
-      },
-    ];
-  });
-
-export const toggled = (picked: readonly string[], id: string) =>
-  picked.includes(id) ? picked.filter((other) => other !== id) : [...picked, id];
-
-export function ChoiceBody({ request, respond }: BodyProps) {
-  const [selected, setSelected] = useState<readonly string[]>([]);
-  const { send, busy } = useSending(respond);
+export function ChoiceBody({ request, reply }: BodyProps) {
+  const [selected, setSelected] = useCardState<readonly string[]>('selected', []);
   return (
     <>
-      {readOptions(request.options).map(({ label, description }, index) => (
-        <ChoiceRow
-          // biome-ignore lint/suspicious/noArrayIndexKey: two options may read alike
-          key={index}
-          {...{ label, description }}
-          picked={selected.includes(label)}
-          disabled={busy}
-          onClick={() => setSelected(toggled(selected, label))}
-        />
-      ))}
-      <div className="flex justify-end">
+      <div className="grid gap-1.5">
+        {choicesOf(request.options).map(({ at, label, description }) => (
+          <Choice
+            key={at}
+            {...{ label, description }}
+            checked={selected.includes(label)}
+            disabled={reply.pressed !== null}
+            onChange={() => setSelected(toggled(selected, label))}
+          />
+        ))}
+      </div>
+      <GenUIActions>
         <AnswerButton
+          {...{ reply, answer: { selected }, name: 'confirm' }}
           icon={<Check />}
-          disabled={busy || selected.length === 0}
-          loading={busy}
-          onClick={() => send({ selected })}
+          disabled={selected.length === 0}
         >
           Confirm
         </AnswerButton>
-      </div>
+      </GenUIActions>
     </>
   );
 }
 
-export function FileUploadBody({ respond }: BodyProps) {
+export function FileUploadBody({ reply }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const [uploading, setUploading] = useState(false);
-  const [uploaded, setUploaded] = useState<string | null>(null);
+  const [failed, setFailed] = useState(false);
+  const [stored, setStored] = useCardState<{ file_url: string; file_name: string } | null>('stored', null);
 
   const upload = async (file: File | undefined) => {
     if (!file) return;
     setUploading(true);
+    setFailed(false);
     try {
       const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
       const names = { file_name: file.name, file_type: file.type };
       const { url } = await uploadFile({ file: content, ...names, prefix: 'ai-requests' });
-      if (url) {
-        setUploaded(file.name);
-        await respond({ file_url: url, file_name: file.name });
-      }
+      if (!url) throw new Error('The store gave it no address.');
+      const answer = { file_url: url, file_name: file.name };
+      setStored(answer);
+      void reply.send(answer, 'file');
     } catch (error) {
       console.error('Failed to upload file:', file.name, error);
+      setFailed(true);
     }
     setUploading(false);
   };
-  if (uploaded) {
+  if (stored) {
     return (
-      <p className="flex items-center gap-2 text-success">
-        <CircleCheck aria-hidden="true" className="size-4" />
-        Uploaded: {uploaded}
-      </p>
+      <div className="flex items-center gap-2">
+        <CircleCheck aria-hidden="true" className="size-4 shrink-0 text-success" />
+        <span className="min-w-0 break-words">Uploaded: {stored.file_name}</span>
+        {reply.pressed === null ? (
+          <AnswerButton {...{ reply, answer: stored, name: 'file' }} variant="outline">
+            Send again
+          </AnswerButton>
+        ) : null}
+      </div>
     );
   }
   return (
@@ -173,30 +164,28 @@ export function FileUploadBody({ respond }: BodyProps) {
           </>
         )}
       </Button>
+      {failed ? <ErrorNote reason="The file couldn’t be uploaded. Choose it again." /> : null}
     </>
   );
 }
 
-export function ConfirmationBody({ request, respond }: BodyProps) {
-  const { send, busy } = useSending(respond);
+export function ConfirmationBody({ request, reply }: BodyProps) {
   const context = request.metadata?.context;
   return (
     <>
       {typeof context === 'string' ? <Note tone="plain">{context}</Note> : null}
-      <div className="flex gap-2">
-        <AnswerButton
-          look="success"
-          icon={<Check />}
-          disabled={busy}
-          loading={busy}
-          onClick={() => send({ confirmed: true })}
-        >
+      <GenUIActions>
+        <AnswerButton {...{ reply, answer: { confirmed: true }, name: 'yes' }} icon={<Check />}>
           Confirm
         </AnswerButton>
-        <AnswerButton look="neutral" icon={<X />} disabled={busy} onClick={() => send({ confirmed: false })}>
+        <AnswerButton
+          {...{ reply, answer: { confirmed: false }, name: 'no' }}
+          icon={<X />}
+          variant="secondary"
+        >
           Cancel
         </AnswerButton>
-      </div>
+      </GenUIActions>
     </>
   );
 }

@@ -1,50 +1,65 @@
 'use client';
 
-import { ChevronDown, Eye, TriangleAlert } from 'lucide-react';
-import { useState } from 'react';
+import { ChevronDown, ExternalLink, Eye, TriangleAlert } from 'lucide-react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { Button, cn, Mono } from '@/src/components/kit';
-import type { ContentPreview, RichOptions } from '@/src/components/tasks/ai-requests/request-types';
-import { ActionBar, ChoiceRow, LinkButton, Note, type Respond } from './body-parts';
-import { toggled } from './plain-bodies';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, Mono } from '@/src/components/kit';
+import type { Reply } from '@/src/components/tasks/ai-requests/reply';
+import type { RichOptions } from '@/src/components/tasks/ai-requests/request-options.pure';
+import { CardPicture, CardTable, Pairs, useCardState } from '@/src/components/tasks/genui/card-kit';
+import { ActionBar, Choice, Note, toggled } from './body-parts';
 
 export interface RichBodyProps {
   options: RichOptions;
-  respond: Respond;
+  reply: Reply;
 }
 
-export const AuthBody = ({ options, respond }: RichBodyProps) => (
+/** The top of a picture. */
+export const STRIP = 'h-24 w-full border object-cover object-top';
+
+export const AuthBody = ({ options, reply }: RichBodyProps) => (
   <>
-    <div className="empty:hidden">
-      <LinkButton options={options} />
-    </div>
-    <ActionBar options={options} respond={respond} />
+    {options.open_url ? (
+      <Button size="sm" variant="outline" onClick={() => openExternalUrl(options.open_url)}>
+        <ExternalLink aria-hidden="true" />
+        {options.open_url_label || 'Open link'}
+      </Button>
+    ) : null}
+    <ActionBar options={options} reply={reply} />
   </>
 );
 
-export function DecisionBody({ options, respond }: RichBodyProps) {
-  const [selected, setSelected] = useState<readonly string[]>([]);
+export function DecisionBody({ options, reply }: RichBodyProps) {
+  const [selected, setSelected] = useCardState<readonly string[]>('selected', []);
   const pick = (id: string) =>
     setSelected(options.allow_multiple ? toggled(selected, id) : selected.includes(id) ? [] : [id]);
   return (
     <>
-      {options.choices?.map(({ id, label, description, preview }) => (
-        <ChoiceRow
-          key={id}
-          {...{ label, description }}
-          picture={
-            preview?.thumbnail_url ? { src: preview.thumbnail_url, alt: preview.alt ?? label } : undefined
-          }
-          picked={selected.includes(id)}
-          onClick={() => pick(id)}
-        />
-      ))}
-      <ActionBar options={options} respond={respond} more={{ selected }} />
+      <div className="grid gap-1.5">
+        {options.choices.map(({ at, id, label, description, preview }) => (
+          <Choice
+            key={at}
+            {...{ label, description }}
+            checked={selected.includes(id)}
+            disabled={reply.pressed !== null}
+            onChange={() => pick(id)}
+          >
+            {preview.thumbnail_url ? (
+              <CardPicture
+                url={preview.thumbnail_url}
+                alt={preview.alt || label}
+                className="size-10 shrink-0 object-cover"
+              />
+            ) : null}
+          </Choice>
+        ))}
+      </div>
+      <ActionBar options={options} reply={reply} more={{ selected }} />
     </>
   );
 }
 
-export function VerificationBody({ options, respond }: RichBodyProps) {
+export function VerificationBody({ options, reply }: RichBodyProps) {
   const { warning, destination, content_preview: preview } = options;
   return (
     <>
@@ -53,8 +68,8 @@ export function VerificationBody({ options, respond }: RichBodyProps) {
           tone={warning.level === 'destructive' ? 'danger' : 'caution'}
           className="flex items-start gap-2"
         >
-          <TriangleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-warning" />
-          {warning.message}
+          <TriangleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-warning" />
+          <span className="min-w-0">{warning.message}</span>
         </Note>
       ) : null}
       {destination ? (
@@ -63,45 +78,44 @@ export function VerificationBody({ options, respond }: RichBodyProps) {
           {destination.audience ? <span className="text-faint"> ({destination.audience})</span> : null}
         </p>
       ) : null}
-      {preview?.type === 'table' ? <TablePreview preview={preview} /> : null}
-      {preview?.type === 'rich_text' ? <TextPreview preview={preview} /> : null}
-      <ActionBar options={options} respond={respond} />
+      {preview.type === 'table' ? <TablePreview preview={preview} /> : null}
+      {preview.type === 'rich_text' ? <TextPreview preview={preview} /> : null}
+      <ActionBar options={options} reply={reply} />
     </>
   );
 }
 
-function TablePreview({ preview }: { preview: Extract<ContentPreview, { type: 'table' }> }) {
-  const [open, setOpen] = useState(false);
-  const { columns = [], rows = [], truncated, shown_items: shown, expand_label: label, summary } = preview;
-  const closed = truncated === true && !open;
+type Preview = RichOptions['content_preview'];
+
+function TablePreview({ preview }: { preview: Preview }) {
+  const [open, setOpen] = useCardState('table', false);
+  const { columns, rows, shown_items: shown, expand_label: label, summary } = preview;
+  const closed = preview.truncated && !open;
   return (
     <div className="space-y-1.5">
-      <div className="overflow-x-auto rounded-md border">
-        <table className="w-full text-left text-xs">
-          <thead>
-            <tr className="border-b bg-muted text-faint uppercase">
-              {columns.map((column) => (
-                <th key={column} className="px-2.5 py-1.5 font-medium">
-                  {column}
-                </th>
+      <CardTable>
+        <thead>
+          <tr>
+            {columns.map((column, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two columns may have one name
+              <th key={index} scope="col" className="uppercase">
+                {column}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {(closed && shown ? rows.slice(0, shown) : rows).map((row, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no name, and never change
+            <tr key={index}>
+              {row.map((cell, place) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the row
+                <td key={place}>{cell}</td>
               ))}
             </tr>
-          </thead>
-          <tbody className="divide-y">
-            {(closed && shown ? rows.slice(0, shown) : rows).map((row, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: rows have no name, and never change
-              <tr key={index}>
-                {row.map((cell, place) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the row
-                  <td key={place} className="px-2.5 py-1.5">
-                    {cell}
-                  </td>
-                ))}
-              </tr>
-            ))}
-          </tbody>
-        </table>
-      </div>
+          ))}
+        </tbody>
+      </CardTable>
       {closed && label ? (
         <Button variant="ghost" size="xs" onClick={() => setOpen(true)}>
           <ChevronDown aria-hidden="true" />
@@ -113,87 +127,47 @@ function TablePreview({ preview }: { preview: Extract<ContentPreview, { type: 't
   );
 }
 
-function TextPreview({ preview }: { preview: Extract<ContentPreview, { type: 'rich_text' }> }) {
-  const { format, body = '', attachments = [] } = preview;
-  return (
-    <Note tone="plain" className="space-y-2">
-      {format === 'markdown' ? (
-        <MarkdownView compact content={body} />
-      ) : (
-        <p className="whitespace-pre-wrap">{body}</p>
-      )}
-      {attachments
-        .filter(({ type }) => type === 'image')
-        .map(({ url, thumbnail_url: thumbnail }) => (
-          <Strip key={url} src={thumbnail ?? url} alt="Attachment" />
-        ))}
-    </Note>
-  );
-}
-
-/** The top of a picture. */
-export const Strip = ({ src, alt, className }: { src: string; alt: string; className?: string }) => (
-  // biome-ignore lint/performance/noImgElement: a picture of the request
-  <img
-    src={src}
-    alt={alt}
-    className={cn('h-24 w-full rounded-md border object-cover object-top', className)}
-  />
+const TextPreview = ({ preview: { format, body, attachments } }: { preview: Preview }) => (
+  <Note tone="plain" className="space-y-2">
+    {format === 'markdown' ? (
+      <MarkdownView compact content={body} />
+    ) : (
+      <p className="whitespace-pre-wrap">{body}</p>
+    )}
+    {attachments
+      .filter(({ type }) => type === 'image')
+      .map(({ at, url, thumbnail_url: thumbnail }) => (
+        <CardPicture key={at} url={thumbnail || url} alt="Attachment" className={STRIP} />
+      ))}
+  </Note>
 );
 
-export function SensitiveBody({ options, respond }: RichBodyProps) {
+export function SensitiveBody({ options, reply }: RichBodyProps) {
   const { what_to_do: instructions, task_summary: summary } = options;
   return (
     <>
       {instructions ? <Note tone="caution">{instructions}</Note> : null}
       {summary ? (
         <Note tone="plain">
-          {summary.label ? <p className="mb-1 text-faint text-xs uppercase">{summary.label}</p> : null}
-          {summary.details?.map(({ key, value }) => (
-            <p key={key} className="flex justify-between gap-4">
-              <span className="text-muted-foreground">{key}</span>
-              <span className="font-medium">{value}</span>
-            </p>
-          ))}
+          {summary.label ? <p className="text-faint text-xs uppercase">{summary.label}</p> : null}
+          <Pairs pairs={summary.details} />
         </Note>
       ) : null}
-      <AuthBody options={options} respond={respond} />
+      <AuthBody options={options} reply={reply} />
     </>
   );
 }
 
-export function ErrorBody({ options, respond }: RichBodyProps) {
-  const [open, setOpen] = useState(false);
+export function ErrorBody({ options, reply }: RichBodyProps) {
   const { screenshot, error_details: error, suggestion } = options;
   return (
     <>
-      {screenshot ? (
-        <div>
-          <button
-            type="button"
-            aria-expanded={open}
-            onClick={() => setOpen(!open)}
-            className="bm-focus group relative block w-full overflow-hidden rounded-md"
-          >
-            <Strip
-              src={open ? screenshot.url : (screenshot.thumbnail_url ?? screenshot.url)}
-              alt="Error screenshot"
-              className={open ? 'h-72' : undefined}
-            />
-            <span className="absolute inset-0 grid place-items-center bg-black/40 text-white opacity-0 transition-opacity group-hover:opacity-100">
-              <Eye aria-hidden="true" className="size-5" />
-            </span>
-          </button>
-          {screenshot.highlight?.description ? (
-            <p className="mt-1 text-faint text-xs">{screenshot.highlight.description}</p>
-          ) : null}
-        </div>
-      ) : null}
+      {screenshot ? <ErrorScreenshot screenshot={screenshot} /> : null}
       {error ? (
         <Note tone="danger" className="text-xs">
           {error.http_status ? (
             <p>
-              <Mono>{error.http_status}</Mono> {error.error_type ?? 'Error'}
+              <Mono>{error.http_status}</Mono> {error.error_type || 'Error'}
             </p>
           ) : null}
           {error.url ? <Mono className="block truncate">{error.url}</Mono> : null}
@@ -204,8 +178,41 @@ export function ErrorBody({ options, respond }: RichBodyProps) {
           ) : null}
         </Note>
       ) : null}
-      {suggestion ? <p>{suggestion}</p> : null}
-      <ActionBar options={options} respond={respond} />
+      {suggestion ? <p className="break-words">{suggestion}</p> : null}
+      <ActionBar options={options} reply={reply} />
     </>
+  );
+}
+
+function ErrorScreenshot({
+  screenshot: { url, thumbnail_url: thumbnail, highlight },
+}: {
+  screenshot: NonNullable<RichOptions['screenshot']>;
+}) {
+  const [open, setOpen] = useCardState('screenshot', false);
+  return (
+    <div>
+      <CardPicture
+        url={open ? url : thumbnail || url}
+        alt="Error screenshot"
+        className={open ? 'h-72 w-full border' : STRIP}
+        frame={(picture) => (
+          <button
+            type="button"
+            aria-expanded={open}
+            onClick={() => setOpen(!open)}
+            className="bm-focus group relative block w-full overflow-hidden rounded-md"
+          >
+            {picture}
+            <span className="absolute inset-0 grid place-items-center bg-black/40 text-white opacity-0 transition-opacity group-hover:opacity-100">
+              <Eye aria-hidden="true" className="size-5" />
+            </span>
+          </button>
+        )}
+      />
+      {highlight.description ? (
+        <p className="mt-1 break-words text-faint text-xs">{highlight.description}</p>
+      ) : null}
+    </div>
   );
 }
