@@ -71,7 +71,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
       <h3 className="flex items-center gap-1.5 font-medium">
         <Link2 aria-hidden="true" className="size-4 text-muted-foreground" />
         Brimlet address
-        <PublishStateBadge status={newest?.status} />
+        {hostname && typed === null ? <PublishStateBadge status={newest?.status} /> : null}
       </h3>
       <form
         className="mt-2 flex max-w-xl gap-2"

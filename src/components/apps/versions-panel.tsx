@@ -52,7 +52,7 @@ export function VersionsPanel({
             <VersionEntry
               key={`${version.ref} ${version.createdAt}`}
               version={version}
-              build={version.deployed ? undefined : previewOf(version, builds)}
+              build={previewOf(version, builds)}
               live={live}
               returning={returning}
               onMakeLive={makeLive}
@@ -88,7 +88,7 @@ function VersionEntry({
   onMakeLive,
 }: {
   version: VersionRow;
-  /** What of it can be made live. */
+  /** Its build on the test site. */
   build?: DeploymentRow;
   live?: DeploymentRow;
   returning: string | null;
@@ -101,7 +101,7 @@ function VersionEntry({
       <GitCommitHorizontal aria-hidden="true" className="size-4 shrink-0 text-faint" />
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2">
-          <span className="truncate">{versionTitle(version)}</span>
+          <span className="truncate">{versionTitle(version, build)}</span>
           {deployed ? (
             <StatusPill
               tone="success"
@@ -120,7 +120,7 @@ function VersionEntry({
           {createdAt ? ` · ${ageLabel(createdAt)}` : null}
         </p>
       </div>
-      {build && live ? (
+      {build && live && !deployed ? (
         returning === build.id ? (
           <Spinner label="Waiting for your approval…" />
         ) : (

@@ -26,10 +26,11 @@ export const previewOf = ({ ref, url }: VersionRow, deployments: readonly Deploy
 /** What the app itself writes when it saves a version to publish it. */
 const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
 
-/** What a version is called: what was written when it was saved, if anybody did. */
-export function versionTitle({ message = '' }: VersionRow): string {
+/** What a version is called: what was written when it was saved, else its number, if it was ever published. */
+export function versionTitle({ message = '' }: VersionRow, build?: DeploymentRow): string {
   const words = message.trim();
-  return SAVED_TO_PUBLISH.test(words) ? 'Published version' : words || '(no message)';
+  if (!SAVED_TO_PUBLISH.test(words)) return words || '(no message)';
+  return build?.version ? `Version ${build.version}` : 'Saved, not published';
 }
 
 /** Commits by their first letters, other names whole. */

@@ -127,7 +127,7 @@ export function AppStudio({
             {...{ projectId, app, folder, code }}
             area={place.area}
             deployments={publishing.deployments}
-            quiet={talk.running || Boolean(publishing.state?.next)}
+            quiet={talk.running || place.area !== 'build' || Boolean(publishing.state?.next)}
           />
           {assistantOpen ? null : (
             <div className="pointer-events-none absolute inset-x-0 bottom-0 flex justify-center p-4">
@@ -143,7 +143,8 @@ export function AppStudio({
         </div>
         {place.panel === 'preview' ? null : (
           <StudioPanelArea
-            {...{ projectId, app }}
+            {...{ projectId, app, cwd }}
+            onRestored={onChange}
             area={areaOf(place.area)}
             panel={place.panel}
             onPanel={(panel) => onPlace({ ...place, panel })}

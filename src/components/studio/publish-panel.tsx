@@ -4,7 +4,7 @@ import { Hammer, Rocket, Upload } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { toStage } from '@/common/apps/deploy-status.pure';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
-import { ShipLadder } from '@/src/components/apps/ship-ladder';
+import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
 import { Button, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
 import type { PublishStep } from './publish-state.pure';
@@ -33,6 +33,7 @@ export function NextStep({
       size="md"
       className={short ? 'h-8' : undefined}
       icon={<Icon aria-hidden="true" className="size-4" />}
+      aria-label={short ? label : undefined}
       onClick={() => onStep(step)}
     >
       {short ? word : label}
@@ -63,41 +64,82 @@ export function PublishPanel({
   }
   return (
     <div className="flex flex-wrap gap-x-10 gap-y-4">
-      <div className="max-w-2xl grow basis-80 empty:hidden">
-        <ShipLadder ship={ship} addresses={{ preview: app.previewUrl, production: app.productionUrl }} />
-        {next ? (
-          <div className="mt-3">
-            <NextStep step={next} onStep={onStep} />
-          </div>
-        ) : null}
+      {stage ? (
+        <div className="min-w-0 grow basis-80 space-y-3">
+          {sending?.waitsUntil ? (
+            <div className="flex items-center gap-2">
+              <WaitingNote
+                until={sending.waitsUntil}
+                what={sending.environment === 'production' ? 'It goes live' : 'It is published'}
+              />
+              <Button size="xs" variant="ghost" onClick={forget}>
+                Cancel
+              </Button>
+            </div>
+          ) : (
+            <DeployStageBar stage={stage} />
+          )}
+          {moving && !sending?.waitsUntil ? (
+            <PanelCaption>
+              {(!build && progress?.phase && progress.message) || 'You can go on working meanwhile.'}
+            </PanelCaption>
+          ) : null}
+          {failure ? <ErrorNote className="whitespace-pre-wrap" reason={failure.reason} /> : null}
+          {failure && next ? (
+            <div className="flex gap-2">
+              <NextStep step={next} onStep={onStep} />
+              {next === 'repair' ? (
+                <Button variant="outline" onClick={() => onStep('publish')}>
+                  Publish again
+                </Button>
+              ) : null}
+            </div>
+          ) : null}
+          {shown ? <BuildLogPanel key={shown.id} logs={logs} stage={stage} /> : null}
+        </div>
+      ) : null}
+      <div className="max-w-2xl grow basis-80 space-y-3">
+        {ship?.state === 'unknown' ? (
+          <NotCompared
+            app={app}
+            isOnline={Boolean(publishing.deployments?.length)}
+            canPublish={Boolean(next)}
+          />
+        ) : (
+          <ShipLadder ship={ship} addresses={{ preview: app.previewUrl, production: app.productionUrl }} />
+        )}
+        {next && !failure ? <NextStep step={next} onStep={onStep} /> : null}
       </div>
-      <div className="min-w-0 grow basis-80 space-y-3 empty:hidden">
-        {sending?.waitsUntil ? (
-          <div className="flex items-center gap-2">
-            <WaitingNote
-              until={sending.waitsUntil}
-              what={sending.environment === 'production' ? 'It goes live' : 'It is published'}
-            />
-            <Button size="xs" variant="ghost" onClick={forget}>
-              Cancel
-            </Button>
-          </div>
-        ) : stage ? (
-          <DeployStageBar stage={stage} />
-        ) : null}
-        {moving && !sending?.waitsUntil ? (
-          <PanelCaption>
-            {(!build && progress?.phase && progress.message) || 'You can go on working meanwhile.'}
-          </PanelCaption>
-        ) : null}
-        {failure ? <ErrorNote className="whitespace-pre-wrap" reason={failure.reason} /> : null}
-        {next === 'repair' ? (
-          <Button size="sm" variant="outline" onClick={() => onStep('publish')}>
-            Publish again
-          </Button>
-        ) : null}
-        {shown ? <BuildLogPanel key={shown.id} logs={logs} stage={stage} /> : null}
-      </div>
+    </div>
+  );
+}
+
+/** In place of the steps from here to the customers, where nobody can tell how far they were taken. */
+function NotCompared({
+  app: { name, previewUrl, productionUrl },
+  isOnline,
+  canPublish,
+}: {
+  app: AppRecord;
+  isOnline: boolean;
+  canPublish: boolean;
+}) {
+  if (!isOnline) {
+    return (
+      <p className="max-w-prose text-muted-foreground">
+        {canPublish
+          ? `${name} isn’t online yet. See it on the test site first, then make it live for your customers.`
+          : `Once ${name} has code, you publish it here.`}
+      </p>
+    );
+  }
+  return (
+    <div className="space-y-1">
+      <p className="max-w-prose text-muted-foreground">
+        {name} was published from another computer, so what lies here can’t be compared with it.
+      </p>
+      {previewUrl ? <AddressLink url={previewUrl} /> : null}
+      {productionUrl ? <AddressLink url={productionUrl} /> : null}
     </div>
   );
 }

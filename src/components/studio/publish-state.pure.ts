@@ -45,20 +45,24 @@ export function readPublishState({ app, hasCode, ship, deployments, sending }: F
     // One that was replaced or called off says nothing of how the app stands.
     deployments?.find((row) => row.environment === environment && toStage(row.status) !== 'cancelled');
   const [preview, production] = [newest('preview'), newest('production')];
+  // The app's own record is a little older.
+  const isLive = deployments?.some((row) => row.environment === 'production' && isReadyStatus(row.status));
+  const status = isLive ? 'live' : app.status;
   const build = [production, preview].find((row) => row && !isFinalStatus(row.status)) ?? null;
   const moving = sending && !sending.error ? sending.environment : (build?.environment ?? null);
   const failure = moving ? null : failureOf(sending, preview, production);
   const next = moving ? null : nextStep({ hasCode, ship, preview, production, failure });
 
+  const rest = { moving, build, failure, next };
   if (moving) {
-    const label = moving === 'production' ? 'Going live…' : 'Publishing…';
-    return { dot: 'working', label, moving, build, failure, next };
+    return { dot: 'working', label: moving === 'production' ? 'Going live…' : 'Publishing…', ...rest };
   }
+  if (failure && status === 'error') return { dot: 'failed', label: 'Publishing failed', ...rest };
   return {
-    dot: DOT[app.status] ?? 'idle',
-    label: statusBadge(app.status).label,
-    detail: detailOf(app.status, ship, failure),
-    ...{ moving, build, failure, next },
+    dot: DOT[status] ?? 'idle',
+    label: statusBadge(status).label,
+    detail: detailOf(status, ship, failure),
+    ...rest,
   };
 }
 
@@ -85,25 +89,23 @@ function nextStep({
   production?: DeploymentRow;
   failure: PublishFailure | null;
 }): PublishStep | null {
+  if (!ship) return null;
   const isBroken = failure?.deployment && failure.environment === 'preview';
   if (isBroken && hasCode && !hasChangedSince(ship, failure.deployment)) return 'repair';
   const canRelease =
     isReadyStatus(preview?.status) && String(preview?.version) !== String(production?.version);
-  if (ship?.state === 'not_previewed') return hasCode ? 'publish' : null;
-  if (ship?.state === 'not_published') return 'release';
+  if (ship.state === 'not_previewed') return hasCode ? 'publish' : null;
+  if (ship.state === 'not_published') return 'release';
   if (canRelease || (failure?.environment === 'production' && preview)) return 'release';
   // What can't be compared can still be sent.
-  return ship?.state === 'unknown' && hasCode && !preview ? 'publish' : null;
+  return ship.state === 'unknown' && hasCode && !preview ? 'publish' : null;
 }
 
 /** The code that failed to build isn't what lies in the folder now. */
-function hasChangedSince(ship: ShipStatus | null, failed?: DeploymentRow): boolean {
+function hasChangedSince(ship: ShipStatus, failed?: DeploymentRow): boolean {
   const record = ship?.published.preview;
   return (
-    !ship ||
-    ship.local.dirty === true ||
-    record?.deploymentId !== failed?.id ||
-    record?.localRef !== ship.local.head
+    ship.local.dirty === true || record?.deploymentId !== failed?.id || record?.localRef !== ship.local.head
   );
 }
 

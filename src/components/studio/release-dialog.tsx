@@ -123,7 +123,7 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
           {pendingVersion ? (
             <>
               <Mono className="shrink-0 text-muted-foreground">{shortRef(pendingVersion.ref)}</Mono>
-              <span className="truncate">{versionTitle(pendingVersion)}</span>
+              <span className="truncate">{versionTitle(pendingVersion, review.preview)}</span>
             </>
           ) : (
             'Latest build'
@@ -148,7 +148,7 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
         </Fact>
         <Fact label="Database changes">Not reported</Fact>
         <Fact label="Currently live">
-          {lastProduction ? timeAgo(lastProduction.created_at) : 'Nothing released yet'}
+          {lastProduction ? `Released ${timeAgo(lastProduction.created_at)}` : 'Nothing released yet'}
         </Fact>
         {previousProduction ? (
           <Fact label="Previous release">

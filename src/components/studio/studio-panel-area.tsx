@@ -3,6 +3,7 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
+import { EarlierStates } from '@/src/components/apps/earlier-states';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { SegmentedTabs } from '@/src/components/kit';
@@ -16,6 +17,8 @@ export function StudioPanelArea({
   panel,
   onPanel,
   publish,
+  cwd,
+  onRestored,
 }: {
   projectId: string;
   app: AppRecord;
@@ -24,6 +27,10 @@ export function StudioPanelArea({
   onPanel: (panel: PanelId) => void;
   /** What the panel about publishing shows. */
   publish: ReactNode;
+  /** Where the app's code lies on this computer. */
+  cwd: string | null;
+  /** It is another one now. */
+  onRestored: () => void;
 }) {
   const frame = useRef<HTMLElement>(null);
   // Whatever was pressed to come here may be gone; the keyboard goes on from here.
@@ -37,7 +44,7 @@ export function StudioPanelArea({
       ref={frame}
       tabIndex={-1}
       aria-label={label}
-      className="flex h-2/5 min-h-56 flex-col border-t bg-background outline-none"
+      className="flex h-2/5 min-h-72 flex-col border-t bg-background outline-none"
     >
       {area.panels.length > 1 ? (
         <div className="shrink-0 px-4 pt-3">
@@ -52,7 +59,12 @@ export function StudioPanelArea({
       ) : null}
       <div className="min-h-0 flex-1 overflow-y-auto p-4">
         {panel === 'deploy' ? publish : null}
-        {panel === 'versions' ? <VersionsPanel projectId={projectId} appId={app.id} /> : null}
+        {panel === 'versions' ? (
+          <>
+            <VersionsPanel projectId={projectId} appId={app.id} />
+            {cwd ? <EarlierStates cwd={cwd} onRestored={onRestored} /> : null}
+          </>
+        ) : null}
         {panel === 'domains' ? <DomainsPanel projectId={projectId} appId={app.id} /> : null}
         {panel === 'logs' ? <AppLogs projectId={projectId} appId={app.id} /> : null}
       </div>

@@ -53,7 +53,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   const app = apps.find(({ id }) => id === webAppId) ?? apps[0] ?? null;
   const { folder } = useAppFolder(projectId, app?.id ?? null);
 
-  const publishing = useAppPublishing(projectId, app, folder);
+  const publishing = useAppPublishing(projectId, app, folder, reload);
   const { state } = publishing;
   const onStep = (step: PublishStep) => {
     if (step === 'release') return publishing.review();

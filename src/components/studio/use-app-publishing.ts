@@ -1,19 +1,31 @@
 'use client';
 
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
+import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { track } from '@/src/components/common/analytics';
 import { usePublishing } from '@/src/quarn-client/use-publishing';
 import { type PublishState, readPublishState } from './publish-state.pure';
 
 /** An app's way online as its page shows it, with the review that stands before the last step. */
-export function useAppPublishing(projectId: string, app: AppRecord | null, folder: AppFolder | null) {
+export function useAppPublishing(
+  projectId: string,
+  app: AppRecord | null,
+  folder: AppFolder | null,
+  onOnline: () => void,
+) {
   const [releasing, setReleasing] = useState(false);
   const hasCode = folder?.has_source === true;
   // Some kinds of apps have no place online.
   const webAppId = app && app.deployable !== false ? app.id : null;
   const online = usePublishing(projectId, webAppId, hasCode ? (folder.local_path ?? null) : null);
+  // The app gets its addresses with what is built, also from another computer.
+  const ready = online.deployments?.find(({ status }) => isReadyStatus(status))?.id;
+  useEffect(() => {
+    if (ready) onOnline();
+  }, [ready, onOnline]);
+
   const state: PublishState | null = app && readPublishState({ app, hasCode, ...online });
   const review = () => {
     track('release_review_opened', {

@@ -100,6 +100,8 @@ export function useReleaseReview({
   }, [buildId, progress, settle]);
 
   return {
+    /** The build that goes live. */
+    preview,
     pendingVersion: saved[pending],
     /** Absent when nothing of the list is live. */
     unreleasedCount: live < 0 ? undefined : Math.max(0, live - pending),

@@ -1,0 +1,67 @@
+'use client';
+
+import { RotateCcw } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { ageLabel } from '@/common/text/relative-time.pure';
+import { Button, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+interface RestorePoint {
+  ref: string;
+  at: string;
+  /** What was asked for next. */
+  label: string;
+}
+
+const LOOK_MS = 15_000;
+
+/** How the app's folder was before each change that was asked for, to go back to. */
+export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {
+  const call = useQuarnAction();
+  const { data, reload } = useQuarnFetch<{ points: RestorePoint[] }>('/undo', {
+    query: { cwd },
+    refreshMs: LOOK_MS,
+  });
+  const [returning, setReturning] = useState<string | null>(null);
+  if (!data?.points.length) return null;
+
+  const goTo = async (ref: string) => {
+    setReturning(ref);
+    const reply = await call<{ savedAs: string; filesChanged?: number }>({
+      path: '/undo',
+      method: 'POST',
+      body: { cwd, ref },
+    });
+    setReturning(null);
+    reload();
+    onRestored();
+    if (!reply.ok) return toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
+    const { savedAs, filesChanged = 0 } = reply.data;
+    if (filesChanged === 0) return toast.info('The app is like that already.');
+    toast.success('The app is as it was before.', {
+      action: { label: 'Take it back', onClick: () => void goTo(savedAs) },
+    });
+  };
+  return (
+    <section className="mt-6">
+      <h3 className="font-medium">
+        On this computer
+        <span className="font-normal text-faint"> — as it was before each change</span>
+      </h3>
+      <ol className="mt-2 divide-y">
+        {data.points.map(({ ref, at, label }) => (
+          <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
+            <p className="min-w-0 flex-1 truncate" title={label}>
+              Before “{label}”<span className="text-faint"> · {ageLabel(at)}</span>
+            </p>
+            <Button size="xs" variant="outline" disabled={returning !== null} onClick={() => void goTo(ref)}>
+              {returning === ref ? <Spinner /> : <RotateCcw aria-hidden="true" />}
+              Go back
+            </Button>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}
