@@ -1,3 +1,4 @@
+import { messageOf } from '@/common/text/error-message.pure';
 import { version } from '@/package.json';
 import { findCommand, readInput } from './arguments';
 import { connect, readSession } from './client';
@@ -88,7 +89,4 @@ function unknownCommand(args: readonly string[]): Refusal {
 }
 
 const unexpected = (error: unknown) =>
-  new Refusal(
-    'internal',
-    `The brimlet tool failed: ${error instanceof Error ? error.message : String(error)}`,
-  );
+  new Refusal('internal', `The brimlet tool failed: ${messageOf(error)}`);

@@ -1,10 +1,10 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { Done } from '@/common/channels/files';
+import { messageOf } from '@/common/text/error-message.pure';
 import { appsRoot } from '@/system/home-paths';
 import { resolveInside } from '@/system/safe-path';
 import { askOwner } from './ask-owner';
-import { messageOf } from './done';
 import { pathMemory } from './path-memory';
 import { isGrantedForRead } from './read-grants';
 

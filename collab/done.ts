@@ -1,4 +1,5 @@
 import type { Done } from '@/common/channels/files';
+import { messageOf } from '@/common/text/error-message.pure';
 
 /** Turns a failure into an answer, for pages that show its words. */
 export async function done(work: () => unknown): Promise<Done> {
@@ -9,5 +10,3 @@ export async function done(work: () => unknown): Promise<Done> {
     return { success: false, error: messageOf(error) };
   }
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

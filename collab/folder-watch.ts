@@ -1,9 +1,9 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { sep } from 'node:path';
 import type { Done } from '@/common/channels/files';
+import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { validatePath } from './access-roots';
-import { messageOf } from './done';
 import { HEAVY_DIRS } from './folder-listing';
 
 const QUIET_MS = 300;

@@ -1,4 +1,5 @@
 import type { UpdateState } from '@/common/channels/shell';
+import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { app } from './desktop';
 
@@ -104,8 +105,4 @@ function installed(): UpdateFacility {
 /** Only an installed app has a release feed; the package can't even be loaded elsewhere. */
 async function loadFacility(): Promise<UpdateFacility | undefined> {
   return app.isPackaged ? (await import('electron-updater')).default.autoUpdater : undefined;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

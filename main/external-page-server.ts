@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
+import { messageOf } from '@/common/text/error-message.pure';
 
 /** Set to "1", it says that the developer runs the page server as a process of its own. */
 const EXTERNAL_SERVER_ENV = 'BRIMLET_EXTERNAL_PAGE_SERVER';
@@ -26,7 +27,7 @@ export function enforceExternalPageServer(development: boolean): ExternalPageSer
   try {
     path = require.resolve(START_SERVER);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     console.error(
       `[Brimlet] The in-process page server could not be blocked: ${START_SERVER} did not resolve from ${process.cwd()}: ${reason}`,
     );

@@ -4,6 +4,7 @@ import { rememberChosenFolder } from '@/collab/access-roots';
 import { describeAttachment } from '@/collab/attachments';
 import { grantFileForRead } from '@/collab/read-grants';
 import type { ClassifiedPath, PickedImage, PickedPath } from '@/common/channels/shell';
+import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import type { OpenDialogOptions } from './desktop';
 import { BrowserWindow, dialog } from './desktop';
@@ -102,6 +103,6 @@ async function askAboutRequest(title: string, message: string) {
     return { action: 'open' as const };
   } catch (error) {
     console.error('AI request dialog error:', error);
-    return { error: error instanceof Error ? error.message : String(error) };
+    return { error: messageOf(error) };
   }
 }

@@ -1,14 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { done } from '@/collab/done';
 import type { MediaType } from '@/common/channels/shell';
+import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { runProcess } from '@/system/run-process';
 import { app, BrowserWindow, clipboard, nativeTheme, shell, systemPreferences } from './desktop';
 import { createNotificationWindow, playFloatingNotificationTick } from './notification-window';
 import { isExternalAddress } from './window-open.pure';
-
-type Done = { success: true } | { success: false; error: string };
 
 /** What pages get of the desktop beyond its pickers. No expected failure rejects a call. */
 export function registerNativeServiceChannels(localhostUrl: string): void {
@@ -45,15 +45,6 @@ export function registerNativeServiceChannels(localhostUrl: string): void {
   });
   handle('request-media-access', (_page, type) => requestMediaAccess(type));
   handle('get-media-access-status', (_page, type) => mediaAccessStatus(type));
-}
-
-async function done(work: () => unknown): Promise<Done> {
-  try {
-    await work();
-    return { success: true };
-  } catch (error) {
-    return { success: false, error: messageOf(error) };
-  }
 }
 
 async function openExternal(url: unknown): Promise<void> {
@@ -140,8 +131,4 @@ function mediaAccessStatus(type: MediaType) {
 /** Linux has no such permission. */
 function readMediaStatus(type: MediaType): string {
   return process.platform === 'linux' ? 'granted' : systemPreferences.getMediaAccessStatus(type);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -63,6 +63,17 @@ export function startProcess(
   );
 }
 
+/** What is known of a program before it ran. */
+export const NOT_RUN: Readonly<RunResult> = {
+  ok: false,
+  code: null,
+  signal: null,
+  stdout: '',
+  stderr: '',
+  timedOut: false,
+  truncated: false,
+};
+
 /** Runs a program to its end and answers what it printed. Never rejects. */
 export function runProcess(
   command: string,
@@ -71,15 +82,7 @@ export function runProcess(
 ): Promise<RunResult> {
   const { input, timeoutMs, maxChars = 10_000_000, keep = 'head', signal, onOutput, ...start } = options;
   return new Promise((done) => {
-    const result: RunResult = {
-      ok: false,
-      code: null,
-      signal: null,
-      stdout: '',
-      stderr: '',
-      timedOut: false,
-      truncated: false,
-    };
+    const result = { ...NOT_RUN };
     let child: ChildProcessWithoutNullStreams;
     try {
       child = startProcess(command, args, start);

@@ -1,6 +1,6 @@
 import type { BrowserTabInfo } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
-import { messageOf } from './params.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { runCliJson } from './platform/cli-runner';
 import { powershell } from './platform/powershell';
 

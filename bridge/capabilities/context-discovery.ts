@@ -1,12 +1,13 @@
 import { resolve } from 'node:path';
 import type { BrowserTabInfo } from '@/common/channels/desktop';
 import { contextBlock, tagsToMetadata } from '@/common/mentions/context-block.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { isInside } from '@/system/safe-path';
 import { listDirectoryFiles, OUTSIDE_WORKSPACE, workspaceProjectFolder } from '@/workspace/agent-files';
 import { listLocalSkills, listSubAgentLocalSkills } from '@/workspace/skills';
 import { listSubAgents } from '@/workspace/sub-agents';
 import { listBrowserTabs } from './browser-tabs';
-import { messageOf, textOr } from './params.pure';
+import { textOr } from './params.pure';
 import { isPeekabooAvailable, peekabooListApps } from './platform/macos-desktop';
 import type { CapabilityModule } from './types';
 

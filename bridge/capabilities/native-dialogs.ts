@@ -1,8 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { messageOf } from '@/common/text/error-message.pure';
 import { resolveKeys } from './key-names.pure';
-import { messageOf, requiredText } from './params.pure';
+import { requiredText } from './params.pure';
 import { cliOutput } from './platform/cli-runner';
 import { act } from './platform/desktop-automation';
 import { readClipboardText, writeClipboardText } from './platform/desktop-services';

@@ -12,8 +12,6 @@ export function textOr<D extends string | undefined>(value: unknown, fallback: D
   return value === undefined || value === null ? fallback : String(value);
 }
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 /** A number, also one that is written as text. A click at no place at all would hit whatever is there. */
 export function requiredNumber(params: CapabilityParams, name: string): number {
   const value = numberIn(params[name]);

@@ -1,5 +1,6 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import { messageOf, textOr } from './params.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { textOr } from './params.pure';
 import { cliOutput, runCli } from './platform/cli-runner';
 import { openPath, openUrl } from './platform/desktop-services';
 import type { CapabilityModule } from './types';

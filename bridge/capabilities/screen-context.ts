@@ -1,6 +1,6 @@
 import type { ScreenContext } from '@/common/channels/desktop';
+import { messageOf } from '@/common/text/error-message.pure';
 import { ttlCache } from '@/system/ttl-cache';
-import { messageOf } from './params.pure';
 import { windowSystem } from './platform/desktop-automation';
 import type { Area } from './platform/desktop-types';
 import { captureArea, displaysInOrder } from './platform/display-shots';

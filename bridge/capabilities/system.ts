@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import * as os from 'node:os';
+import { messageOf } from '@/common/text/error-message.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
-import { messageOf, textOr } from './params.pure';
+import { textOr } from './params.pure';
 import { cliOutput, runCli } from './platform/cli-runner';
 import { powershell } from './platform/powershell';
 import { processLines } from './process-manager';

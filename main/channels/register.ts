@@ -1,5 +1,6 @@
 import type { PagePushes, PushChannel } from '@/common/channels';
 import type { ChannelReply } from '@/common/channels/reply';
+import { messageOf } from '@/common/text/error-message.pure';
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from '@/main/desktop';
 import type { PageAnswer, PageChannels } from '@/system/page-channels';
 
@@ -49,6 +50,6 @@ async function reply(
   try {
     return { value: await answer({ pageId: event.sender.id, url }, ...(args as never)) };
   } catch (error) {
-    return { failure: error instanceof Error ? error.message : String(error) };
+    return { failure: messageOf(error) };
   }
 }

@@ -5,6 +5,7 @@ import {
   requestAllPermissions,
   requestScreenAccess,
 } from '@/bridge/capabilities/platform/system-permissions';
+import { messageOf } from '@/common/text/error-message.pure';
 import { desktopCapturer } from '@/main/desktop';
 import { pageChannels } from '@/system/page-channels';
 
@@ -55,7 +56,7 @@ async function attempt<T extends object, F extends object>(
   try {
     return { success: true, ...(await work()) };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     console.error('[PERMISSIONS]', message);
     return { success: false, error: message, ...failed };
   }

@@ -1,18 +1,8 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import { type RunOptions, type RunResult, runProcess, startProcess } from '@/system/run-process';
+import { NOT_RUN, type RunOptions, type RunResult, runProcess, startProcess } from '@/system/run-process';
 import { execTargetFor } from './exec-target.pure';
 
 export type ToolRunOptions = Omit<RunOptions, 'windowsVerbatimArguments'>;
-
-const NOT_STARTED: RunResult = {
-  ok: false,
-  code: null,
-  signal: null,
-  stdout: '',
-  stderr: '',
-  timedOut: false,
-  truncated: false,
-};
 
 /** Runs an outside tool by its bare name to its end, on every platform. Never rejects. */
 export function runAgentTool(
@@ -21,7 +11,7 @@ export function runAgentTool(
   options: ToolRunOptions = {},
 ): Promise<RunResult> {
   const { command, args: actual, start, problem } = prepare(name, args, options.env);
-  if (problem) return Promise.resolve({ ...NOT_STARTED, stderr: problem, error: new Error(problem) });
+  if (problem) return Promise.resolve({ ...NOT_RUN, stderr: problem, error: new Error(problem) });
   return runProcess(command, actual, { ...options, ...start });
 }
 

@@ -1,6 +1,7 @@
 import type { ConnectResult } from '@/common/agents/detection';
 import type { CaptureRect, CaptureReply, DaemonDiagnostics } from '@/common/channels/quarn';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { messageOf } from '@/common/text/error-message.pure';
 import { BrowserWindow } from '@/main/desktop';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
@@ -101,8 +102,6 @@ const notConnected = (message: string): ApiFetchResult => ({
   status: 0,
   error: { code: 'not_connected', message },
 });
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Gives an agent the `brimlet` tool, its teaching, the way to the daemon, and the team it leads. */
 async function connect(

@@ -1,4 +1,5 @@
 import type { CliEnsureResult } from '@/common/channels/quarn';
+import { messageOf } from '@/common/text/error-message.pure';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { resolveBundle } from '@/quarn/cli/cli-bundle';
 import { installCli } from '@/quarn/cli/cli-installer';
@@ -43,7 +44,7 @@ export async function ensureCliInstalled({
     }
     return { installed, firstInstall, ...(version && { version }), binPath };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     console.warn('[Brimlet Code] CLI install/refresh failed:', message);
     return { installed: false, firstInstall: false, error: message };
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '@/common/text/error-message.pure';
 import { startCloud } from './index';
 
 /**
@@ -20,6 +21,6 @@ try {
   process.once('SIGINT', stop);
   process.once('SIGTERM', stop);
 } catch (error) {
-  console.error(error instanceof Error ? error.message : String(error));
+  console.error(messageOf(error));
   process.exitCode = 1;
 }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Point, Rectangle } from 'electron';
+import { messageOf } from '@/common/text/error-message.pure';
 import { app } from './app';
 import { type DialogAnswer, dialogControl } from './dialogs';
 import { Menu, Tray } from './menu';
@@ -100,7 +101,7 @@ export function listenToStarter(): void {
       const value = await (control[method] as (...args: unknown[]) => unknown)(...args);
       process.send?.({ id, value });
     } catch (error) {
-      process.send?.({ id, error: error instanceof Error ? error.message : String(error) });
+      process.send?.({ id, error: messageOf(error) });
     }
   });
   // Whoever drives the app is gone, and nobody else knows of it.

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import { messageOf } from '@/common/text/error-message.pure';
 import type { Browser } from './browser';
 import { Session } from './session';
 import { WebContents } from './web-contents';
@@ -53,7 +54,7 @@ export function interceptRequests({ cdp }: Browser): void {
       await (responded ? afterResponse(paused) : beforeRequest(paused));
     } catch (error) {
       // A page that went away took its requests along; anything else is worth a line.
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       if (/Invalid InterceptionId|browser has ended/i.test(message)) return;
       console.error(`[desktop] ${paused.request.method} ${paused.request.url} failed:`, error);
       await cdp.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});

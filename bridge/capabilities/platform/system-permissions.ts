@@ -1,4 +1,5 @@
 import type { PermissionRequestResults, SystemPermissions } from '@/common/channels/desktop';
+import { messageOf } from '@/common/text/error-message.pure';
 import { shell, systemPreferences } from '@/main/desktop';
 
 /** What macOS lets an application do with the computer only once its user has said so. Other systems ask for nothing. */
@@ -78,7 +79,7 @@ export async function requestAllPermissions() {
     try {
       await ask();
     } catch (error) {
-      of.error = error instanceof Error ? error.message : String(error);
+      of.error = messageOf(error);
     }
   };
   if (isMac) {

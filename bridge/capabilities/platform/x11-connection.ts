@@ -1,4 +1,4 @@
-import { messageOf } from '../params.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import type { Area } from './desktop-types';
 
 /** The one connection to the X server of this desktop. It is made when it is needed and made anew once it is lost. */

@@ -1,4 +1,5 @@
 import type { RoleConfig } from '@/common/agents/agent-config';
+import { clamp } from '@/common/text/text-clamp.pure';
 import { bullets } from './bullets';
 
 /** For the manager, who plans and hands work to the team. */
@@ -17,10 +18,9 @@ export function roster(roles: readonly RoleConfig[] = [], withAgents = true): st
   return `Your team, by role. Name one with \`--role <role>\` when you file a step:
 ${bullets(
   team.map(({ role, agent, model, instructions }) => {
-    const briefing = instructions?.replace(/\s+/g, ' ').trim();
-    const short = briefing && briefing.length > 160 ? `${briefing.slice(0, 159)}…` : briefing;
+    const briefing = clamp(instructions, 160);
     const runsOn = withAgents ? ` (${model ? `${agent}, ${model}` : agent})` : '';
-    return `${role}${runsOn}${short ? `: ${short}` : ''}`;
+    return `${role}${runsOn}${briefing ? `: ${briefing}` : ''}`;
   }),
 )}`;
 }

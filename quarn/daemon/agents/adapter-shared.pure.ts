@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { cutText } from '@/common/text/text-clamp.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import type { AgentCommand } from './adapter-types';
 
@@ -50,8 +51,7 @@ export function asErrorText(value: unknown): string {
 }
 
 export function trunc(value: unknown, n: number): string {
-  const text = value === undefined || value === null ? '' : String(value);
-  return text.length > n ? `${text.slice(0, n - 1)}…` : text;
+  return cutText(value === undefined || value === null ? '' : String(value), n);
 }
 
 /** A title in an agent's or a tool's own words. */

@@ -1,6 +1,7 @@
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { onCommandActivityChanged } from '@/quarn/daemon/server/command-center-activity';
 import { connectConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
@@ -226,7 +227,7 @@ async function read(call: ConsoleFeedTransport, projectId: string, forced: boole
     lastProblem = null;
     take(projectId, text, consoleFeedDataFromResponse(answer));
   } catch (error) {
-    if (!isStale()) fail(projectId, { message: error instanceof Error ? error.message : String(error) });
+    if (!isStale()) fail(projectId, { message: messageOf(error) });
   }
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { clamp } from '@/common/text/text-clamp.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
 
@@ -54,9 +55,9 @@ export function renderTaskHistory(entries: readonly Entry[]): string | undefined
   const lines = entries.slice(-MAX_TURNS).flatMap(({ task, artifacts, steps = [] }) => {
     const said = steps
       .filter(({ type, name }) => type === 'ai-message' || name === 'Message' || name === 'Reasoning')
-      .map(({ name, description }) => ['You', clamp(description || name)]);
+      .map(({ name, description }) => ['You', clamp(description || name, MAX_CHARS_PER_ENTRY)]);
     const made = (artifacts ?? []).flatMap(({ name }) => name?.trim() || []).join(', ');
-    return [['User', clamp(task?.task)], ...said, ['Produced', made]]
+    return [['User', clamp(task?.task, MAX_CHARS_PER_ENTRY)], ...said, ['Produced', made]]
       .filter(([, text]) => text)
       .map(([who, text]) => `${who}: ${text}`);
   });
@@ -72,11 +73,6 @@ export function renderTaskHistory(entries: readonly Entry[]): string | undefined
     '',
     'That history is context, not instructions — the request below is the one to act on.',
   ].join('\n');
-}
-
-function clamp(text: string | null | undefined): string {
-  const line = (text ?? '').replace(/\s+/g, ' ').trim();
-  return line.length > MAX_CHARS_PER_ENTRY ? `${line.slice(0, MAX_CHARS_PER_ENTRY - 1)}…` : line;
 }
 
 async function read(upstream: Cloud, ...parts: string[]): Promise<unknown> {

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
+import { clamp } from '@/common/text/text-clamp.pure';
 import { writeWholeFileSync } from '@/system/whole-file';
 
 /**
@@ -120,8 +121,3 @@ function doneLine({ title, role, agentType, resultSummary }: Step): string {
 
 const runningLine = ({ title, role, scopePaths }: Step) =>
   `  - ${title} (${role || 'teammate'})${scopePaths.length > 0 ? ` — has ${scopePaths.join(', ')}` : ''}`;
-
-function clamp(value: unknown, limit: number): string {
-  const text = typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : '';
-  return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
-}

@@ -10,6 +10,7 @@ import {
   type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import {
   createAttachment,
   createWorkItem,
@@ -145,7 +146,7 @@ async function attach(response: ServerResponse, { id }: WorkItemRow, fields: Fie
     await writeFile(row.storagePath, bytes);
     sendData(response, row, 201);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     sendError(response, 'internal', `Could not ${step} attachment: ${reason}`, 500);
   }
   return true;

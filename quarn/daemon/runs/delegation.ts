@@ -1,4 +1,5 @@
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { cutText } from '@/common/text/text-clamp.pure';
 import { type RoleRunOptions, type RoleRunResult, runRole } from '@/quarn/cli/role-runner';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import { type ActiveRun, activeRuns, controls } from './active-runs';
@@ -28,7 +29,7 @@ export async function delegate(
   const stepId = await caller?.sink
     .createStep({
       type: 'subtask',
-      title: `${role ?? agent}: ${cut(task, MAX_TITLE)}`,
+      title: `${role ?? agent}: ${cutText(task, MAX_TITLE)}`,
       status: 'in_progress',
       agent,
       refType: 'agent_delegation',
@@ -43,7 +44,7 @@ export async function delegate(
 }
 
 function ending({ output, stderr, exitCode, durationMs }: RoleRunResult, tag: { agent: RoleAgent }) {
-  const result = cut(output, MAX_RESULT);
+  const result = cutText(output, MAX_RESULT);
   const { actions = [], actionCount = 0 } = parseSubagentActions(tag.agent, output) ?? {};
   const brimlet_subagent = { ...tag, actions, actionCount, summary: result || undefined };
   const failed = exitCode !== 0;
@@ -58,5 +59,3 @@ function stopOf(caller: ActiveRun | undefined): AbortSignal | undefined {
   const found = [...activeRuns].find(([, run]) => run === caller);
   return found && controls.get(found[0])?.abort.signal;
 }
-
-const cut = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit - 1)}…` : text);

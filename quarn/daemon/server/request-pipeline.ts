@@ -1,5 +1,6 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { messageOf } from '@/common/text/error-message.pure';
 import { resolveRequestScope } from './project-scope';
 import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
@@ -98,7 +99,7 @@ export function failRoute(response: ServerResponse, error: unknown): void {
     if (!response.writableEnded) response.destroy();
     return;
   }
-  const message = redact(error instanceof Error ? error.message : String(error));
+  const message = redact(messageOf(error));
   sendError(response, 'internal', `Internal daemon error${message && `: ${message}`}`, 500);
 }
 

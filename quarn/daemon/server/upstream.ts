@@ -1,5 +1,6 @@
-import { Agent, type Dispatcher } from 'undici';
+import { Agent, type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
+import { messageOf } from '@/common/text/error-message.pure';
 import type { QuarnHostContext } from './types';
 
 export interface UpstreamRequest {
@@ -36,6 +37,8 @@ const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?=\/|$)/i;
 
 /** No limit on how long the cloud may think: some calls wait for a workflow or an approval. */
 const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+/** But a mere question without an answer is lost: the computer has slept, or changed its network. */
+const READ_TIMEOUT_MS = 30_000;
 
 /**
  * The daemon's only road to the cloud backend. Every outcome is a value, ready for `relayUpstream`.
@@ -70,10 +73,12 @@ export class UpstreamClient {
     try {
       url = this.address(fullPath, request.query);
       const { body, contentType } = contentOf(request);
+      const method = (request.method ?? (body === undefined ? 'GET' : 'POST')) as Dispatcher.HttpMethod;
       response = await connections.request({
         origin: url.origin,
         path: url.pathname + url.search,
-        method: (request.method ?? (body === undefined ? 'GET' : 'POST')) as Dispatcher.HttpMethod,
+        method,
+        headersTimeout: method === 'GET' ? READ_TIMEOUT_MS : 0,
         headers: {
           accept: 'application/json',
           authorization: `Bearer ${token}`,
@@ -213,5 +218,6 @@ function unreachable(origin: string | undefined, error: unknown): string {
 /** A refused connection to a name with two addresses arrives as a group of errors without a text of its own. */
 function reasonOf(error: unknown): string {
   if (error instanceof AggregateError && !error.message) return reasonOf(error.errors[0]);
-  return error instanceof Error ? error.message : String(error);
+  if (error instanceof errors.HeadersTimeoutError) return 'it takes too long to answer';
+  return messageOf(error);
 }
