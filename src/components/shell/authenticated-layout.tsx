@@ -56,7 +56,7 @@ export function AuthenticatedLayout({
     return (
       <div className="drag grid h-full place-items-center p-8">
         <div className="w-full max-w-md space-y-3">
-          <h1 className="font-semibold text-lg">Couldn’t load your project</h1>
+          <h1 className="font-semibold text-lg">Couldn't load your project</h1>
           <ErrorNote reason={error} />
           <div className="flex gap-2">
             <Button

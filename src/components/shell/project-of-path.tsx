@@ -36,7 +36,7 @@ export function ProjectOfPath({ projectId, children }: { projectId: string | nul
     <div className="grid h-full place-items-center p-8">
       {error ? (
         <div className="w-full max-w-md space-y-3">
-          <h1 className="font-semibold text-lg">Couldn’t load your project</h1>
+          <h1 className="font-semibold text-lg">Couldn't load your project</h1>
           <ErrorNote reason={error} />
           <Button size="sm" onClick={() => setAttempt(attempt + 1)}>
             Try again

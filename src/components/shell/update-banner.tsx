@@ -53,7 +53,7 @@ export function UpdateBanner() {
       status: 'downloading',
       progress: { percent: 0, bytesPerSecond: 0, total: 0, transferred: 0 },
     });
-    const fallback = 'Couldn’t download the update.';
+    const fallback = "Couldn't download the update.";
     try {
       const outcome = await desktop.updaterDownloadUpdate();
       if (!outcome.success) setState({ status: 'error', error: outcome.error || fallback });

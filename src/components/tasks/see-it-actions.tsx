@@ -58,8 +58,8 @@ function SeeIt({ projectId, app, named }: { projectId: string; app: SeenApp; nam
     const runtime = RUNTIMES[String(details.runtime)];
     setError(
       runtime
-        ? `This computer has no ${runtime} yet, so the app can’t run here. Ask the team to install it.`
-        : reply.error?.message || 'Couldn’t start the app here. Open it in Brimlet to see why.',
+        ? `This computer has no ${runtime} yet, so the app can't run here. Ask the team to install it.`
+        : reply.error?.message || "Couldn't start the app here. Open it in Brimlet to see why.",
     );
   };
   return (

@@ -124,7 +124,7 @@ export async function runTaskLocally(
   });
   if (!reply.ok) throw new Error(reply.error?.message || 'Failed to start the local agent.');
   if (reply.data?.supported === false) {
-    throw new Error('This agent can’t run headless yet — open it in Brimlet Code’s Native mode instead.');
+    throw new Error("This agent can't run headless yet — open it in Brimlet Code's Native mode instead.");
   }
 }
 

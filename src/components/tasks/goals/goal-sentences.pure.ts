@@ -62,8 +62,8 @@ export function checkSentence(goal: Pick<Goal, 'progress'>): string | null {
   const failed = criteria.filter((criterion) => criterion.met === false).length;
   const all = criteria.length;
   if (all === 0) return null;
-  if (failed === 1) return '1 thing you asked for isn’t working yet.';
-  if (failed > 1) return `${failed} things you asked for aren’t working yet.`;
+  if (failed === 1) return "1 thing you asked for isn't working yet.";
+  if (failed > 1) return `${failed} things you asked for aren't working yet.`;
   if (met < all) return `${met} of ${all} things you asked for have been checked.`;
   return all === 1
     ? 'The one thing you asked for has been checked.'

@@ -52,8 +52,8 @@ it('counts what was asked for', () => {
     criteria(true, null),
     criteria(),
   ]).toEqual([
-    '1 thing you asked for isn’t working yet.',
-    '2 things you asked for aren’t working yet.',
+    "1 thing you asked for isn't working yet.",
+    "2 things you asked for aren't working yet.",
     'The one thing you asked for has been checked.',
     '1 of 2 things you asked for have been checked.',
     null,

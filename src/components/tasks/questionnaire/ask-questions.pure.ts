@@ -37,7 +37,7 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
         ...question,
         choices: YES_OR_NO,
         freeformLabel: 'Answer in your own words',
-        placeholder: 'Or say what you’d rather do…',
+        placeholder: "Or say what you'd rather do…",
       };
     case 'secret':
       return {

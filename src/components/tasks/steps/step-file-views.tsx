@@ -187,7 +187,7 @@ function TextView({
   }
   if (current === undefined) return <Opening />;
   if (current === null) return fallback;
-  const note = 'The read itself wasn’t kept, so this is the file as it is now.';
+  const note = "The read itself wasn't kept, so this is the file as it is now.";
   return <FileText text={current} path={path} note={note} />;
 }
 

@@ -51,7 +51,7 @@ export function SubtaskSummaryCard({
       ))}
       {parts.steps.length > 0 ? (
         <div>
-          <h4 className="font-medium text-faint text-xs">What’s next</h4>
+          <h4 className="font-medium text-faint text-xs">What's next</h4>
           <ul className="-mx-1.5 mt-1">
             {parts.steps.map((step) => (
               <li key={step}>
