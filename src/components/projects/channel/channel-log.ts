@@ -97,10 +97,20 @@ function underReplies(
   return moved ? placed : steps;
 }
 
+/** Work on a message further back than the page waits for that message: here it would seem to be the newest. */
+function sinceFirst(
+  steps: readonly ConversationStep[],
+  { messages: [first], hasEarlier }: ChannelLogState,
+): readonly ConversationStep[] {
+  const start = first?.created_at;
+  return hasEarlier && start ? steps.filter(({ created_at }) => created_at >= start) : steps;
+}
+
 /** Reads a channel from its end, then only what is new, and older pages when asked. */
 export class ChannelLog {
   state: ChannelLogState = { messages: [], steps: [], loading: true, error: null, hasEarlier: false };
   readonly #listeners = new Set<() => void>();
+  #steps: readonly ConversationStep[] = [];
   #lastStep = '0';
   #reading: Promise<void> | null = null;
   #again = false;
@@ -150,7 +160,8 @@ export class ChannelLog {
   }
 
   async #catchUp(): Promise<void> {
-    const { messages, steps } = this.state;
+    const { messages } = this.state;
+    const steps = this.#steps;
     const { data, error } = await loadChannelUpdates(this.projectId, this.channelId, {
       // The last request comes again: the tasks that are filed for it are attached to it.
       afterSeq: (messages.findLast(({ role }) => role === 'user')?.seq ?? 1) - 1,
@@ -191,13 +202,16 @@ export class ChannelLog {
   };
 
   #set({ steps, ...given }: Partial<ChannelLogState>): void {
-    const changes: Partial<ChannelLogState> = {
-      ...given,
-      steps: underReplies(steps ?? this.state.steps, given.messages ?? this.state.messages),
-    };
-    const keys = Object.keys(changes) as (keyof ChannelLogState)[];
-    if (keys.every((key) => this.state[key] === changes[key])) return;
-    this.state = { ...this.state, ...changes };
+    const next = { ...this.state, ...given };
+    this.#steps = underReplies(steps ?? this.#steps, next.messages);
+    next.steps = sinceFirst(this.#steps, next);
+    const { steps: shown } = this.state;
+    if (next.steps.length === shown.length && next.steps.every((step, index) => step === shown[index])) {
+      next.steps = shown;
+    }
+    const keys = Object.keys(next) as (keyof ChannelLogState)[];
+    if (keys.every((key) => this.state[key] === next[key])) return;
+    this.state = next;
     for (const listener of [...this.#listeners]) listener();
   }
 }

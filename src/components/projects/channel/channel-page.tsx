@@ -1,7 +1,7 @@
 'use client';
 
 import { Hash, PanelRight } from 'lucide-react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
@@ -61,6 +61,7 @@ function ChannelView({
   const waiting = useWaitingMessages(channelTurnPath(channelId));
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
+  useEffect(() => composer.current?.focus(), []);
   const { running } = channel;
   const goals = useChannelGoals(projectId, channelId, goalId);
   const pane = useResizablePane('brimlet-channel-panel');
@@ -72,6 +73,8 @@ function ChannelView({
     live: running,
     projectId,
     onSend: (text, replies) => {
+      // The form that was answered takes the focus with it.
+      composer.current?.focus();
       const asked = channel.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
       return channel.send({ text, ...answerTo(asked?.agent_role, teammates) }, replies);
     },
