@@ -14,6 +14,7 @@ import {
   type StoredConversation,
 } from '@/quarn/daemon/runs/conversation-capture';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
+import { patiently } from '@/quarn/daemon/runs/run-sink';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -91,9 +92,11 @@ async function prepare(
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
-  await conversationCapture.createMessage(conversationId, {
-    ...{ role: 'user', sender: 'user', content: prompt, mentions },
-  });
+  await patiently(() =>
+    conversationCapture.createMessage(conversationId, {
+      ...{ role: 'user', sender: 'user', content: prompt, mentions },
+    }),
+  );
   return {
     ...runsOn,
     agentType,

@@ -54,7 +54,10 @@ test('steps that a dead daemon left open are closed, but none that is still work
     (await reader.get(`/v1/conversations/${id}/steps`)).body.data.data.map(
       (one: { status: string }) => one.status,
     );
-  const left = ['completed', 'in_progress', 'failed', 'pending', 'in_progress'];
+  // Nobody has answered it.
+  const question = { type: 'bridge:requestHumanInput', ref_type: 'local_ask', status: 'in_progress' };
+  await account.page(`POST /conversations/${id}/steps`, question);
+  const left = ['completed', 'in_progress', 'failed', 'pending', 'in_progress', 'in_progress'];
 
   activeRuns.set('step-1', { conversationId: id, projectId: '' } as ActiveRun);
   expect(await statuses()).toEqual(left);
@@ -69,8 +72,9 @@ test('steps that a dead daemon left open are closed, but none that is still work
   await laptop(`PATCH /job-runs/${job.id}`, { status: 'completed' });
   const later = await start();
   cloud.faults.add({ method: 'PATCH', path: '*/steps/*', status: 500, times: 1 });
-  expect(await statuses(later)).toEqual(['completed', 'in_progress', 'failed', 'completed', 'in_progress']);
-  expect(await statuses(later)).toEqual(['completed', 'completed', 'failed', 'completed', 'in_progress']);
+  const closed = ['failed', 'completed', 'in_progress', 'cancelled'];
+  expect(await statuses(later)).toEqual(['completed', 'in_progress', ...closed]);
+  expect(await statuses(later)).toEqual(['completed', 'completed', ...closed]);
   later.stop();
 });
 

@@ -120,6 +120,9 @@ async function answerSteps(
   return true;
 }
 
+/** Without their result these have not happened: a question has no answer, a check has proved nothing. */
+const NOTHING_WITHOUT_RESULT: ReadonlySet<unknown> = new Set(['local_ask', 'verify']);
+
 /**
  * A daemon that died in the middle of a run leaves steps that look alive for ever. The first reader afterwards closes
  * them, in the cloud and in `rows`. "Completed", because what got lost is the record of their result, not their work.
@@ -139,8 +142,9 @@ export async function settleOrphanSteps(
   if (!elsewhere || elsewhere.has(conversationId)) return;
   for (const row of open) {
     const path = upstreamPath('conversations', conversationId, 'steps', row.id as string);
-    const settled = await upstream.call({ path, method: 'PATCH', body: { status: 'completed' } });
-    if (settled.ok) row.status = 'completed';
+    const status = NOTHING_WITHOUT_RESULT.has(row.ref_type) ? 'cancelled' : 'completed';
+    const settled = await upstream.call({ path, method: 'PATCH', body: { status } });
+    if (settled.ok) row.status = status;
   }
 }
 

@@ -23,7 +23,7 @@ const FIRST_CODE_MS = 60_000;
 export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<void> {
   const isFirst = phase === 'pull' && !hasAppSource(turn.opts.cwd ?? '');
   const patience = AbortSignal.timeout(isFirst ? FIRST_CODE_MS : PATIENCE_MS);
-  const signal = phase === 'pull' ? AbortSignal.any([patience, turn.control.abort.signal]) : patience;
+  const signal = AbortSignal.any([patience, turn.control.abort.signal]);
   const late = new Promise<void>((done) => {
     if (signal.aborted) done();
     signal.addEventListener('abort', () => done(), { once: true });

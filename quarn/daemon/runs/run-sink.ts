@@ -26,6 +26,9 @@ const OPEN = new Set(['pending', 'in_progress']);
 export const isOpenStatus = (status: string | undefined) => OPEN.has(status ?? '');
 
 const PATIENCE_MS = 30_000;
+/** Until the cloud answers again: a run with a hundred records would else wait an hour for a network that stands still. */
+const NO_PATIENCE_MS = 1_000;
+let patienceMs = PATIENCE_MS;
 
 /** The same sink, whose operations neither fail a run nor hold it up for ever. */
 export function steadySink(sink: RunSink): RunSink {
@@ -42,11 +45,16 @@ export function steadySink(sink: RunSink): RunSink {
   };
 }
 
-function patiently<T>(work: () => Promise<T>): Promise<T | undefined> {
+/** The result, or nothing when it failed or isn't there in time. What is late still goes on. */
+export function patiently<T>(work: () => Promise<T>): Promise<T | undefined> {
   return new Promise((done) => {
-    const timer = setTimeout(done, PATIENCE_MS, undefined);
+    const timer = setTimeout(() => {
+      patienceMs = NO_PATIENCE_MS;
+      done(undefined);
+    }, patienceMs);
     const finish = (value?: T) => {
       clearTimeout(timer);
+      patienceMs = PATIENCE_MS;
       done(value);
     };
     Promise.resolve()

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
 import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
@@ -105,6 +106,20 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
     { method: 'POST', body: { runKey: 'c1', status: 'running', optsSnapshot: { prompt: 'Make a page' } } },
     { method: 'PATCH', body: { status: 'completed' } },
   ]);
+});
+
+it('ends although the cloud has stopped answering', async () => {
+  initUpstream({ call: (request: UpstreamRequest) => new Promise(() => calls.push(request)) } as never);
+  agents.turn('claude', [say('On it.'), run('echo a'), run('echo b'), say('Done.')]);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const turn = runStructuredTurn({ conversationId: 'c1', prompt: 'Work', cwd: home });
+  while (!calls.some(({ path }) => path.endsWith('/messages'))) await pause(20);
+  while (isRunActive('c1')) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    await pause(20);
+  }
+  expect(await turn).toMatchObject({ outcome: 'completed' });
 });
 
 describe('an agent that fails', () => {

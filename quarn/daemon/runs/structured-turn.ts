@@ -15,7 +15,7 @@ import { type LiveTurn, tell } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
 import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { withAgentRequestNotifications } from './run-notices.pure';
-import { steadySink } from './run-sink';
+import { patiently, steadySink } from './run-sink';
 import { startTrace } from './subtask-trace';
 import { TurnAgent } from './turn-attempts';
 import { prepareBriefing, slotFor } from './turn-briefing';
@@ -110,7 +110,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   const [before, agent] = await Promise.all([
     openFolder(turn),
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),
-    openTrace(turn),
+    patiently(() => openTrace(turn)),
     sink.onRunStart?.(),
   ]);
   if (control.stopped) return { outcome: 'cancelled' };
@@ -179,10 +179,13 @@ async function finish(turn: LiveTurn, ending: Ending, job: Promise<string | unde
     ? 'Stopped by the owner.'
     : [error?.summary, error?.detail].filter(Boolean).join('\n');
   await Promise.all([
-    job
-      .then((id) => (id ? markJobStatus(id, JOB_STATUS[outcome], why || undefined) : undefined))
-      .catch(() => {}),
-    trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
+    patiently(async () => {
+      const id = await job;
+      if (id) await markJobStatus(id, JOB_STATUS[outcome], why || undefined);
+    }),
+    patiently(async () =>
+      trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
+    ),
   ]);
   noteOutcome(run.agent, outcome, error);
 

@@ -9,7 +9,7 @@ import { readJournal } from '@/quarn/daemon/context/run-journal';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { markRestorePoint } from '@/quarn/daemon/shipping/undo';
 import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
-import { runStructuredTurn } from './structured-turn';
+import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import { provideTurnServices, type TurnServices } from './turn-services';
 
 let home: string;
@@ -152,6 +152,16 @@ it('has the agent put right what the checks find, twice at most', { timeout: 40_
   expect(broken.summary?.status).toBe('failed');
   expect(starts().length - before).toBe(3);
 
+  // A repair that fails is no secret.
+  const limited = {
+    type: 'result',
+    is_error: true,
+    session_id: '{{session}}',
+    result: 'Usage limit reached',
+  };
+  agents.script('claude', [limited], { when: 'no-var', exitCode: 1 });
+  expect((await turn()).messages.at(-1)?.content).toContain('Usage limit reached');
+
   // An answer changes nothing, so there is nothing to check, or to repair without being asked.
   agents.turn('claude', [say('It sells shoes.')]);
   expect((await turn()).steps.some(({ refType }) => refType === 'verify')).toBe(false);
@@ -191,6 +201,10 @@ it('reconciles each app’s own folder, and tells the owner only what the owner 
   const patience = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => AbortSignal.abort());
   expect((await turn()).end?.outcome).toBe('completed');
   patience.mockRestore();
+  // Nor does it hold up a stop.
+  const syncPush = () => (stopStructuredTurn('c') ? never() : Promise.resolve());
+  provideTurnServices({ syncPull: undefined, syncPush });
+  expect((await turn()).end?.outcome).toBe('completed');
   provideTurnServices({ syncPull: async (target) => ({ ok: pulled.push(target) > 0 }), syncPush: undefined });
 
   // One app and no links: the project's folder is still not its code.

@@ -8,7 +8,8 @@ import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
 import { addDiffs, type DiffStat, diffStat, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
-import type { LiveTurn } from './live-turn';
+import { type LiveTurn, tell } from './live-turn';
+import { patiently } from './run-sink';
 import type { TurnAgent } from './turn-attempts';
 import type { TurnEnd } from './turn-options';
 import { turnServices } from './turn-services';
@@ -84,6 +85,7 @@ async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefin
     if (isFine || fixes === MAX_FIXES || isHalted(control)) return found;
     const fix = await agent.correct(fixPrompt(verify, page));
     reply = fix.reply ?? reply;
+    if (fix.report) await tell(turn, fix.report);
     if (fix.error || isHalted(control)) return { ...found, fixes: fixes + 1, reply };
   }
 }
@@ -171,7 +173,7 @@ async function emitChangeSummary(
   const { verify, page } = gate ?? {};
   if (main) {
     const decision = opts.conversationId
-      ? await turnServices.latestDecision?.(opts.conversationId).catch(() => undefined)
+      ? await patiently(async () => turnServices.latestDecision?.(opts.conversationId ?? ''))
       : undefined;
     await recordChangeSummary(sink, main.folder, { point: main.point, diff, verify, page, decision });
   }

@@ -8,7 +8,7 @@ import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { getUpstream, type UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { brimletDir } from '@/system/home-paths';
 import { checkPage } from './page-check';
 import { detectAppFolders, detectChecks, mergeVerify, runVerify } from './verify';
@@ -20,7 +20,7 @@ export async function verifyTurn(
   webAppId: string | undefined,
   signal: AbortSignal,
 ): Promise<VerifyResult> {
-  const upstream = getUpstream();
+  const upstream = upstreamUntil(signal, getUpstream());
   await installMissing(folder, signal);
   const project = await runVerify(folder, undefined, signal);
   // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
