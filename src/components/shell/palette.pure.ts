@@ -48,6 +48,7 @@ export interface PaletteConversation {
   status: string;
   archived?: boolean;
   project_task_id: string | null;
+  web_app_id?: string | null;
   last_message_at: string | null;
   created_at: string;
 }
@@ -84,8 +85,10 @@ export function taskEntry(task: TaskHead): PaletteEntry {
   };
 }
 
-export function conversationEntry(conversation: PaletteConversation, projectId: string): PaletteEntry {
-  const { id, scope_label, project_task_id } = conversation;
+/** Null for a talk that no page shows: not about a task, and not about an app. */
+export function conversationEntry(conversation: PaletteConversation, projectId: string): PaletteEntry | null {
+  const { id, scope_label, project_task_id, web_app_id } = conversation;
+  if (!project_task_id && !web_app_id) return null;
   const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
   const status = conversation.status === 'ended' ? 'Ended' : 'Open';
   return {
@@ -94,7 +97,7 @@ export function conversationEntry(conversation: PaletteConversation, projectId: 
     icon: 'conversation',
     href: project_task_id
       ? taskHref({ id: project_task_id }, projectId)
-      : `${projectHref(projectId, 'tasks')}?conversation=${encodeURIComponent(id)}`,
+      : quarnAppHref(web_app_id!, { projectId }),
     status,
     work: {
       live: false,
@@ -113,7 +116,7 @@ export function workEntries(
 ): PaletteEntry[] {
   return [
     ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task)),
-    ...conversations.filter(({ archived }) => !archived).map((row) => conversationEntry(row, projectId)),
+    ...conversations.flatMap((row) => (row.archived ? [] : (conversationEntry(row, projectId) ?? []))),
   ].sort((a, b) => b.work!.at - a.work!.at);
 }
 

@@ -50,20 +50,14 @@ describe('palette', () => {
     task(3, 'in_progress', { name: null, task: '\n Bake bread \nnow' }),
     task(4, 'in_progress', { trigger_id: 'schedule' }),
   ];
-  const conversations = [
-    {
-      id: 'c',
-      title: null,
-      scope_label: 'Shop',
-      status: 'ended',
-      project_task_id: null,
-      last_message_at: null,
-      created_at: new Date(9000).toISOString(),
-    },
-  ];
-  const work = workEntries(tasks, conversations, 'p');
+  const talk = {
+    ...{ id: 'c', title: null, scope_label: 'Shop', status: 'ended', project_task_id: null },
+    ...{ last_message_at: null, created_at: new Date(9000).toISOString() },
+  };
+  const work = workEntries(tasks, [talk, { ...talk, web_app_id: 'shop' }], 'p');
 
-  test('work is listed newest first, without what a schedule started', () => {
+  test('work is listed newest first, without what a schedule started or no page shows', () => {
+    expect(work[0]?.href).toBe('/quarn/studio?project=p&webApp=shop');
     expect(work.map(({ title, status }) => `${title}: ${status}`)).toEqual([
       'Shop conversation: Ended',
       'Bake bread: Working',
