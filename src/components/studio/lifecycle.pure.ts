@@ -6,8 +6,6 @@ export interface LifecycleArea {
   id: 'build' | 'release' | 'operate';
   label: string;
   hint: string;
-  /** Name in the icon set. */
-  icon: string;
   panels: readonly { id: PanelId; label: string }[];
 }
 
@@ -16,14 +14,12 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     id: 'build',
     label: 'Build',
     hint: 'Change the app and try it on this computer',
-    icon: 'Hammer',
     panels: [{ id: 'preview', label: 'Preview' }],
   },
   {
     id: 'release',
     label: 'Publish',
     hint: 'Put it on the test site, then live',
-    icon: 'Rocket',
     panels: [
       { id: 'deploy', label: 'Publish' },
       { id: 'versions', label: 'Versions' },
@@ -34,7 +30,6 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     id: 'operate',
     label: 'Operate',
     hint: 'What the published app does',
-    icon: 'Activity',
     panels: [{ id: 'logs', label: 'Logs' }],
   },
 ];

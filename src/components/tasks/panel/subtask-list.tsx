@@ -95,7 +95,9 @@ export function SubtaskList({
                     ? 'Stopped by you'
                     : active
                       ? 'Working'
-                      : (STATUS_LABEL[subtask.status] ?? subtask.status)}
+                      : subtask.status === 'ready'
+                        ? 'Finished' // The owner accepts the whole task, not each step.
+                        : (STATUS_LABEL[subtask.status] ?? subtask.status)}
                 </span>
               </p>
               <StepRunOn
