@@ -2,6 +2,7 @@ import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, normalize, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
+import { atHome } from '@/system/home-paths';
 import { isPlain } from './trusted-tool.pure';
 
 export type Verdict = { valid: true; reason?: undefined } | { valid: false; reason: string };
@@ -145,10 +146,7 @@ function expandHome(path: string): string {
   return path;
 }
 
-const expandTilde = (text: string) => (text.startsWith('~') ? join(homedir(), text.slice(1)) : text);
-
-const expandInShell = (text: string) =>
-  expandTilde(text.replace(/^(?:\$HOME|\$\{HOME\}|%USERPROFILE%)/i, '~'));
+const expandInShell = (text: string) => atHome(text.replace(/^(?:\$HOME|\$\{HOME\}|%USERPROFILE%)/i, '~'));
 
 interface Pattern {
   /** As the owner wrote it. */
@@ -164,7 +162,7 @@ interface Pattern {
  * anything else a plain beginning of the path.
  */
 function readPattern(text: string): Pattern {
-  const path = text.startsWith('~') ? normalize(expandTilde(text)) : text;
+  const path = text.startsWith('~') ? normalize(atHome(text)) : text;
   const prefix = path.replace(/\*{1,2}$/, '');
   const real = prefix && realForm(prefix);
   const realPrefix = real && prefix.endsWith(sep) && !real.endsWith(sep) ? real + sep : real;

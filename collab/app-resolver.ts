@@ -3,7 +3,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ResolvedApp } from '@/common/channels/files';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, parseJson } from '@/common/daemon/json.pure';
 import { runProcess } from '@/system/run-process';
 
 type Candidate = readonly [macosAppName: string, displayLabel: string, iconKey: string, legacyKey?: string];
@@ -122,7 +122,7 @@ async function iconFileOf(contents: string): Promise<string | undefined> {
   const plist = join(contents, 'Info.plist');
   if (!existsSync(plist)) return undefined;
   const { ok, stdout } = await runProcess('plutil', ['-convert', 'json', '-o', '-', plist]);
-  const properties = ok ? parsed(stdout) : undefined;
+  const properties = ok ? parseJson(stdout) : undefined;
   const icon = isRecord(properties) ? properties.CFBundleIconFile : undefined;
   if (typeof icon !== 'string' || icon === '') return undefined;
   const file = join(contents, 'Resources', icon.endsWith('.icns') ? icon : `${icon}.icns`);
@@ -137,13 +137,5 @@ async function toPng(icon: string): Promise<Buffer | undefined> {
     return await readFile(png).catch(() => undefined);
   } finally {
     await rm(folder, { recursive: true, force: true });
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { OpenInAppParams } from '@/common/channels/files';
 import { shell } from '@/main/desktop';
+import { atHome } from '@/system/home-paths';
 import { execLoginShell } from '@/system/login-shell';
 import { type RunResult, runProcess } from '@/system/run-process';
 import { resolveAppType } from './app-resolver';
@@ -70,7 +70,6 @@ export async function openInBrowser(url: string): Promise<void> {
   await shell.openExternal(url);
 }
 
-const atHome = (path: string) => (path.startsWith('~') ? homedir() + path.slice(1) : path);
 const pathOf = (location: string) => (location.startsWith('file:') ? fileURLToPath(location) : location);
 
 const openWith = (program: string) => (target: string) => runOnMac('open', ['-a', program, target]);

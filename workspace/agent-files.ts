@@ -1,8 +1,7 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { WorkspaceFileEntry } from '@/common/channels/workspace';
-import { workspaceRoot } from '@/system/home-paths';
+import { atHome, workspaceRoot } from '@/system/home-paths';
 import { isInside, safeLeafName } from '@/system/safe-path';
 
 export const OUTSIDE_WORKSPACE = 'Access denied: path must be within the Brimlet workspace';
@@ -26,7 +25,7 @@ const byPath = new Intl.Collator().compare;
 
 /** All that lies below a folder of the workspace as one list, folders first. A missing folder holds nothing. */
 export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEntry[]> {
-  const folder = path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
+  const folder = resolve(atHome(path));
   if (!isInside(workspaceRoot(), folder)) throw new Error(OUTSIDE_WORKSPACE);
   const top = await stat(folder).catch(() => undefined);
   if (!top?.isDirectory()) return [];

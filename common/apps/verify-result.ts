@@ -1,3 +1,4 @@
+import { plural } from '@/common/text/title-case.pure';
 /** What the checks of a folder found, as the gate produced it and as cards show it. */
 export interface VerifyResult {
   /** Nothing that ran has failed; also true when there was nothing to run. */
@@ -85,10 +86,10 @@ export function verifyViewOf(data: unknown): VerifyView | null {
 }
 
 function checksHeadline(checks: VerifyView['checks']): string {
-  const noun = checks.length === 1 ? 'check' : 'checks';
+  const all = plural(checks.length, 'check');
   const failed = checks.filter(({ ok }) => !ok).map(({ name }) => name);
-  if (failed.length === 0) return `All ${checks.length} ${noun} passed.`;
+  if (failed.length === 0) return `All ${all} passed.`;
   const last = failed.at(-1);
   const names = failed.length === 1 ? last : `${failed.slice(0, -1).join(', ')} and ${last}`;
-  return `${failed.length} of ${checks.length} ${noun} failed: ${names}.`;
+  return `${failed.length} of ${all} failed: ${names}.`;
 }

@@ -1,4 +1,5 @@
 import { firstText, isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
 
 /**
  * The blocks agents write into their text: JSON in fences that become cards and questions.
@@ -208,7 +209,7 @@ export function askTitle(ask: Pick<AgentAsk, 'kind' | 'title' | 'key' | 'path'>)
     case 'command':
       return 'Your agent wants to run a command';
     case 'open_file':
-      return ask.path ? `Open ${ask.path.split('/').pop()}` : 'Open a file';
+      return ask.path ? `Open ${fileNameOf(ask.path)}` : 'Open a file';
     case 'open_folder':
       return 'Open your project folder';
     case 'open_url':

@@ -8,14 +8,19 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 /** The object, or an empty one for anything else. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 
-/** The object that a text spells out, or nothing. */
-export function parseRecord(text: string): Record<string, unknown> | undefined {
+/** What a text spells out, or nothing. */
+export function parseJson(text: string): unknown {
   try {
-    const value: unknown = JSON.parse(text.trim());
-    return isRecord(value) ? value : undefined;
+    return JSON.parse(text);
   } catch {
     return undefined;
   }
+}
+
+/** The object that a text spells out, or nothing. */
+export function parseRecord(text: string): Record<string, unknown> | undefined {
+  const value = parseJson(text.trim());
+  return isRecord(value) ? value : undefined;
 }
 
 /** The first of the values that is a text and says something, trimmed. */

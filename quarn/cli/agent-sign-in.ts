@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { DetectorId } from '@/common/agents/agent-ids.pure';
+import { parseJson } from '@/common/daemon/json.pure';
 import { ttlCache } from '@/system/ttl-cache';
 import { envWithAgentPath } from './agent-path';
 import { CLAUDE_KEYCHAIN_SERVICE, keychainHasItem } from './keychain';
@@ -69,7 +70,7 @@ const claudeStatus = ttlCache(60_000, async (): Promise<SignIn> => {
     timeoutMs: 5_000,
   });
   // Signed out, it answers properly and ends with an error.
-  const loggedIn = (parse(stdout) as { loggedIn?: unknown } | undefined)?.loggedIn;
+  const loggedIn = (parseJson(stdout) as { loggedIn?: unknown } | undefined)?.loggedIn;
   return typeof loggedIn === 'boolean' ? loggedIn : 'unknown';
 });
 
@@ -83,16 +84,8 @@ async function readText(path: string): Promise<string> {
 }
 
 async function readJson(path: string): Promise<object | undefined> {
-  const value = parse(await readText(path));
+  const value = parseJson(await readText(path));
   return typeof value === 'object' && value !== null ? value : undefined;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function textIn(value: unknown, ...keys: string[]): string | undefined {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentHealth, HealthStage } from '@/common/agents/detection';
+import { parseJson } from '@/common/daemon/json.pure';
 import { detectAgent } from '@/quarn/cli/agent-detector';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
@@ -220,7 +221,7 @@ async function pingAgent(
   child.stdin.end(adapter.promptTransport === 'stdin' ? PING_PROMPT : undefined);
   const reading = Promise.allSettled([
     eachLine(child.stdout, (line) => {
-      const value = parse(line);
+      const value = parseJson(line);
       if (value === undefined) return;
       ping.sawEvent = true;
       const event = adapter.parseEvent(value);
@@ -238,14 +239,6 @@ async function pingAgent(
   clearTimeout(timer);
   if (!ping.startError) await reading;
   return ping;
-}
-
-function parse(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }
 
 function report(id: string, ping: Ping, timeoutMs: number, reached: Reached): Outcome {

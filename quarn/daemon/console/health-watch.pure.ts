@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { plural } from '@/common/text/title-case.pure';
 
 /** The rules of the health watch. A monitor that cries wolf teaches its owner to ignore the real alarm. */
 
@@ -89,7 +90,7 @@ export function incidentSummary(outage: {
 }): string {
   const { appName, url, failures, intervalMs, error } = outage;
   const minutes = Math.max(1, Math.round((failures * intervalMs) / 60_000));
-  const lasting = `${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`;
+  const lasting = plural(minutes, 'minute');
   const last = error && ` The last attempt${error.startsWith('answered') ? '' : ':'} ${error}.`;
   return (
     `${appName} has not answered for about ${lasting} — ${failures} checks in a row failed.${last ?? ''} ` +

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -39,16 +39,17 @@ export async function ensureAgentDocsWithContext(
       read(upstream, 'apps', webAppId),
       projectName ? undefined : read(upstream, 'projects', projectId),
     ]);
-    const appName = textOf(app?.name);
-    const appType = textOf(app?.type) ?? inferApiAppType(localPath);
+    const appName = firstText(app?.name);
+    const appType = firstText(app?.type) ?? inferApiAppType(localPath);
     const isService = appType === 'api';
-    const framework = textOf(app?.framework) ?? (isService ? (findService(localPath) ?? 'hono') : undefined);
+    const framework =
+      firstText(app?.framework) ?? (isService ? (findService(localPath) ?? 'hono') : undefined);
     const marker = readAppMarker(localPath);
     const about: AgentDocsContext = {
-      appName: appName ?? textOf(marker?.appName) ?? 'This app',
+      appName: appName ?? firstText(marker?.appName) ?? 'This app',
       appType: appType ?? 'web',
       projectName:
-        projectName || textOf(project?.name) || textOf(marker?.projectName) || projectId.slice(0, 8),
+        projectName || firstText(project?.name) || firstText(marker?.projectName) || projectId.slice(0, 8),
       framework,
     };
     // What was written with the cloud's word isn't replaced by a guess while the cloud is out of reach.
@@ -109,5 +110,3 @@ function dependsOnHono(folder: string): boolean {
     return false;
   }
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined);

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
@@ -105,6 +106,6 @@ export async function projectMemoryBlock(folder: string): Promise<string> {
 }
 
 function memoryLine({ at, app, title, role, outcome, files }: ProjectMemoryEntry): string {
-  const changed = files ? `, ${files} ${files === 1 ? 'file' : 'files'}` : '';
+  const changed = files ? `, ${plural(files, 'file')}` : '';
   return `  - ${at}${app ? ` [${app}]` : ''} ${title} — ${role}, ${outcome}${changed}`;
 }

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isAbsolute } from 'node:path';
+import { firstText } from '@/common/daemon/json.pure';
 import { listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
@@ -68,10 +69,15 @@ async function defaultFolder(_: IncomingMessage, response: ServerResponse, conte
 async function prepare(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
   if (await refuseUnreadableBody(request, response)) return;
   const body = await readFields(request);
-  const [projectId, webAppId] = [textOf(body.projectId), textOf(body.webAppId)];
+  const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
   if (!projectId || !webAppId) return refuseUnnamed(response);
-  const localPath = textOf(body.localPath);
-  const app = { projectId, projectName: textOf(body.projectName), webAppId, appName: textOf(body.appName) };
+  const localPath = firstText(body.localPath);
+  const app = {
+    projectId,
+    projectName: firstText(body.projectName),
+    webAppId,
+    appName: firstText(body.appName),
+  };
   const made = await makeAppFolder(context, app, { localPath, adopt: body.adoptExisting === true });
   if (!made.ok) return refuse(response, made);
 
@@ -86,9 +92,9 @@ async function prepare(request: IncomingMessage, response: ServerResponse, conte
 async function seed(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
   if (await refuseUnreadableBody(request, response)) return;
   const body = await readFields(request);
-  const [projectId, webAppId] = [textOf(body.projectId), textOf(body.webAppId)];
+  const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
   if (!projectId || !webAppId) return refuseUnnamed(response);
-  const cwd = textOf(body.localPath);
+  const cwd = firstText(body.localPath);
   if (!cwd || !isAbsolute(cwd)) return sendError(response, 'bad_request', 'localPath is required.');
   if (appFolderOwner(cwd) !== webAppId) return refuseUnmarked(response);
   try {
@@ -101,7 +107,7 @@ async function seed(request: IncomingMessage, response: ServerResponse, context:
 
 async function install(request: IncomingMessage, response: ServerResponse) {
   if (await refuseUnreadableBody(request, response)) return;
-  const localPath = textOf((await readFields(request)).localPath);
+  const localPath = firstText((await readFields(request)).localPath);
   if (!localPath || !isAbsolute(localPath)) {
     return sendError(response, 'bad_request', 'localPath is required.');
   }
@@ -173,8 +179,6 @@ const RECORDS: Readonly<Record<string, Answer>> = {
 
 const ask = ({ query }: RouteContext, ...names: string[]) =>
   names.map((name) => query.get(name)?.trim() || undefined);
-
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined);
 
 const refuseUnnamed = (response: ServerResponse) =>
   sendError(response, 'bad_request', 'projectId and webAppId are required.');

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { readAppRecord } from '@/common/apps/app-record';
+import { firstText } from '@/common/daemon/json.pure';
 import {
   devServerOutput,
   expectedAppPort,
@@ -32,7 +33,9 @@ export const handleDevServer: RouteHandler = async (request, response, context) 
   if (!isInstall && (part || !['GET', 'POST', 'DELETE'].includes(method))) return false;
 
   if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
-  const webAppId = textOf(method === 'POST' ? (await readFields(request)).webAppId : query.get('webAppId'));
+  const webAppId = firstText(
+    method === 'POST' ? (await readFields(request)).webAppId : query.get('webAppId'),
+  );
   if (!webAppId && method !== 'GET') {
     sendError(response, 'bad_request', 'webAppId is required.');
     return true;
@@ -80,11 +83,11 @@ async function start(
   // A running server never sees settings that are newer than itself.
   if (restart === true) await stopDevServer(webAppId);
 
-  const needsEnv = textOf(projectId) && !hasLocalEnvFile(cwd);
-  const known = textOf(kind) ?? running?.kind;
+  const needsEnv = firstText(projectId) && !hasLocalEnvFile(cwd);
+  const known = firstText(kind) ?? running?.kind;
   const app = needsEnv || !known ? await readApp(context, webAppId) : undefined;
   if (needsEnv) {
-    const target = { projectId: textOf(projectId)!, webAppId, localPath: cwd, framework: app?.framework };
+    const target = { projectId: firstText(projectId)!, webAppId, localPath: cwd, framework: app?.framework };
     await syncCloudEnvToLocal({ upstream: context.upstream, ...target });
   }
   const result = await startDevServer({
@@ -112,5 +115,3 @@ async function readApp({ upstream }: RouteContext, webAppId: string) {
 
 export const refuseWithoutFolder = (response: ServerResponse) =>
   sendError(response, 'folder_unavailable', 'This app has no folder on this computer yet.', 409);
-
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined);

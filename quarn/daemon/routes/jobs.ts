@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { parseRecord } from '@/common/daemon/json.pure';
 import { getJobRun, type JobRunRow, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -58,7 +59,7 @@ async function retry(response: ServerResponse, { upstream }: RouteContext, job: 
 
 /** What the turn was started with; nothing when that can't be run again, which has then been answered. */
 function readOptions(response: ServerResponse, id: string, stored: string | null): TurnSnapshot | undefined {
-  const opts = stored ? parse(stored) : undefined;
+  const opts = parseRecord(stored ?? '') as TurnSnapshot | undefined;
   if (opts?.conversationId) return opts;
   if (!stored) sendError(response, 'bad_request', `Job ${id} has no stored options to retry from.`);
   else if (!opts) sendError(response, 'internal', `Job ${id}'s stored options are corrupt.`, 500);
@@ -72,13 +73,4 @@ function readOptions(response: ServerResponse, id: string, stored: string | null
     sendError(response, 'bad_request', message);
   }
   return undefined;
-}
-
-function parse(snapshot: string): TurnSnapshot | undefined {
-  try {
-    const value: unknown = JSON.parse(snapshot);
-    return typeof value === 'object' && value !== null ? (value as TurnSnapshot) : undefined;
-  } catch {
-    return undefined;
-  }
 }

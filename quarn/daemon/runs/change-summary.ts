@@ -3,6 +3,7 @@ import { copyFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { plural } from '@/common/text/title-case.pure';
 import { ownFiles, stageAll } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
 import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
@@ -63,7 +64,7 @@ export const addDiffs = (diffs: readonly DiffStat[]): DiffStat =>
   );
 
 export function changeTitle({ files, insertions, deletions }: DiffStat): string {
-  const counted = [`${files} ${files === 1 ? 'file' : 'files'} changed`];
+  const counted = [`${plural(files, 'file')} changed`];
   if (insertions > 0) counted.push(`${insertions} added`);
   if (deletions > 0) counted.push(`${deletions} removed`);
   return counted.join(', ');

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { parseRecord } from '@/common/daemon/json.pure';
 import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 
 /** What another agent did that was started from a shell, read from the events it printed. */
@@ -50,13 +50,4 @@ export function parseSubagentActions(agent: string, output: string): SubagentTra
   return trace.actionCount > 0 || trace.summary || trace.sessionId ? trace : null;
 }
 
-function eventIn(line: string): unknown {
-  const text = line.trim();
-  if (!text.startsWith('{')) return undefined;
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const eventIn = (line: string) => (line.trimStart().startsWith('{') ? parseRecord(line) : undefined);

@@ -1,4 +1,5 @@
 import type { AgentUsage, UsageWindow } from '@/common/agents/detection';
+import { plural } from '@/common/text/title-case.pure';
 
 /** The window that limits the agent first. */
 export function headlineWindow(usage: AgentUsage | null | undefined): UsageWindow | null {
@@ -36,9 +37,9 @@ export function observedLabel(observedAt: string | null | undefined, now = Date.
   const minutes = Math.round(age / MINUTE);
   if (minutes < 60) return `as of ${minutes} min ago`;
   const hours = Math.round(minutes / 60);
-  if (hours < 24) return `as of ${hours} hr${hours === 1 ? '' : 's'} ago`;
+  if (hours < 24) return `as of ${plural(hours, 'hr')} ago`;
   const days = Math.round(hours / 24);
-  return `as of ${days} day${days === 1 ? '' : 's'} ago`;
+  return `as of ${plural(days, 'day')} ago`;
 }
 
 /** A window's name in six letters at most. */

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUpRight, Check, Minus } from 'lucide-react';
 import type { ShipStatus } from '@/common/apps/ship-status';
+import { plural } from '@/common/text/title-case.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cn, Spinner } from '@/src/components/kit';
 
@@ -14,7 +15,7 @@ interface Rung {
   address?: string | null;
 }
 
-const changes = (count: number | null) => (count ? `${count} ${count === 1 ? 'change' : 'changes'}` : '');
+const changes = (count: number | null) => (count ? plural(count, 'change') : '');
 
 /** Where an app's work stands: here, on the test site, live. It stays silent about what it can't tell. */
 export function ShipLadder({

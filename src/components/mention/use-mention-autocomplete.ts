@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, type RefObject, useEffect, useMemo, useState } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { Mention } from '@/common/mentions/mention-tokens.pure';
 import { saveAppIcon } from '@/src/components/common/app-icon-cache';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -77,7 +78,7 @@ export function useMentionAutocomplete({
     try {
       const picked = await (type === 'file' ? desktop?.selectFile() : desktop?.selectFolder());
       if (!picked?.path) return;
-      insert({ type, label: picked.name || picked.path.split('/').pop() || picked.path, value: picked.path });
+      insert({ type, label: picked.name || fileNameOf(picked.path), value: picked.path });
     } catch (error) {
       console.warn(`Failed to browse ${type}:`, error);
     }

@@ -6,6 +6,7 @@ import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { ActiveRunSummary, DaemonDiagnostics } from '@/common/channels/quarn';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, EmptyState, InlineStatus, Mono, Spinner } from '@/src/components/kit';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
 import { useTick } from '@/src/components/shell/use-tick';
@@ -14,11 +15,9 @@ import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction, useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 
-const counted = (count: number, one: string) => `${count} ${count === 1 ? one : `${one}s`}`;
-
 function healthHint({ running, intervalMs, trackedTargets }: DaemonDiagnostics['healthWatch']) {
-  const addresses = `${trackedTargets} ${trackedTargets === 1 ? 'address' : 'addresses'}`;
-  const often = `Checks every ${counted(Math.round(intervalMs / 60_000), 'minute')} that published apps answer`;
+  const addresses = plural(trackedTargets, 'address', 'addresses');
+  const often = `Checks every ${plural(Math.round(intervalMs / 60_000), 'minute')} that published apps answer`;
   return running ? `${often}${trackedTargets ? ` · ${addresses}` : ''}` : null;
 }
 
@@ -71,7 +70,7 @@ export function DaemonMonitor() {
         </SettingsRow>
         <SettingsRow label="Followed deploys and logs">
           <span className="text-muted-foreground tabular-nums">
-            {counted(data.progress.deployPollers, 'deploy')} · {counted(data.progress.logTails, 'log')}
+            {plural(data.progress.deployPollers, 'deploy')} · {plural(data.progress.logTails, 'log')}
           </span>
         </SettingsRow>
       </SettingsGroup>

@@ -1,3 +1,4 @@
+import { plural } from '@/common/text/title-case.pure';
 export interface Spend {
   turns: number;
   inputTokens: number;
@@ -16,7 +17,7 @@ function tokenCount(tokens: number): string {
 export function spendLine(spend: Spend | null | undefined): string | null {
   if (!spend?.turns) return null;
   const tokens = tokenCount(spend.inputTokens + spend.outputTokens);
-  const line = `Since you opened Brimlet: ${tokens} tokens over ${spend.turns} turn${spend.turns === 1 ? '' : 's'}`;
+  const line = `Since you opened Brimlet: ${tokens} tokens over ${plural(spend.turns, 'turn')}`;
   const { stated = 0, total = 0 } = spend.costCoverage ?? {};
   if (typeof spend.costUsd !== 'number' || stated === 0) return line;
   const cents = spend.costUsd > 0 && spend.costUsd < 0.01;

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import type { TaskDetail } from '@/common/tasks/project-task';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Textarea } from '@/src/components/kit';
 import { changeRequestMessage, evidenceSummary, readEvidence } from './panel/delivery-evidence.pure';
 import { SeeItActions } from './see-it-actions';
@@ -14,7 +15,7 @@ import { useCheckSteps } from './use-task-records';
 /** What the owner is told once work went back: how many steps are done again. */
 export const sentBackText = (count: number) =>
   count > 0
-    ? `Sent back — ${count} ${count === 1 ? 'step' : 'steps'} will be done again.`
+    ? `Sent back — ${plural(count, 'step')} will be done again.`
     : 'Sent back. The team will work out which steps to redo.';
 
 /** Finished work waits for the owner: they take it, or say what is to change. */

@@ -1,4 +1,5 @@
 import { ArrowRight, Check, CircleAlert, CloudOff, Hourglass } from 'lucide-react';
+import { plural } from '@/common/text/title-case.pure';
 import type { DeckGuidance } from '@/src/components/command-deck/guidance.pure';
 import { Button, cn } from '@/src/components/kit';
 import type { Variant } from './marks';
@@ -11,7 +12,6 @@ const LOOK = {
 };
 
 function facts({ mode, localApps, taskCount, subtaskDone, subtaskTotal }: DeckGuidance): string {
-  const plural = (count: number, one: string) => `${count} ${count === 1 ? one : `${one}s`}`;
   return [
     mode === 'offline' ? 'Daemon unavailable' : 'Daemon synced',
     localApps > 0 && `${plural(localApps, 'app')} live`,

@@ -3,6 +3,7 @@
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
 import { useState } from 'react';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import {
   type DispatchOutcome,
@@ -50,8 +51,6 @@ export interface ContinueProps {
   onRestart: (stepId: string) => Promise<unknown>;
 }
 
-const steps = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
-
 /** Starts what a plan has ready, and says why nothing started. */
 export function ContinueWork({ pending, starting, retrying, onContinue, onRestart }: ContinueProps) {
   const [outcome, setOutcome] = useState<DispatchOutcome | null>(null);
@@ -71,8 +70,8 @@ export function ContinueWork({ pending, starting, retrying, onContinue, onRestar
   const text = isStarting
     ? 'Starting…'
     : retrying > 0
-      ? steps(retrying, 'failed step ready to retry', 'failed steps ready to retry')
-      : steps(pending, 'subtask ready to start', 'subtasks ready to start');
+      ? plural(retrying, 'failed step ready to retry', 'failed steps ready to retry')
+      : plural(pending, 'subtask ready to start', 'subtasks ready to start');
   return (
     <div className="space-y-1.5 px-2 py-1">
       <div className="flex items-center gap-2">

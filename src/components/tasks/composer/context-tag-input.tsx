@@ -2,6 +2,7 @@
 
 import { AppWindow, FolderOpen, Globe, type LucideIcon, Plus, X, Zap } from 'lucide-react';
 import { useState } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ContextTag, ContextTagType } from '@/common/mentions/context-block.pure';
 import { getAppIcon, saveAppIcon } from '@/src/components/common/app-icon-cache';
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit';
@@ -78,7 +79,7 @@ export function AddContext({
       (await desktopApi()
         ?.selectFolder()
         .catch(() => null)) ?? {};
-    if (path) add({ type: 'folder', label: name || path.split('/').at(-1) || path, value: path });
+    if (path) add({ type: 'folder', label: name || fileNameOf(path), value: path });
   };
   return (
     <Popover open={open} onOpenChange={turn}>

@@ -1,4 +1,6 @@
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
+import { firstText } from '@/common/daemon/json.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { argsOf, basename, commandSegments, SHELLS } from '@/common/steps/shell-words.pure';
 import { stepResource } from '@/common/steps/step-resource.pure';
@@ -11,8 +13,7 @@ export const stripAnsi = stripStepAnsi;
 type Fields = Record<string, unknown>;
 
 const textOf = (...values: unknown[]): string | null => {
-  for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();
-  return null;
+  return firstText(...values) ?? null;
 };
 
 export const commandOfStep = (input: Fields | null | undefined) => textOf(input?.command, input?.cmd);
@@ -46,7 +47,7 @@ function titleOfReading(command: string, step: Pick<ConversationStep, 'input'>):
   if (resource?.kind === 'skill') return `Read the ${resource.label} skill`;
   if (resource?.kind === 'reference') return `Read ${resource.label}`;
   if (files.length > 1) return 'Read project files';
-  return files[0] ? `Read ${files[0].split(/[\\/]/).pop()}` : 'Read text from a file';
+  return files[0] ? `Read ${fileNameOf(files[0])}` : 'Read text from a file';
 }
 
 const isFile = (word: string) => FILE.test(word) && !word.startsWith('-');

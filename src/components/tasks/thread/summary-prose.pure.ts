@@ -1,3 +1,4 @@
+import { firstText } from '@/common/daemon/json.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
 export interface SummaryProse {
@@ -51,10 +52,7 @@ export interface SummarySources {
 
 const OVER = new Set(['done', 'ready', 'checking', 'accepted', 'archived']);
 
-const textOf = (...values: unknown[]) => {
-  for (const value of values) if (typeof value === 'string' && value.trim()) return value.trim();
-  return null;
-};
+const textOf = (...values: unknown[]) => firstText(...values) ?? null;
 
 const newest = <T>(list: readonly T[], at: (entry: T) => string | null | undefined): T | undefined =>
   [...list].sort((a, b) => (readTime(at(b)) || 0) - (readTime(at(a)) || 0))[0];

@@ -1,6 +1,7 @@
 'use client';
 
 import { createContext, type ReactNode, useContext, useMemo, useRef } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import type { Openers, Runner, TaskThreadProps, Viewer } from './types';
@@ -114,6 +115,6 @@ export function ThreadScopeProvider({
 const fileNamed = (path: string): ConversationArtifact => ({
   id: path,
   kind: path.endsWith('/') ? 'folder' : 'file',
-  title: path.split(/[\\/]/).filter(Boolean).pop() ?? path,
+  title: fileNameOf(path),
   local_path: path,
 });
