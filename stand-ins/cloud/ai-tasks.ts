@@ -1,5 +1,5 @@
 import type { Cloud } from './cloud';
-import type { AiTask, AiTaskStep } from './rows';
+import type { AiRequest, AiTask, AiTaskStep } from './rows';
 import { FINAL } from './trace';
 
 export const TASK_OVER = ['completed', 'failed', 'cancelled'];
@@ -36,14 +36,23 @@ export function insertAiTask(
   });
 }
 
+/** Nobody closes a question when its time is up: it reads as expired from then on. */
+export function requestNow(request: AiRequest): AiRequest {
+  const life = (request.timeout_seconds ?? 0) * 1000;
+  const late = life > 0 && Date.now() > new Date(request.created_at).getTime() + life;
+  return request.status === 'pending' && late ? { ...request, status: 'expired' } : request;
+}
+
 /** Changes a task; a final status also closes what still waits below it. */
 export function changeAiTask(cloud: Cloud, task: AiTask, changes: Partial<AiTask>): AiTask {
   const { store } = cloud;
   const ends = TASK_OVER.includes(changes.status ?? '') && !TASK_OVER.includes(task.status);
   const changed = store.change('ai_task', task.id, { ...changes, ...(ends && { ended_at: store.now() }) });
   if (!ends) return changed;
-  for (const { id } of store.list('ai_request', { under: task.id, where: { status: 'pending' } }))
-    store.change('ai_request', id, { status: 'cancelled' });
+  for (const request of store.list('ai_request', { under: task.id, where: { status: 'pending' } })) {
+    const { status } = requestNow(request);
+    store.change('ai_request', request.id, { status: status === 'pending' ? 'cancelled' : status });
+  }
   for (const step of store.list('ai_task_step', { under: task.id }))
     if (!FINAL.includes(step.status)) store.change('ai_task_step', step.id, { status: 'cancelled' });
   // Where a conversation refers to it, it is over, too.

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Answer } from '@/stand-ins/cloud/sender';
-import { fakeAgents, hang, say, write } from '@/test/fake-agents';
+import { fakeAgents, hang, run, say, write } from '@/test/fake-agents';
 import { type App, launchApp } from '@/test/launch-app';
 
 const upload = async ({ cloud }: App, token: string, file: File): Promise<Answer> => {
@@ -52,7 +52,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
 
   const question = page.getByRole('region', { name: 'Which folder?' });
   await question.getByRole('textbox').fill('The new one');
-  await question.getByRole('button').last().click();
+  await page.keyboard.press('Enter');
   await question.getByText('The new one').waitFor();
   expect(await computer(`GET /v1/ai-requests/task/${task.id}`)).toMatchObject([{ status: 'responded' }]);
 
@@ -74,7 +74,8 @@ test('more is asked for in the thread of a cloud task, and an agent of this comp
     ...{ project_id: project, task: 'Sort the invoices', is_primary: true, skip_agent_call: true },
   });
   await computer(`PUT /v1/ai-agent-tasks/${task.id}`, { status: 'completed' });
-  agents.turn('claude', [write('letter.md', 'Dear Bob'), say('Both letters are **written**.')], {
+  const ask = run('brimlet ask "Send them, too?" --type confirmation && echo Yes > sent.txt');
+  agents.turn('claude', [write('letter.md', 'Dear Bob'), ask, say('Both letters are **written**.')], {
     when: 'late',
   });
   agents.turn('claude', [say('I begin.'), hang()], { when: 'slowly' });
@@ -85,7 +86,15 @@ test('more is asked for in the thread of a cloud task, and an agent of this comp
   await more.fill('Write to those who are late');
   await page.getByRole('button', { name: /Agent and model: Claude Code/ }).waitFor();
   await more.press('Enter');
+  const question = page.getByRole('region', { name: 'Send them, too?' });
+  await question.waitFor();
+  await page.getByRole('button', { name: 'Open command center' }).click();
+  await app.screenshot('cloud-asked');
+  await page.getByRole('button', { name: 'Not now' }).click();
+  await question.waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
   await page.getByText('Both letters are written.').waitFor();
+  await page.getByText('Not confirmed').waitFor();
   await page.getByText('1 file changed').waitFor();
 
   await more.fill('Now slowly');

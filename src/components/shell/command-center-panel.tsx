@@ -5,7 +5,7 @@ import { useRouter } from 'next/navigation';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { DeckLayout } from '@/common/channels/shell';
-import type { CommandActivity, ConsolePayload } from '@/common/daemon/console';
+import type { CommandActivity, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
 import {
   ANCHOR_LABEL,
   commandCenterGuidance,
@@ -69,6 +69,9 @@ export function CommandCenterPanel({
       ? void openTask({ taskId: work.taskId, channelId: work.channelId, title: work.taskTitle })
       : onConsole();
 
+  /** An agent that works on a cloud task asks on its page. */
+  const openAsk = ({ taskId }: ConsoleAsk) => (taskId ? go(cloudTaskHref(taskId)) : onConsole());
+
   // What no task asked for is about an app, and that has a page of its own.
   const openActivity = ({ taskId, taskTitle, title, appId }: CommandActivity) =>
     appId && !taskId
@@ -80,6 +83,8 @@ export function CommandCenterPanel({
     if (kind === 'prompt') return go(projectHref(projectId));
     const activity = kind === 'activity' ? data?.activities.find((other) => other.id === id) : undefined;
     if (activity) return openActivity(activity);
+    const ask = kind === 'ask' ? data?.asks.find((other) => other.id === id) : undefined;
+    if (ask) return openAsk(ask);
     const found = findTarget(data, kind, id);
     if (found) openWork(found);
   };
@@ -102,13 +107,7 @@ export function CommandCenterPanel({
         />
         <Group title="Needs you" shown={waiting > 0}>
           {data?.asks.map((ask) => (
-            <AskRow
-              key={ask.id}
-              ask={ask}
-              call={call}
-              onAnswered={reload}
-              onOpen={() => (ask.taskId ? go(cloudTaskHref(ask.taskId)) : onConsole())}
-            />
+            <AskRow key={ask.id} ask={ask} call={call} onAnswered={reload} onOpen={() => openAsk(ask)} />
           ))}
           {data?.attention.map((item) => (
             <TaskAttentionRow
@@ -203,7 +202,6 @@ function Group({ title, shown, children }: { title: string; shown: boolean; chil
 }
 
 function findTarget(feed: ConsolePayload | null, kind: GuidanceTarget['kind'], id?: string) {
-  if (kind === 'ask') return feed?.asks.find((ask) => ask.id === id);
   if (kind === 'attention') {
     const item = feed?.attention.find((other) => other.id === id);
     return item && { ...item, taskTitle: item.title };

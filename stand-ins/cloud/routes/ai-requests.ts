@@ -1,4 +1,4 @@
-import { changeAiTask, TASK_OVER } from '@/stand-ins/cloud/ai-tasks';
+import { changeAiTask, requestNow, TASK_OVER } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
 import { anything, type Fields, number, oneOf, pick, readNew, record, text } from '@/stand-ins/cloud/fields';
@@ -33,16 +33,9 @@ const REQUEST: Fields = {
   timeout_seconds: number(),
 };
 
-/** Nobody closes a question when its time is up: it reads as expired from then on. */
-function view(request: AiRequest): AiRequest {
-  const life = (request.timeout_seconds ?? 0) * 1000;
-  const late = life > 0 && Date.now() > new Date(request.created_at).getTime() + life;
-  return request.status === 'pending' && late ? { ...request, status: 'expired' } : request;
-}
-
 function shown(call: Call, requests: AiRequest[]): AiRequest[] {
   const status = call.asked('status');
-  return requests.map(view).filter((request) => !status || request.status === status);
+  return requests.map(requestNow).filter((request) => !status || request.status === status);
 }
 
 /** The task that a question belongs to, an AI-agent task or a project's. */
@@ -72,13 +65,13 @@ function ask(call: Call) {
   return created(request);
 }
 
-const current = (call: Call) => view(call.need('ai_request', call.param('request')));
+const current = (call: Call) => requestNow(call.need('ai_request', call.param('request')));
 
 function close(call: Call, status: 'responded' | 'cancelled', response: unknown): AiRequest {
   const request = current(call);
   if (request.status !== 'pending') throw conflict('This question was already answered.', 'already_answered');
   const closed = call.store.change('ai_request', request.id, { status, response });
-  const open = call.store.list('ai_request', { under: request.task_id }).map(view);
+  const open = call.store.list('ai_request', { under: request.task_id }).map(requestNow);
   if (!open.some((other) => other.status === 'pending')) move(call, request.task_id, 'in_progress');
   return closed;
 }

@@ -53,7 +53,7 @@ export function AskRow({
     >
       <button type="button" onClick={onOpen} className={ROW_BUTTON}>
         <span className="block truncate font-medium">{ask.title || 'Agent request'}</span>
-        {ask.message ? (
+        {ask.message && ask.message !== ask.title ? (
           <span className="line-clamp-2 text-muted-foreground text-xs">{ask.message}</span>
         ) : null}
       </button>

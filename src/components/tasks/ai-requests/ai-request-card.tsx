@@ -116,7 +116,8 @@ export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProp
         <GenUICardHeader
           icon={richOptions(request)?.icon || (Icon ? <Icon /> : null)}
           title={title}
-          description={message}
+          // An agent that asks in one line has nothing to add to it.
+          description={message === title ? undefined : message}
           badge={
             <>
               {priority === 'urgent' ? <StatusPill tone="danger" label="URGENT" /> : null}

@@ -2,6 +2,7 @@
 
 import { ChevronRight, CircleSlash, CircleX, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cn, Spinner } from '@/src/components/kit';
@@ -37,14 +38,16 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
   const address =
     detail?.kind === 'browser' && /^https?:\/\//i.test(detail.url ?? '') ? detail.url : undefined;
   const picture = detail?.kind === 'browser' || detail?.kind === 'desktop' ? detail.screenshotUrl : undefined;
-  const results = formatStepResults(picture ? null : step.results);
+  const answer = answerGiven(step);
+  const results = formatStepResults(picture || answer ? null : step.results);
+  const more = answer ?? summary;
   const row = (
     <>
       <StepMark step={step} />
       <span className="min-w-0 flex-1">
         <span className={cn('block', technical && status !== 'failed' && 'text-faint')}>{title}</span>
-        {summary && summary !== title ? (
-          <span className="line-clamp-2 block text-muted-foreground text-xs">{summary}</span>
+        {more && more !== title ? (
+          <span className="line-clamp-2 block break-words text-muted-foreground text-xs">{more}</span>
         ) : null}
       </span>
     </>
@@ -88,6 +91,14 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
       ) : null}
     </li>
   );
+}
+
+/** What came of a question that an agent on this computer put to the owner. */
+function answerGiven({ metadata, results }: TaskStep): string | undefined {
+  if (metadata?.ref_type !== 'local_ask' || !isRecord(results)) return undefined;
+  if (results.resolution === 'timeout') return 'This request timed out.';
+  if (results.resolution === 'cancelled') return 'This request was cancelled.';
+  return firstText(results.output);
 }
 
 function StepMark({ step: { status, type } }: Pick<StepProps, 'step'>) {
