@@ -73,8 +73,6 @@ function ChannelView({
     live: running,
     projectId,
     onSend: (text, replies) => {
-      // The form that was answered takes the focus with it.
-      composer.current?.focus();
       const asked = channel.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
       return channel.send({ text, ...answerTo(asked?.agent_role, teammates) }, replies);
     },

@@ -2,13 +2,11 @@
 
 import { ArrowRight, ListChecks } from 'lucide-react';
 import Link from 'next/link';
-import { useState } from 'react';
 import { channelTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, ErrorNote, InlineStatus, Skeleton } from '@/src/components/kit';
+import { type PlanDecision, usePlanDecision } from '@/src/components/projects/use-plan-decision';
 import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
-import { useTaskActions } from '@/src/components/tasks/use-task-actions';
-import { useStartTask } from '@/src/components/tasks/use-task-dispatch';
 import { useTaskDetail } from '@/src/components/tasks/use-task-records';
 
 /** A task that came out of a message: where it stands, and the decision it waits for. */
@@ -25,10 +23,7 @@ export function ChannelTaskCard({
   filing: boolean;
 }) {
   const { data: task, reload } = useTaskDetail(taskId);
-  const { decideTask } = useTaskActions();
-  const start = useStartTask(projectId);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { deciding, error, decide } = usePlanDecision(projectId);
   if (!task) return <Skeleton className="h-20 max-w-[40rem]" />;
 
   const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
@@ -39,16 +34,9 @@ export function ChannelTaskCard({
     executionActive: task.subtasks.some(({ status }) => status === 'working'),
     approvalState: task.approvalState,
   });
-  const decide = async (decision: 'approved' | 'declined') => {
-    setBusy(true);
-    setError(null);
-    const reply = await decideTask(taskId, decision);
-    if (!reply.ok) setError(reply.error.message);
-    else if (decision === 'approved') {
-      const { started, reason } = await start(taskId);
-      if (!started && reason) setError(reason);
-    }
-    setBusy(false);
+  const busy = deciding !== null || filing;
+  const settle = async (decision: PlanDecision) => {
+    await decide(taskId, decision);
     reload();
   };
   const href = channelTaskHref(projectId, channelId, taskId, task.title);
@@ -73,10 +61,10 @@ export function ChannelTaskCard({
       </Link>
       {proposes ? (
         <footer className="flex items-center gap-2 border-t px-4 py-2.5">
-          <Button size="sm" disabled={busy || filing} onClick={() => decide('approved')}>
-            {busy ? 'Starting…' : 'Approve'}
+          <Button size="sm" disabled={busy} onClick={() => settle('approved')}>
+            {deciding ? 'Starting…' : 'Approve'}
           </Button>
-          <Button size="sm" variant="ghost" disabled={busy || filing} onClick={() => decide('declined')}>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={() => settle('declined')}>
             Not now
           </Button>
           <span className="text-faint text-xs">

@@ -1,22 +1,13 @@
 'use client';
 
 import { Pin, PinOff } from 'lucide-react';
-import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useMemo, useState } from 'react';
 import { IconButton, StatusPill } from '@/src/components/kit';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import { TurnAnswer } from '@/src/components/tasks/thread/answer-row';
-import { ProjectChatSkeleton } from '@/src/components/tasks/thread/chat-message-row';
-import {
-  Conversation,
-  ConversationContent,
-  ConversationEmptyState,
-  ConversationRows,
-  type ConversationRowsHandle,
-  ConversationScrollback,
-  ProjectChatNewActivityButton,
-} from '@/src/components/tasks/thread/conversation';
 import { TurnPrompt } from '@/src/components/tasks/thread/prompt-row';
 import { ThreadScopeProvider } from '@/src/components/tasks/thread/thread-context';
+import { ThreadLog } from '@/src/components/tasks/thread/thread-log';
 import { createThreadLayout, type ThreadRow } from '@/src/components/tasks/thread/thread-rows.pure';
 import type { TaskThreadHandle, TaskThreadProps } from '@/src/components/tasks/thread/types';
 import { isSending } from '@/src/components/tasks/use-sent-messages';
@@ -121,16 +112,6 @@ export function ChannelThread({
     [messages],
   );
 
-  const list = useRef<ConversationRowsHandle>(null);
-  useImperativeHandle(ref, () => ({
-    scrollToMessage: (messageId) => {
-      const index = rows.findIndex((row) => messagesIn(row).some(({ id }) => id === messageId));
-      if (index >= 0) list.current?.scrollToIndex(index);
-      return index >= 0;
-    },
-    scrollToBottom: () => list.current?.scrollToBottom(),
-  }));
-
   const draw = (row: Row) => {
     if (row.kind === 'tasks') {
       const filing = running && row === rows.at(-1);
@@ -151,28 +132,15 @@ export function ChannelThread({
   return (
     <KeepsState>
       <ThreadScopeProvider viewer={viewer} cwd={cwd} running={running} handlers={handlers}>
-        <Conversation label="Channel">
-          {rows.length > 0 ? (
-            <ConversationContent>
-              <ConversationRows
-                ref={list}
-                rows={rows}
-                keyOf={(row) => row.key}
-                sent={messages.findLast(isSending)?.id}
-                top={earlier ? <ConversationScrollback {...earlier} /> : null}
-              >
-                {draw}
-              </ConversationRows>
-            </ConversationContent>
-          ) : loading ? (
-            <ConversationContent>
-              <ProjectChatSkeleton />
-            </ConversationContent>
-          ) : (
-            <ConversationEmptyState>{empty}</ConversationEmptyState>
-          )}
-          <ProjectChatNewActivityButton />
-        </Conversation>
+        <ThreadLog
+          ref={ref}
+          label="Channel"
+          rows={rows}
+          indexOf={(messageId) => rows.findIndex((row) => messagesIn(row).some(({ id }) => id === messageId))}
+          {...{ messages, loading, earlier, empty }}
+        >
+          {draw}
+        </ThreadLog>
       </ThreadScopeProvider>
     </KeepsState>
   );

@@ -1,6 +1,6 @@
 'use client';
 
-import { type KeyboardEvent, type Ref, useImperativeHandle, useMemo, useRef } from 'react';
+import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
@@ -34,6 +34,8 @@ export interface ComposerFieldProps {
   contextTags?: readonly ContextTag[];
   /** Nothing can be sent now; the reason stands in the field. */
   locked?: string | false;
+  /** An agent answers here. */
+  running?: boolean;
 }
 
 const NOBODY: Teammates = { roles: [], cloudAgents: [] };
@@ -48,6 +50,7 @@ export function ComposerField({
   artifacts = NOTHING,
   contextTags,
   locked,
+  running,
 }: ComposerFieldProps) {
   const { text, setText, files, remove, annotate, addFiles } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
@@ -76,6 +79,12 @@ export function ComposerField({
     const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
     return { focus, fill, insert };
   });
+
+  // The form that was just answered, or the button that stopped the agent, went away with the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only as an agent begins and ends
+  useEffect(() => {
+    if (document.activeElement === document.body) textarea.current?.focus();
+  }, [running]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     mention.handleKeyDown(event);

@@ -110,7 +110,7 @@ function ComposerForm({
       className={COMPOSER_BOX}
     >
       <div className="px-1.5 pt-1.5 empty:hidden">{notices}</div>
-      <ComposerField {...{ ref, projectId, placeholder, teammates, folder, artifacts, locked }} />
+      <ComposerField {...{ ref, projectId, placeholder, teammates, folder, artifacts, locked, running }} />
       {error ? (
         <div className="px-3.5 pb-1">
           <ErrorNote compact reason={error} />

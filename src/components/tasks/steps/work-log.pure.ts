@@ -139,6 +139,7 @@ export function summarise(steps: readonly (KindSource & Pick<ConversationStep, '
     ({ status, ref_type }) => status === 'failed' && ref_type !== 'change_summary',
   ).length;
   if (failures > 0) phrases.push(count(failures, 'failure', 'failures'));
+  if (steps.some(({ status }) => status === 'cancelled')) phrases.push('stopped');
   const text = phrases.join(' · ');
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
