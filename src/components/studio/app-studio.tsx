@@ -148,6 +148,7 @@ export function AppStudio({
             area={areaOf(place.area)}
             panel={place.panel}
             onPanel={(panel) => onPlace({ ...place, panel })}
+            step={publishing.state?.next}
             publish={<PublishPanel {...{ projectId, app, publishing, onStep }} />}
           />
         )}

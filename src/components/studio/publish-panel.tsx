@@ -57,14 +57,19 @@ export function PublishPanel({
   const { moving = null, build, failure, next } = state ?? {};
   const shown = build ?? failure?.deployment;
   const logs = useBuildLog(projectId, shown);
-  const stage = moving ? (build ? toStage(build.status) : 'queued') : failure ? 'failed' : null;
+  const stage = moving ? (build ? toStage(build.status) : 'queued') : failure?.deployment ? 'failed' : null;
 
-  if (error && !publishing.deployments) {
-    return <ErrorNote reason={error.message || 'What was published couldn’t be read.'} onRetry={reload} />;
+  if (error) {
+    return (
+      <div className="space-y-3">
+        <ErrorNote reason={error.message || 'What was published couldn’t be read.'} onRetry={reload} />
+        <SiteLinks app={app} />
+      </div>
+    );
   }
   return (
     <div className="flex flex-wrap gap-x-10 gap-y-4">
-      {stage ? (
+      {stage || failure ? (
         <div className="min-w-0 grow basis-80 space-y-3">
           {sending?.waitsUntil ? (
             <div className="flex items-center gap-2">
@@ -116,7 +121,7 @@ export function PublishPanel({
 
 /** In place of the steps from here to the customers, where nobody can tell how far they were taken. */
 function NotCompared({
-  app: { name, previewUrl, productionUrl },
+  app,
   isOnline,
   canPublish,
 }: {
@@ -124,22 +129,31 @@ function NotCompared({
   isOnline: boolean;
   canPublish: boolean;
 }) {
-  if (!isOnline) {
-    return (
-      <p className="max-w-prose text-muted-foreground">
-        {canPublish
-          ? `${name} isn’t online yet. See it on the test site first, then make it live for your customers.`
-          : `Once ${name} has code, you publish it here.`}
-      </p>
-    );
+  let words = `Once ${app.name} has code, you publish it here.`;
+  if (isOnline)
+    words = `${app.name} was published from another computer, so what lies here can’t be compared with it.`;
+  else if (canPublish) {
+    words = `${app.name} isn’t online yet. See it on the test site first, then make it live for your customers.`;
   }
   return (
-    <div className="space-y-1">
-      <p className="max-w-prose text-muted-foreground">
-        {name} was published from another computer, so what lies here can’t be compared with it.
+    <>
+      <p className="max-w-prose text-muted-foreground">{words}</p>
+      <SiteLinks app={app} />
+    </>
+  );
+}
+
+function SiteLinks({ app: { previewUrl, productionUrl } }: { app: AppRecord }) {
+  const links = [
+    { label: 'Test site', url: previewUrl },
+    { label: 'Live', url: productionUrl },
+  ];
+  return links.map(({ label, url }) =>
+    url ? (
+      <p key={label} className="flex gap-3">
+        <span className="w-16 text-muted-foreground">{label}</span>
+        <AddressLink url={url} />
       </p>
-      {previewUrl ? <AddressLink url={previewUrl} /> : null}
-      {productionUrl ? <AddressLink url={productionUrl} /> : null}
-    </div>
+    ) : null,
   );
 }

@@ -27,7 +27,7 @@ export interface PublishState {
   next: PublishStep | null;
 }
 
-type Facts = Pick<Publishing, 'ship' | 'deployments' | 'sending'> & {
+type Facts = Pick<Publishing, 'ship' | 'deployments' | 'sending' | 'error'> & {
   app: Pick<AppRecord, 'status'>;
   /** The app's code lies on this computer. */
   hasCode: boolean;
@@ -40,7 +40,8 @@ const DOT: Readonly<Record<string, Status>> = {
   running: 'success',
 };
 
-export function readPublishState({ app, hasCode, ship, deployments, sending }: Facts): PublishState {
+export function readPublishState({ app, hasCode, ...online }: Facts): PublishState {
+  const { ship, deployments, sending, error } = online;
   const newest = (environment: Environment) =>
     // One that was replaced or called off says nothing of how the app stands.
     deployments?.find((row) => row.environment === environment && toStage(row.status) !== 'cancelled');
@@ -51,7 +52,8 @@ export function readPublishState({ app, hasCode, ship, deployments, sending }: F
   const build = [production, preview].find((row) => row && !isFinalStatus(row.status)) ?? null;
   const moving = sending && !sending.error ? sending.environment : (build?.environment ?? null);
   const failure = moving ? null : failureOf(sending, preview, production);
-  const next = moving ? null : nextStep({ hasCode, ship, preview, production, failure });
+  // While the cloud can't be asked, nothing can be sent there either.
+  const next = moving || error ? null : nextStep({ hasCode, ship, preview, production, failure });
 
   const rest = { moving, build, failure, next };
   if (moving) {
@@ -61,7 +63,7 @@ export function readPublishState({ app, hasCode, ship, deployments, sending }: F
   return {
     dot: DOT[status] ?? 'idle',
     label: statusBadge(status).label,
-    detail: detailOf(status, ship, failure),
+    detail: error ? 'can’t be checked now' : detailOf(status, ship, failure),
     ...rest,
   };
 }

@@ -60,6 +60,7 @@ test.each<[string, string, ShipStatus | null, DeploymentRow[], string, string | 
     'release',
   ],
 ])('%s', (_, status, known, deployments, label, detail, next) => {
-  const state = readPublishState({ app: { status }, hasCode: true, ship: known, deployments, sending: null });
+  const online = { ship: known, deployments, sending: null, error: null };
+  const state = readPublishState({ app: { status }, hasCode: true, ...online });
   expect([state.label, state.detail, state.next]).toEqual([label, detail, next]);
 });

@@ -8,6 +8,7 @@ import { AppLogs } from '@/src/components/apps/published/app-logs';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { SegmentedTabs } from '@/src/components/kit';
 import type { LifecycleArea, PanelId } from './lifecycle.pure';
+import type { PublishStep } from './publish-state.pure';
 
 /** One panel of the chosen area, below the app itself. */
 export function StudioPanelArea({
@@ -16,6 +17,7 @@ export function StudioPanelArea({
   area,
   panel,
   onPanel,
+  step,
   publish,
   cwd,
   onRestored,
@@ -25,6 +27,8 @@ export function StudioPanelArea({
   area: LifecycleArea;
   panel: PanelId;
   onPanel: (panel: PanelId) => void;
+  /** What comes next on the app's way online. */
+  step: PublishStep | null | undefined;
   /** What the panel about publishing shows. */
   publish: ReactNode;
   /** Where the app's code lies on this computer. */
@@ -34,10 +38,10 @@ export function StudioPanelArea({
 }) {
   const frame = useRef<HTMLElement>(null);
   // Whatever was pressed to come here may be gone; the keyboard goes on from here.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another panel is another place
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both take buttons away
   useEffect(() => {
     if (document.activeElement === document.body) frame.current?.focus({ preventScroll: true });
-  }, [panel]);
+  }, [panel, step]);
   const label = area.panels.find(({ id }) => id === panel)?.label ?? area.label;
   return (
     <section
@@ -47,7 +51,7 @@ export function StudioPanelArea({
       className="flex h-2/5 min-h-72 flex-col border-t bg-background outline-none"
     >
       {area.panels.length > 1 ? (
-        <div className="shrink-0 px-4 pt-3">
+        <div className="shrink-0 px-4 pt-3 pb-2">
           <SegmentedTabs
             size="sm"
             label={area.label}
@@ -57,7 +61,7 @@ export function StudioPanelArea({
           />
         </div>
       ) : null}
-      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+      <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-2 pb-4">
         {panel === 'deploy' ? publish : null}
         {panel === 'versions' ? (
           <>
