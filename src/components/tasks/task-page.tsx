@@ -130,8 +130,6 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     projectId,
     appId: task && primaryApp(task.targets)?.appId,
     onSend: (text, replies) => {
-      // The form that was answered takes the focus with it.
-      composer.current?.focus();
       const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
       return talk.send({ text, ...answerTo(asked?.agent_role, teammates) });
     },
