@@ -62,7 +62,7 @@ export function ChannelTaskCard({
       {proposes ? (
         <footer className="flex items-center gap-2 border-t px-4 py-2.5">
           <Button size="sm" disabled={busy} onClick={() => settle('approved')}>
-            {deciding ? 'Starting…' : 'Approve'}
+            {deciding === 'approved' ? 'Starting…' : 'Approve'}
           </Button>
           <Button size="sm" variant="ghost" disabled={busy} onClick={() => settle('declined')}>
             Not now

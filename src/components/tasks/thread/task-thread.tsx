@@ -1,26 +1,16 @@
 'use client';
 
-import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
-import { isSending } from '@/src/components/tasks/use-sent-messages';
 import { TurnAnswer } from './answer-row';
-import { ProjectChatSkeleton } from './chat-message-row';
-import {
-  Conversation,
-  ConversationContent,
-  ConversationEmptyState,
-  ConversationRows,
-  type ConversationRowsHandle,
-  ConversationScrollback,
-  ProjectChatNewActivityButton,
-} from './conversation';
 import { taskShowsLiveTurn } from './manager-rules.pure';
 import { TurnPrompt } from './prompt-row';
 import { SubtaskRow } from './subtask-row';
 import { ThreadScopeProvider } from './thread-context';
+import { ThreadLog } from './thread-log';
 import { createThreadLayout, rowIndexOf, type ThreadRow } from './thread-rows.pure';
 import type { TaskThreadHandle, TaskThreadProps, ThreadSubtask } from './types';
 
@@ -72,15 +62,6 @@ export function TaskThread({
   );
 
   useFreshMedia(artifacts, loading, live);
-  const list = useRef<ConversationRowsHandle>(null);
-  useImperativeHandle(ref, () => ({
-    scrollToMessage: (messageId) => {
-      const index = rowIndexOf(rows, messageId);
-      if (index >= 0) list.current?.scrollToIndex(index);
-      return index >= 0;
-    },
-    scrollToBottom: () => list.current?.scrollToBottom(),
-  }));
 
   const draw = (row: ThreadRow) => {
     if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
@@ -98,28 +79,14 @@ export function TaskThread({
         running={live}
         handlers={handlers}
       >
-        <Conversation>
-          {rows.length > 0 ? (
-            <ConversationContent>
-              <ConversationRows
-                ref={list}
-                rows={rows}
-                keyOf={(row) => row.key}
-                sent={messages.findLast(isSending)?.id}
-                top={earlier ? <ConversationScrollback {...earlier} /> : null}
-              >
-                {draw}
-              </ConversationRows>
-            </ConversationContent>
-          ) : loading ? (
-            <ConversationContent>
-              <ProjectChatSkeleton />
-            </ConversationContent>
-          ) : (
-            <ConversationEmptyState>{empty}</ConversationEmptyState>
-          )}
-          <ProjectChatNewActivityButton />
-        </Conversation>
+        <ThreadLog
+          ref={ref}
+          rows={rows}
+          indexOf={(messageId) => rowIndexOf(rows, messageId)}
+          {...{ messages, loading, earlier, empty }}
+        >
+          {draw}
+        </ThreadLog>
       </ThreadScopeProvider>
     </KeepsState>
   );
