@@ -29,6 +29,11 @@ beforeAll(async () => {
   vi.stubEnv('HOME', home);
   const clock = Date.now;
   vi.spyOn(Date, 'now').mockImplementation(() => clock() + later);
+  // The pause between two looks at a deployment.
+  const wait = globalThis.setTimeout;
+  vi.stubGlobal('setTimeout', (run: () => void, ms?: number, ...rest: []) =>
+    wait(run, ms === 2_500 ? 100 : ms, ...rest),
+  );
   cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
   account = await signUp(cloud.url, 'jane@example.com');
   const { bridgeToken, project: projectId } = account;
@@ -52,6 +57,7 @@ afterAll(async () => {
   await cloud.close();
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
   rmSync(home, { recursive: true, force: true });
 });
 
