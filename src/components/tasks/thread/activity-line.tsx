@@ -36,17 +36,19 @@ const ICONS: Record<ActivityKind, LucideIcon> = {
 /** What an agent does at this moment, and for how long it has worked. */
 export function ActivityLine({
   steps,
+  spoke,
   startedAt,
   onStop,
   stopLabel = 'Stop',
 }: {
   steps: readonly ConversationStep[];
+  spoke?: boolean;
   startedAt?: string | null;
   onStop?: () => unknown;
   stopLabel?: string;
 }) {
   const now = useTick(true);
-  const activity = useMemo(() => activityFrom(steps), [steps]);
+  const activity = useMemo(() => activityFrom(steps, spoke), [steps, spoke]);
   const silence = stalledFor(steps, now);
   const began = readTime(startedAt ?? steps[0]?.created_at);
   const since = (time: number) => (time <= now ? elapsedLabel(now - time) : '');

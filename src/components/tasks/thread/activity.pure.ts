@@ -30,11 +30,12 @@ const ACTIVITY: Partial<Record<StepKind, ActivityKind>> = {
 };
 const PLANS = new Set(['todo', 'task', 'subtask']);
 
-export function activityFrom(steps: readonly ConversationStep[]): Activity {
+/** `spoke`: the agent has said something already. */
+export function activityFrom(steps: readonly ConversationStep[], spoke = false): Activity {
   const done = steps.filter(({ status }) => status === 'completed').length;
   const open = steps.findLast((step) => !isSettledStep(step));
   if (!open) {
-    const settled = steps.length > 0;
+    const settled = spoke || steps.length > 0;
     const text = settled ? 'Thinking about the next action' : 'Starting up';
     return { kind: 'thinking', text, settled, done, openedAt: null };
   }

@@ -71,7 +71,12 @@ export const TurnAnswer = memo(function TurnAnswer({
         onLoadStepDetail={thread.onLoadStepDetail}
       />
       {tells ? (
-        <ActivityLine steps={steps} startedAt={turn.prompt?.created_at} onStop={thread.onStop} />
+        <ActivityLine
+          steps={steps}
+          spoke={Boolean(turn.outcome)}
+          startedAt={turn.prompt?.created_at}
+          onStop={thread.onStop}
+        />
       ) : null}
       <CloudTaskCards steps={steps} />
       <Cards cards={cards} />

@@ -205,10 +205,12 @@ it('says what an agent does now', () => {
   });
   expect([
     activityFrom([]).text,
+    activityFrom([], true).text,
     activityFrom([step('command', 'completed'), step('tool_call', 'failed')]),
     activityFrom([step('command', 'in_progress'), step('tool_call', 'completed')]),
   ]).toEqual([
     'Starting up',
+    'Thinking about the next action',
     { kind: 'thinking', text: 'Thinking about the next action', settled: true, done: 1, openedAt: null },
     { kind: 'running', text: 'Run the tests', settled: false, done: 1, openedAt: at(3) },
   ]);
