@@ -15,12 +15,3 @@ export const brimletFile = (name: string) => join(brimletDir(), name);
 export const appsRoot = () => join(homedir(), 'brimlet');
 /** The local workspace. On macOS and Windows this is the same folder as `appsRoot`. */
 export const workspaceRoot = () => join(homedir(), 'Brimlet');
-
-/** Folders of the workspace that are never an organization's, where both roots are one folder. */
-export const RESERVED_ROOT_NAMES: ReadonlySet<string> = new Set([
-  'projects',
-  'agents',
-  'skills',
-  'workspace',
-  'goals',
-]);

@@ -15,4 +15,3 @@ export const BUSINESS_FLAGS = {
   has_loyalty_program: 'loyalty program',
   has_waitlist: 'waitlist',
 } as const;
-export type BusinessFlag = keyof typeof BUSINESS_FLAGS;

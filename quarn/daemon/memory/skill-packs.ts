@@ -17,7 +17,6 @@ export const PACK_ROLES = [
   'security',
   'analyst',
 ] as const;
-export type PackRole = (typeof PACK_ROLES)[number];
 
 /** Sent along with the catalogue, for whoever keeps a copy. */
 export const PACK_VERSION = 1;

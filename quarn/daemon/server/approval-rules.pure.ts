@@ -37,8 +37,6 @@ export const ACTION_META = {
   'neon.function.delete': { risk: 'medium', reversible: false },
 } as const satisfies Record<string, ActionMeta>;
 
-export type GatedAction = keyof typeof ACTION_META;
-
 const metaByAction = new Map<string, ActionMeta>(Object.entries(ACTION_META));
 
 export const GATED_ACTIONS: ReadonlySet<string> = new Set(metaByAction.keys());

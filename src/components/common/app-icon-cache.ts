@@ -15,7 +15,3 @@ export function extractMentionIcons(text: string): Record<string, string> | unde
   for (const [label, icon] of Object.entries(found ?? {})) saveAppIcon(label, icon);
   return found;
 }
-
-/** The icon as a picture's address. */
-export const iconAddress = (icon: string): string =>
-  icon.startsWith('url:') ? icon.slice(4) : `data:image/png;base64,${icon}`;

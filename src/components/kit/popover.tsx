@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
+import { Check, type LucideIcon } from 'lucide-react';
 import {
   ContextMenu as ContextPrimitive,
   DropdownMenu as MenuPrimitive,
@@ -14,8 +14,6 @@ const PANEL = 'z-50 animate-brimlet-in rounded-lg bg-popover text-popover-foregr
 
 export const Popover = PopoverPrimitive.Root;
 export const PopoverTrigger = PopoverPrimitive.Trigger;
-export const PopoverAnchor = PopoverPrimitive.Anchor;
-export const PopoverClose = PopoverPrimitive.Close;
 
 export function PopoverContent({
   className,
@@ -164,29 +162,6 @@ export function MenuChoices<V extends string>({
         </MenuPrimitive.RadioItem>
       ))}
     </MenuPrimitive.RadioGroup>
-  );
-}
-
-export const MenuSub = MenuPrimitive.Sub;
-
-export function MenuSubTrigger({
-  className,
-  children,
-  ...rest
-}: ComponentProps<typeof MenuPrimitive.SubTrigger>) {
-  return (
-    <MenuPrimitive.SubTrigger className={cn(ITEM, 'data-[state=open]:bg-accent', className)} {...rest}>
-      {children}
-      <ChevronRight aria-hidden="true" className="ml-auto size-3.5" />
-    </MenuPrimitive.SubTrigger>
-  );
-}
-
-export function MenuSubContent({ className, ...rest }: ComponentProps<typeof MenuPrimitive.SubContent>) {
-  return (
-    <MenuPrimitive.Portal>
-      <MenuPrimitive.SubContent collisionPadding={8} className={cn(PANEL, MENU, className)} {...rest} />
-    </MenuPrimitive.Portal>
   );
 }
 

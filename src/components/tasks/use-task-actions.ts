@@ -54,5 +54,3 @@ export function useTaskActions() {
     };
   }, [call]);
 }
-
-export type TaskActions = ReturnType<typeof useTaskActions>;
