@@ -3,25 +3,22 @@
 import { ChevronRight, PanelRight } from 'lucide-react';
 import Link from 'next/link';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { ConversationStep } from '@/common/steps/conversation-records';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
-import {
-  ErrorNote,
-  IconButton,
-  InlineStatus,
-  SidePane,
-  Spinner,
-  useResizablePane,
-} from '@/src/components/kit';
+import { ErrorNote, IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AutonomyPicker } from './composer/autonomy-picker';
 import { CanvasSelectionProvider } from './composer/canvas-selection';
 import { ContinueWork, NeedsYou, WaitingMessages } from './composer/composer-notices';
 import { answerTo } from './composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from './composer/task-composer';
+import { describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { useWaitingMessages } from './message-queue';
+import { checkCounts } from './panel/delivery-evidence.pure';
 import { type PageRequest, TaskArtifactPanel } from './panel/task-artifact-panel';
 import { TaskDecisionCard } from './plan-decision-card';
 import { planningRequest } from './planning-request.pure';
@@ -32,9 +29,8 @@ import { TaskAgentStatus } from './task-agent-status';
 import { TaskOpening } from './task-opening';
 import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { conversationTurnPath } from './task-send';
-import { STATE_DOT } from './task-state-dot';
 import { taskHasLiveWork } from './thread/manager-rules.pure';
-import { TaskSuggestions } from './thread/task-suggestions';
+import { TaskOutcomeSummary, TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
 import { addresseeOf, isFromUser } from './thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
@@ -46,7 +42,7 @@ import { usePmRunOn } from './use-pm-run-on';
 import { useTaskActions } from './use-task-actions';
 import { useTaskConversation } from './use-task-conversation';
 import { useTaskDispatch } from './use-task-dispatch';
-import { useTaskDetail } from './use-task-records';
+import { useCheckSteps, useTaskDetail } from './use-task-records';
 import { useTeammates } from './use-teammates';
 import { useViewer } from './use-viewer';
 
@@ -114,6 +110,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   };
 
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
+  const { checks } = useCheckSteps(task?.conversationId, talk.steps);
   const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
   // Teammates who are asked something write no plan.
   const { role, identity } = addresseeOf(talk.messages.findLast(isFromUser) ?? null);
@@ -145,6 +142,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     await actions.retrySubtask(stepId);
     return dispatch.startReady();
   };
+  const resume = async () => {
+    let outcome = await dispatch.continueNow();
+    const stopped = outcome.kind === 'held' ? resumableHold(outcome.held) : undefined;
+    if (stopped?.id) outcome = await restart(stopped.id);
+    if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
+    else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
+  };
   const plan = () =>
     task && talk.send({ text: planningRequest(task), mentions: [] }, { autonomy: 'plan', verify: false });
   const byId = (subtask: ThreadSubtask) => subtasks.find(({ id }) => id === subtask.id);
@@ -166,7 +170,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
         <Header
-          {...{ task, title, from, questions: pendingAsks.length, proposes, live }}
+          {...{ task, title, from, questions: pendingAsks.length, proposes, live, checks }}
+          onAction={(kind) => (kind === 'resume' ? resume() : thread.current?.scrollToBottom())}
           panelOpen={panelOpen}
           onPanel={() => setPanelOpen(!panelOpen)}
         />
@@ -295,6 +300,8 @@ function Header({
   questions,
   proposes,
   live,
+  checks,
+  onAction,
   panelOpen,
   onPanel,
 }: Pick<TaskPageProps, 'title' | 'from'> & {
@@ -302,6 +309,8 @@ function Header({
   questions: number;
   proposes: boolean;
   live: boolean;
+  checks: readonly ConversationStep[];
+  onAction: (kind: string) => void;
   panelOpen: boolean;
   onPanel: () => void;
 }) {
@@ -314,6 +323,8 @@ function Header({
       planApprovalRequired: proposes,
       executionActive: live,
       approvalState: task.approvalState,
+      verification: checkCounts(checks),
+      canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
     });
   return (
     <header className="@container flex h-12 shrink-0 items-center gap-2 border-b px-4">
@@ -331,14 +342,11 @@ function Header({
       <h1 className="min-w-20 truncate font-semibold">{task?.title ?? title ?? 'Task'}</h1>
       {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
       {headline ? (
-        <InlineStatus
-          live
-          status={STATE_DOT[headline.state]}
-          label={headline.statusText}
-          detail={
-            headline.totalSteps > 0 ? `${headline.completedSteps}/${headline.totalSteps} steps` : undefined
-          }
-          className="ml-2 shrink-[4] text-xs"
+        <TaskOutcomeSummary
+          compact={panelOpen}
+          presentation={headline}
+          onAction={onAction}
+          className="ml-2 shrink-[4]"
         />
       ) : null}
       <span className="flex-1" />

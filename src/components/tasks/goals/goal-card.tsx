@@ -20,6 +20,7 @@ import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail
 import { artifactKindIcon } from '@/src/components/tasks/artifacts/subtask-artifacts';
 import { openingOf } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import {
+  checkSentence,
   type Goal,
   type GoalCriterion,
   goalSentence,
@@ -40,6 +41,7 @@ interface PartProps extends ArtifactOpeners {
 export function GoalCard({ goal, ...handlers }: PartProps & { goal: Goal }) {
   const { data } = useGoalEvidence(goal);
   const parts = joinEvidence(goal, data);
+  const checked = checkSentence(goal);
   // Nothing chosen yet: the part that needs a look is open. Closed by hand, none is.
   const [chosen, setChosen] = useState<string | null>();
   const open = chosen === undefined ? partToOpen(parts) : chosen;
@@ -48,6 +50,7 @@ export function GoalCard({ goal, ...handlers }: PartProps & { goal: Goal }) {
       <header className="px-4 pt-3.5 pb-3">
         <h3 className="font-semibold text-base">{goal.title}</h3>
         <p className="text-muted-foreground">{goalSentence(goal)}</p>
+        {checked ? <p className="text-muted-foreground">{checked}</p> : null}
         {goal.outcome ? (
           <p className="mt-2">
             <span className="text-faint">Done{'\u00a0'}when</span> {goal.outcome}

@@ -80,6 +80,13 @@ export function foldChecks(checks: readonly CheckResult[]): FoldedCheck[] {
   return [...folded.values()].sort((a, b) => Number(a.ok) - Number(b.ok) || a.name.localeCompare(b.name));
 }
 
+/** How many checks of some steps there were, and how they ended. */
+export function checkCounts(steps: readonly { ref_type?: string | null; output?: unknown }[]) {
+  const folded = foldChecks(readEvidence({ steps, subtasks: [], artifacts: [] }).checks);
+  const passed = folded.filter(({ ok }) => ok).length;
+  return { passed, total: folded.length, failed: folded.length - passed };
+}
+
 export function checksHeadline({ checks, nothingToCheck, unprovenProject }: Evidence): string {
   const folded = foldChecks(checks);
   const failing = folded.filter(({ ok }) => !ok).length;

@@ -73,40 +73,49 @@ export function TaskOutcomeSummary({
   presentation,
   onAction,
   compact = false,
+  className,
 }: {
   presentation: TaskPresentation;
   onAction?: (kind: string) => void;
-  /** One button in place of the strip. */
+  /** All of it as one button. */
   compact?: boolean;
+  className?: string;
 }) {
   const { state, statusText, completedSteps, totalSteps, verification, primaryAction } = presentation;
   const [Icon, tone] = STATES[state];
-  const icon = <Icon aria-hidden="true" className={cn('size-4 shrink-0', tone)} />;
   const act = primaryAction && onAction && (() => onAction(primaryAction.kind));
-  if (compact) {
-    return (
-      <Button variant="ghost" size="sm" disabled={!act} title={primaryAction?.label} onClick={act}>
-        {icon}
-        {statusText}
-      </Button>
-    );
-  }
   const counts = [
     totalSteps > 0 && `${completedSteps}/${totalSteps} steps`,
     verification && verification.total > 0 && `${verification.passed}/${verification.total} checks passed`,
   ].filter(Boolean);
-  return (
-    <div
-      role="status"
-      className="flex min-h-10 items-center gap-2.5 rounded-lg border bg-surface px-3 py-1.5"
-    >
-      {icon}
-      <span className="min-w-0 truncate font-medium">{statusText}</span>
+  const summary = (
+    <>
+      <Icon aria-hidden="true" className={cn('size-3.5 shrink-0', tone)} />
+      <span title={statusText} className="min-w-12 truncate text-foreground">
+        {statusText}
+      </span>
       {counts.length > 0 ? (
-        <span className="shrink-0 text-faint text-xs tabular-nums">{counts.join(' · ')}</span>
+        <span className="min-w-0 truncate text-faint tabular-nums">{counts.join(' · ')}</span>
       ) : null}
-      {act ? (
-        <Button variant="outline" size="xs" className="ml-auto" onClick={act}>
+    </>
+  );
+  return (
+    <div role="status" className={cn('flex min-w-0 items-center gap-1.5 text-xs', className)}>
+      {compact && act ? (
+        <Button
+          variant="ghost"
+          size="xs"
+          title={primaryAction.label}
+          onClick={act}
+          className="min-w-0 shrink gap-1.5 font-normal"
+        >
+          {summary}
+        </Button>
+      ) : (
+        summary
+      )}
+      {act && !compact ? (
+        <Button variant="outline" size="xs" className="ml-1.5" onClick={act}>
           {primaryAction.label}
         </Button>
       ) : null}
