@@ -77,12 +77,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const actions = useTaskActions();
   const talk = useTaskConversation({ projectId, task, cwd: folder.path, runOn, onChange: reload });
   const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);
+  const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
   const dispatch = useTaskDispatch(task, {
     ...{ projectId, conversationId: task?.conversationId, cwd: folder.path, onDispatched: talk.refresh },
     ...{ agentType: runOn.agentType, model: runOn.model, effort: runOn.effort },
+    folders: workspaces.settled,
   });
   const [autonomy, setAutonomy] = usePlanAutonomy(projectId);
-  const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
 
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);

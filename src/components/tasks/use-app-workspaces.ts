@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { prepareAppFolder } from '@/src/components/apps/use-create-app';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -30,9 +30,16 @@ interface State {
  * Makes sure that a task's apps have their folders on this computer, one after another, before work on them starts:
  * agents would otherwise write an app's code into the project's own folder.
  */
-export function useAppWorkspaces(projectId: string | null | undefined, apps: readonly WorkspaceApp[]): State {
+export function useAppWorkspaces(
+  projectId: string | null | undefined,
+  apps: readonly WorkspaceApp[],
+): State & {
+  /** Ends when nothing is made ready any more, also where that failed. */
+  settled: () => Promise<unknown>;
+} {
   const call = useQuarnAction();
   const [state, setState] = useState<State>({ ready: apps.length === 0 });
+  const work = useRef<Promise<unknown>>(null);
   const key = apps
     .map(({ appId }) => appId)
     .sort()
@@ -44,7 +51,7 @@ export function useAppWorkspaces(projectId: string | null | undefined, apps: rea
     let left = false;
     let slow: ReturnType<typeof setTimeout> | undefined;
     setState({ ready: false });
-    void (async () => {
+    work.current = (async () => {
       for (const { appId: webAppId, appName } of apps) {
         slow = setTimeout(
           () => setState({ ready: false, preparing: `Getting the folder of ${appName} ready…` }),
@@ -67,5 +74,5 @@ export function useAppWorkspaces(projectId: string | null | undefined, apps: rea
       clearTimeout(slow);
     };
   }, [projectId, key, call]);
-  return state;
+  return { ...state, settled: useCallback(async () => work.current, []) };
 }

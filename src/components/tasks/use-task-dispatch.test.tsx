@@ -3,6 +3,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { describeHeld } from './dispatch-outcome.pure';
+import { useAppWorkspaces } from './use-app-workspaces';
 import { useStartTask, useTaskDispatch } from './use-task-dispatch';
 
 type Request = { path: string; method?: string };
@@ -71,6 +72,33 @@ test('an app has its folder before a task about it starts', async () => {
     'POST /app-folders/seed',
     'POST /project-tasks/t/dispatch',
   ]);
+});
+
+test('a plan that was approved while its app’s folder is being made starts in that folder', async () => {
+  let seeded = () => {};
+  const seeding = new Promise<void>((done) => {
+    seeded = done;
+  });
+  window.quarnApi = {
+    fetch: async ({ path }: Request) => {
+      requests.push(path);
+      if (path === '/app-folders/seed') await seeding;
+      return { ok: true, status: 200, data: { localPath: '/work/shop', started: ['s0'] } };
+    },
+  } as never;
+  const apps = [{ appId: 'a', appName: 'Shop' }];
+  const { rerender } = renderHook(
+    (task: TaskDetail) => {
+      const { settled } = useAppWorkspaces('p', apps);
+      return useTaskDispatch(task, { ...options, folders: settled });
+    },
+    { initialProps: { ...plan('todo'), approvalState: 'awaiting' } as TaskDetail },
+  );
+  rerender(plan('todo'));
+  await waitFor(() => expect(requests).toContain('/app-folders/seed'));
+  expect(requests).not.toContain('/project-tasks/t/dispatch');
+  seeded();
+  await waitFor(() => expect(requests.at(-1)).toBe('/project-tasks/t/dispatch'));
 });
 
 test.each([

@@ -30,6 +30,8 @@ export interface DispatchOptions {
   agentType?: string | null;
   model?: string | null;
   effort?: string | null;
+  /** Ends when the folders that the work needs are ready. */
+  folders?: () => Promise<unknown>;
   /** A new number looks at the plan again, whether or not it changed. */
   nonce?: number;
   onDispatched?: () => void;
@@ -57,6 +59,7 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
           return { kind: 'error', message: failure };
         }
       }
+      await given.folders?.();
       const outcome = await dispatch(call, now.id, {
         ...{ projectId, conversationId, cwd },
         ...{ agentType: agentType ?? undefined, model: model ?? undefined, effort: effort ?? undefined },
