@@ -7,7 +7,7 @@ import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/b
 import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
 import { Button, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
-import type { PublishStep } from './publish-state.pure';
+import type { PublishState, PublishStep } from './publish-state.pure';
 import type { AppPublishing } from './use-app-publishing';
 import { WaitingNote } from './waiting-note';
 
@@ -41,6 +41,27 @@ export function NextStep({
   );
 }
 
+/** What comes next, and beside it what could be done as well. */
+function Steps({ state, onStep }: { state: PublishState | null; onStep: (step: PublishStep) => void }) {
+  if (!state) return null;
+  const { next, canPublish, canRelease } = state;
+  return (
+    <div className="flex flex-wrap gap-2 empty:hidden">
+      {next ? <NextStep step={next} onStep={onStep} /> : null}
+      {canPublish && next !== 'publish' ? (
+        <Button variant="outline" onClick={() => onStep('publish')}>
+          {next === 'repair' ? 'Publish again' : STEP.publish.label}
+        </Button>
+      ) : null}
+      {canRelease && next !== 'release' ? (
+        <Button variant="outline" onClick={() => onStep('release')}>
+          Release the test site…
+        </Button>
+      ) : null}
+    </div>
+  );
+}
+
 /** Where the app's work stands, what is under way, and why something failed. */
 export function PublishPanel({
   projectId,
@@ -54,7 +75,7 @@ export function PublishPanel({
   onStep: (step: PublishStep) => void;
 }) {
   const { state, ship, progress, sending, error, reload, forget } = publishing;
-  const { moving = null, build, failure, next } = state ?? {};
+  const { moving = null, build, failure, canPublish = false } = state ?? {};
   const shown = build ?? failure?.deployment;
   const logs = useBuildLog(projectId, shown);
   const stage = moving ? (build ? toStage(build.status) : 'queued') : failure?.deployment ? 'failed' : null;
@@ -90,30 +111,17 @@ export function PublishPanel({
             </PanelCaption>
           ) : null}
           {failure ? <ErrorNote className="whitespace-pre-wrap" reason={failure.reason} /> : null}
-          {failure && next ? (
-            <div className="flex gap-2">
-              <NextStep step={next} onStep={onStep} />
-              {next === 'repair' ? (
-                <Button variant="outline" onClick={() => onStep('publish')}>
-                  Publish again
-                </Button>
-              ) : null}
-            </div>
-          ) : null}
+          {failure ? <Steps state={state} onStep={onStep} /> : null}
           {shown ? <BuildLogPanel key={shown.id} logs={logs} stage={stage} /> : null}
         </div>
       ) : null}
       <div className="max-w-2xl grow basis-80 space-y-3">
-        {ship?.state === 'unknown' ? (
-          <NotCompared
-            app={app}
-            isOnline={Boolean(publishing.deployments?.length)}
-            canPublish={Boolean(next)}
-          />
-        ) : (
+        {ship?.state !== 'unknown' ? (
           <ShipLadder ship={ship} addresses={{ preview: app.previewUrl, production: app.productionUrl }} />
+        ) : moving ? null : (
+          <NotCompared app={app} isOnline={Boolean(publishing.deployments?.length)} canPublish={canPublish} />
         )}
-        {next && !failure ? <NextStep step={next} onStep={onStep} /> : null}
+        {failure ? null : <Steps state={state} onStep={onStep} />}
       </div>
     </div>
   );

@@ -25,6 +25,10 @@ export interface PublishState {
   build: DeploymentRow | null;
   failure: PublishFailure | null;
   next: PublishStep | null;
+  /** The test site may lack work of this computer. */
+  canPublish: boolean;
+  /** The test site shows something that customers don't have, whatever else comes first. */
+  canRelease: boolean;
 }
 
 type Facts = Pick<Publishing, 'ship' | 'deployments' | 'sending' | 'error'> & {
@@ -52,10 +56,15 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
   const build = [production, preview].find((row) => row && !isFinalStatus(row.status)) ?? null;
   const moving = sending && !sending.error ? sending.environment : (build?.environment ?? null);
   const failure = moving ? null : failureOf(sending, preview, production);
+  const shown = (environment: Environment) =>
+    String(deployments?.find((row) => row.environment === environment && isReadyStatus(row.status))?.version);
   // While the cloud can't be asked, nothing can be sent there either.
-  const next = moving || error ? null : nextStep({ hasCode, ship, preview, production, failure });
+  const isFree = !moving && !error;
+  const canRelease = isFree && shown('preview') !== 'undefined' && shown('preview') !== shown('production');
+  const canPublish = isFree && hasCode && (ship?.state === 'unknown' || ship?.state === 'not_previewed');
+  const next = isFree ? nextStep({ ship, failure, canPublish, canRelease }) : null;
 
-  const rest = { moving, build, failure, next };
+  const rest = { moving, build, failure, next, canPublish, canRelease };
   if (moving) {
     return { dot: 'working', label: moving === 'production' ? 'Going live…' : 'Publishing…', ...rest };
   }
@@ -81,26 +90,18 @@ function failureOf(
 }
 
 function nextStep({
-  hasCode,
   ship,
-  preview,
-  production,
   failure,
-}: Pick<Facts, 'hasCode' | 'ship'> & {
-  preview?: DeploymentRow;
-  production?: DeploymentRow;
-  failure: PublishFailure | null;
-}): PublishStep | null {
+  canPublish,
+  canRelease,
+}: Pick<Facts, 'ship'> & Pick<PublishState, 'failure' | 'canPublish' | 'canRelease'>): PublishStep | null {
   if (!ship) return null;
   const isBroken = failure?.deployment && failure.environment === 'preview';
-  if (isBroken && hasCode && !hasChangedSince(ship, failure.deployment)) return 'repair';
-  const canRelease =
-    isReadyStatus(preview?.status) && String(preview?.version) !== String(production?.version);
-  if (ship.state === 'not_previewed') return hasCode ? 'publish' : null;
-  if (ship.state === 'not_published') return 'release';
-  if (canRelease || (failure?.environment === 'production' && preview)) return 'release';
-  // What can't be compared can still be sent.
-  return ship.state === 'unknown' && hasCode && !preview ? 'publish' : null;
+  if (isBroken && canPublish && !hasChangedSince(ship, failure.deployment)) return 'repair';
+  if (ship.state === 'not_previewed') return canPublish ? 'publish' : null;
+  if (ship.state === 'not_published' || canRelease) return 'release';
+  // Who can't tell whether there is anything new doesn't press for it.
+  return canPublish && !ship.preview ? 'publish' : null;
 }
 
 /** The code that failed to build isn't what lies in the folder now. */
