@@ -228,15 +228,24 @@ test('keeps the picture of a tool as a file that an agent can look at', async ()
   }
 });
 
-test('the texts that teach agents name commands that work as written', async () => {
+const firstWord = (usage: string) => `\`brimlet ${usage.split(' ', 1)}`;
+
+test('the texts that teach agents name every part of the tool, and commands that work as written', async () => {
   const commands = GROUPS.flatMap((group) => group.commands);
-  const texts = ['SKILL.md', 'AGENTS.md']
-    .map((name) => readFileSync(join(import.meta.dirname, '../resources/brimlet-cli', name), 'utf8'))
-    .concat(
-      GROUPS.map(({ guide = '' }) => guide),
-      Object.values(memoryBlocks),
-      await projectMemoryBlock(home),
+  const lists = ['SKILL.md', 'AGENTS.md'].map((name) =>
+    readFileSync(join(import.meta.dirname, '../resources/brimlet-cli', name), 'utf8'),
+  );
+  for (const list of lists) {
+    const untold = GROUPS.filter(
+      ({ commands }) => !commands.some(({ usage }) => list.includes(firstWord(usage))),
     );
+    expect(untold.map(({ name }) => name)).toEqual([]);
+  }
+  const texts = lists.concat(
+    GROUPS.map(({ guide = '' }) => guide),
+    Object.values(memoryBlocks),
+    await projectMemoryBlock(home),
+  );
   const taught = texts.flatMap((text) => [...text.matchAll(/`brimlet ([^`]+)`/g)].map(([, line]) => line!));
   expect(taught.length).toBeGreaterThan(20);
   for (const line of taught) {
