@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 
 /** An app of a project as every screen reads it, whatever spelling and older words the cloud's row has. */
 export interface AppRecord {
@@ -144,5 +144,3 @@ const url = (row: Row, name: string) => textOf(pick(row, name, snake(name)));
 /** The first of the fields that holds anything. */
 const pick = (row: Row, ...names: string[]) =>
   names.map((name) => row[name]).find((value) => value !== undefined && value !== null && value !== '');
-
-const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);

@@ -23,6 +23,9 @@ export function parseRecord(text: string): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined;
 }
 
+/** A text that isn't empty, as it stands. */
+export const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
+
 /** The first of the values that is a text and says something, trimmed. */
 export function firstText(...values: unknown[]): string | undefined {
   for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();

@@ -1,8 +1,6 @@
-import { onceBuilt } from '@/common/workspace/coming-commands';
-
 /** Where an agent works, what it may do there, and what it hands over. */
 
-export const DELIVERABLES = `Deliverables: record finished output the owner should get with \`brimlet artifact add <path>\` (\`--kind folder\` for a folder, \`--url <url> --kind app\` for something online, \`-d "<what it is>"\` to describe it). Finished output only, never scratch files or source code; two or three things, not twenty.${onceBuilt('deploy', " To show a running app, publish it with `brimlet deploy`: it saves the folder's state, puts it on the project's test site and records the preview address it prints. Never add `--prod`: going live is the owner's decision.")} Before non-trivial work run \`brimlet artifact list\` to see what earlier steps produced.`;
+export const DELIVERABLES = `Deliverables: record finished output the owner should get with \`brimlet artifact add <path>\` (\`--kind folder\` for a folder, \`--url <url> --kind app\` for something online, \`-d "<what it is>"\` to describe it). Finished output only, never scratch files or source code; two or three things, not twenty. To show a running app, publish it with \`brimlet deploy\`: it saves the folder's state, puts it on the project's test site and records the preview address it prints. Never add \`--prod\`: going live is the owner's decision. Before non-trivial work run \`brimlet artifact list\` to see what earlier steps produced.`;
 
 export const WHERE_DELIVERABLES_GO = `WHERE DELIVERABLES GO: always into the project folder you work in, never \`/tmp\`, the system's temporary folder or a tool's scratch space. Move a file that a tool wrote elsewhere into the project folder first; a temporary path is refused when you record it.`;
 
@@ -41,18 +39,13 @@ You may read and change any of them; say which ones you touched. Each is a git r
 
 export const VERSION_CONTROL = [
   "Version control: the folder of each app is a git repository that Brimlet keeps. The `git` on PATH is Brimlet's and the only one to use. Never call another git by its path, never `git config --global`, never `--author`, never `git -C` outside the app. Reading is fine: `git log`, `git diff`, `git show`, `git status`.",
-  onceBuilt('versions', '`brimlet versions` shows the history as the owner sees it.'),
+  '`brimlet versions` shows the history as the owner sees it.',
   'Never `git stash`, `git commit`, `git reset`, `git checkout <branch>`, `git rebase` or `git merge`, and never `git push`, `git pull`, `git fetch` or `git clone`: the folder has no remote, Brimlet moves the code itself.',
-  onceBuilt(
-    'checkpoint',
-    'Before a risky change run `brimlet checkpoint "what you\'re about to try"`, and `brimlet restore` to go back.',
-  ),
-  onceBuilt('sync', '`brimlet sync` brings folder and server together.'),
-  onceBuilt('deploy', '`brimlet deploy` ships.'),
-  onceBuilt('version-control', '`brimlet help version-control` explains the rest.'),
-]
-  .filter(Boolean)
-  .join(' ');
+  'Before a risky change run `brimlet checkpoint "what you\'re about to try"`, and `brimlet restore` to go back.',
+  '`brimlet sync` brings folder and server together.',
+  '`brimlet deploy` ships.',
+  '`brimlet help version-control` explains the rest.',
+].join(' ');
 
 export const GIT_IS_PRESENT = `Reading works in the folder of every app, also on a computer where nobody installed git. Never tell the owner to install it, and never treat version control as missing.`;
 

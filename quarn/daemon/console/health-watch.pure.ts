@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { plural } from '@/common/text/title-case.pure';
 
 /** The rules of the health watch. A monitor that cries wolf teaches its owner to ignore the real alarm. */
@@ -76,8 +76,6 @@ export function targetsFrom(apps: readonly unknown[]): HealthTarget[] {
     ];
   });
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 
 export const incidentTitle = (appName: string): string => `${appName} is not responding`;
 

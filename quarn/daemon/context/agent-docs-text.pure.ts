@@ -79,26 +79,23 @@ const CONFIGURATION = [
   `\`.env.local\` is ignored by git. Never commit a secret and never show one in the conversation.${onceBuilt('Keys & secrets', ' The owner enters values on that screen, without you reading them.')}`,
 ];
 
-const REPLACED = [
-  onceBuilt('checkpoint', '| `git stash`, `git commit` | `brimlet checkpoint "what you are about to try"` |'),
-  onceBuilt('restore', '| `git reset --hard`, `git checkout .` | `brimlet restore` |'),
-  onceBuilt('sync', '| `git pull`, `git push` | `brimlet sync` |'),
-].filter(Boolean);
-
 const VERSION_CONTROL = [
   "This folder is a git repository whose history belongs to Brimlet. It has no remote: code reaches Brimlet through Brimlet's own interface, not through git.",
   "The only git you may run is Brimlet's: it is the first on your PATH and set up for this folder. Never another git by its path, never `git config --global`, never `--author`, never `git -C` outside this folder. Git is there also where the owner never installed one, so never ask them to.",
-  `Reading is fine: \`git log\`, \`git diff\`, \`git show\`, \`git status\`.${onceBuilt('versions', ' `brimlet versions` lists what the owner sees: the deploys, and which one is live where.')} Leave alone whatever writes${REPLACED.length > 0 ? ':' : ': `git stash`, `git commit`, `git reset`, `git checkout`, `git rebase`, `git merge`, `git pull`, `git push`.'}`,
-  REPLACED.length > 0 && ['| instead of | run |', '|---|---|', ...REPLACED].join('\n'),
-  onceBuilt(
-    'restore',
-    '`brimlet restore --list` lists the points you can go back to. Going back saves the present state first, so nothing is lost.',
-  ),
-  onceBuilt('version-control', 'The whole guide is `brimlet help version-control`.'),
+  'Reading is fine: `git log`, `git diff`, `git show`, `git status`. `brimlet versions` lists what the owner sees: the deploys, and which one is live where. Leave alone whatever writes:',
+  [
+    '| instead of | run |',
+    '|---|---|',
+    '| `git stash`, `git commit` | `brimlet checkpoint "what you are about to try"` |',
+    '| `git reset --hard`, `git checkout .` | `brimlet restore` |',
+    '| `git pull`, `git push` | `brimlet sync` |',
+  ].join('\n'),
+  '`brimlet restore --list` lists the points you can go back to. Going back saves the present state first, so nothing is lost.',
+  'The whole guide is `brimlet help version-control`.',
   'Why:',
   list(
     'A stash loses work: Brimlet publishes what is on disk, and when a run is stopped between stash and pop, the work is gone.',
-    `Push, pull, fetch, clone and remote have no remote here, and would use the owner's own git credentials.${onceBuilt('deploy', ' Code ships with `brimlet deploy`.')}`,
+    "Push, pull, fetch, clone and remote have no remote here, and would use the owner's own git credentials. Code ships with `brimlet deploy`.",
     "Commit, reset, branch checkout, rebase and merge over Brimlet's history make the next sync conflict.",
     'Repositories of the owner outside this folder stay out of the work: not read, no git in them, no code taken from them unless the owner pasted it.',
   ),

@@ -1,5 +1,4 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import { onceBuilt } from '@/common/workspace/coming-commands';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -58,20 +57,12 @@ export function renderProjectBrief(
   return [
     'WHERE THIS PROJECT STANDS RIGHT NOW. Read from the project a moment ago, for this turn.',
     ...sections,
-    `This is current. Do not spend commands on finding it out again: for what stands above, ${ANSWERED.join(', ')} and ` +
-      '`brimlet project` have nothing to add. Go straight to the part of the request that this does not answer, which is ' +
+    `This is current. Do not spend commands on finding it out again: for what stands above, ` +
+      '`brimlet goal list`, `brimlet task list`, `brimlet urls`, `brimlet deployments` and `brimlet project` have nothing to add. Go straight to the part of the request that this does not answer, which is ' +
       'usually the code. Run one of them ONLY when you need a detail that this summary does not carry, such as the steps of ' +
       'one task or the logs of one deployment, and never twice in a turn.',
   ].join('\n\n');
 }
-
-/** What an agent would otherwise ask first. */
-const ANSWERED = [
-  '`brimlet goal list`',
-  '`brimlet task list`',
-  onceBuilt('urls', '`brimlet urls`'),
-  onceBuilt('deployments', '`brimlet deployments`'),
-].filter(Boolean);
 
 const section = (title: string, lines: string[]) => (lines.length > 0 ? [title, ...lines].join('\n') : '');
 

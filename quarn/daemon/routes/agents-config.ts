@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRoleAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
+import { textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { READ_ONLY_ARGS } from '@/quarn/cli/role-spawn.pure';
@@ -20,7 +21,7 @@ import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respon
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
-import { existingFolder, folderForTurn, textOf } from './turn-start';
+import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';
 
 /** A project's team: how it is set up, who of it can work on this computer, and a piece of work for one of them. */

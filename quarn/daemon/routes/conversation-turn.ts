@@ -1,8 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
-import { onceBuilt } from '@/common/workspace/coming-commands';
 import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -27,7 +26,6 @@ import {
   refuseTurn,
   startOnce,
   stopTurnUnder,
-  textOf,
 } from './turn-start';
 import { canRunHere, teamForTurn, teamOf } from './turn-team';
 
@@ -164,7 +162,7 @@ export function appendAppMentions(prompt: string, mentions: unknown): string {
     'Apps mentioned above (Brimlet runs these):',
     ...lines,
     'See their live state with the app id: `brimlet project app <id>` shows the app (type, status, addresses, folder). ' +
-      `${onceBuilt('env', '`brimlet env list --app <id>` shows its environment variables. ')}Work on the code in the folder given. ` +
+      '`brimlet env list --app <id>` shows its environment variables. Work on the code in the folder given. ' +
       'Where no folder is linked, say so; never guess one.',
   ].join('\n');
 }

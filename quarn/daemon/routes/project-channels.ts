@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
@@ -24,7 +24,7 @@ import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { statusFor } from './agents-config';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
-import { answerStart, refuseTurn, startOnce, stopTurnUnder, textOf } from './turn-start';
+import { answerStart, refuseTurn, startOnce, stopTurnUnder } from './turn-start';
 import { canRunHere, teamForTurn, teamOf } from './turn-team';
 
 /** How many messages a new agent is told of at most. */

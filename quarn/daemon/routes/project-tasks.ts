@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
 import {
   dispatchTask,
@@ -23,7 +23,6 @@ import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope } from './record-scope';
 import { forwardChange, meantProject, parentIn, taskIn, taskMutationEvent } from './task-changes';
-import { textOf } from './turn-start';
 
 type Answer = (
   request: IncomingMessage,

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -9,7 +9,6 @@ import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
-import { textOf } from './turn-start';
 
 /** What the routes of tasks and of their steps have in common. */
 

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
@@ -17,7 +18,6 @@ import {
   refuseTurn,
   startOnce,
   stopTurnUnder,
-  textOf,
 } from './turn-start';
 import { teamOf } from './turn-team';
 

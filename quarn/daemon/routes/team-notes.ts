@@ -1,3 +1,4 @@
+import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { addTeamNote, readTeamNotes } from '@/quarn/daemon/context/team-notes';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
@@ -6,7 +7,6 @@ import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
-import { textOf } from './turn-start';
 
 /** Short facts that the steps of a plan leave for each other. They lie in the project's folder and never leave it. */
 export const handleTeamNotes: RouteHandler = async (request, response, context) => {

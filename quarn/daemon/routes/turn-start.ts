@@ -76,6 +76,3 @@ export function existingFolder(response: ServerResponse, folder: string | undefi
   sendError(response, 'folder_unavailable', message, 409);
   return undefined;
 }
-
-/** A field of a request that may be absent, empty or something else. */
-export const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
