@@ -1,10 +1,17 @@
 'use client';
 
 import type { ReactNode } from 'react';
-import { getProviderImageFromGatewayModelId, prettyModelName } from '@/common/agents/model-names.pure';
+import {
+  formatModelName,
+  getProviderImageFromGatewayModelId,
+  getProviderSlugFromGatewayModelId,
+  prettyModelName,
+} from '@/common/agents/model-names.pure';
 import type { AiRequest } from '@/common/cards/ai-request';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
+import { AgentMark } from '@/src/components/agents/agent-mark';
+import { ProviderAvatar } from '@/src/components/agents/provider-avatar';
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import {
@@ -120,17 +127,23 @@ export function AIAgentTaskView({
 function RunsOn({ task }: { task: AiAgentTask }) {
   if (!task.model) return null;
   const { agent, model, effort } = describeTaskRun(task);
-  const picture = agent.isLocal ? agent.icon : getProviderImageFromGatewayModelId(task.model);
-  const text = agent.isLocal
-    ? [agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')
-    : prettyModelName(task.model);
   return (
     <span className="flex items-center gap-1.5 text-muted-foreground text-xs">
-      {picture ? (
-        // biome-ignore lint/performance/noImgElement: a small file of this page server
-        <img src={picture} alt="" width={14} height={14} className="rounded-[3px] object-contain" />
-      ) : null}
-      {text}
+      {agent.isLocal ? (
+        <>
+          <AgentMark agent={agent.id} size={14} />
+          {[agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')}
+        </>
+      ) : (
+        <>
+          <ProviderAvatar
+            size={14}
+            src={getProviderImageFromGatewayModelId(task.model)}
+            providerSlug={getProviderSlugFromGatewayModelId(task.model)}
+          />
+          {formatModelName(task.model)}
+        </>
+      )}
     </span>
   );
 }
