@@ -8,9 +8,18 @@ import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { CloudAgent, Teammates } from './composer/send-target.pure';
 
-/** Who can be addressed in a project: its teammates on this computer, and the account's hosted employees. */
-export function useTeammates(projectId: string, config: AgentConfig | null): Teammates {
-  const { data } = useQuarnFetch<CloudAgent[]>('/agent-cloud', { query: { project_id: projectId } });
+/**
+ * Who can be addressed in a project: its teammates on this computer, and where `hosted` says that they answer there,
+ * the account's hosted employees.
+ */
+export function useTeammates(
+  projectId: string,
+  config: AgentConfig | null,
+  { hosted = false }: { hosted?: boolean } = {},
+): Teammates {
+  const { data } = useQuarnFetch<CloudAgent[]>(hosted ? '/agent-cloud' : null, {
+    query: { project_id: projectId },
+  });
   const { data: here } = useResolvedAgents();
   const mainAgent = config?.mainAgent ?? here?.effectiveMainAgent;
   return useMemo(
