@@ -61,7 +61,10 @@ export async function startModelServer({ refuse } = {}) {
     response.end();
   };
   // The tools are given this address as their way out, too: nothing leaves the computer.
-  server.on('connect', (_request, socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n'));
+  server.on('connect', (_request, socket) => {
+    socket.on('error', () => {}); // A tool that is ended in the middle cuts it.
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
   await new Promise((ready) => server.listen(0, '127.0.0.1', () => ready(undefined)));
   const address = server.address();
   const url = `http://127.0.0.1:${typeof address === 'object' && address ? address.port : 0}`;

@@ -148,6 +148,8 @@ test('a conversation goes on in its session until the owner wants a new one; a s
   expect([again.status, again.body.data]).toEqual([202, { retried: true, jobId: jobs[0].id, runKey: id }]);
   expect((await daemon.post(`/v1/jobs/${jobs[0].id}/retry`)).body.error.message).toContain('already running');
   await untilIdle(`${path}/turn`);
+  const { body } = await daemon.get(`/v1/jobs/${jobs[0].id}`);
+  expect(body.data).toMatchObject({ status: 'completed', error: null });
 
   const commands = `${path}/agent-commands/run`;
   expect((await daemon.post(commands, { command: 'new_session' })).body.data.ok).toBe(true);

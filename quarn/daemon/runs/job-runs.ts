@@ -66,7 +66,9 @@ export async function createJobRun(job: JobStart): Promise<string> {
     const known = await ownRow(job.runKey);
     if (known) {
       const { optsSnapshot } = job;
-      await call({ path: pathOf(known.id), method: 'PATCH', body: { status: 'running', optsSnapshot } });
+      // Why the run before it failed says nothing about this one.
+      const body = { status: 'running', error: null, optsSnapshot };
+      await call({ path: pathOf(known.id), method: 'PATCH', body });
       return known.id;
     }
   }
