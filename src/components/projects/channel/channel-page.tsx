@@ -61,7 +61,7 @@ function ChannelView({
   const waiting = useWaitingMessages(channelTurnPath(channelId));
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
-  useEffect(() => composer.current?.focus(), []);
+  useEffect(() => composer.current?.greet(), []);
   const { running } = channel;
   const goals = useChannelGoals(projectId, channelId, goalId);
   const pane = useResizablePane('brimlet-channel-panel');

@@ -20,7 +20,7 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   const name = useProjectStore((project) => project.name);
   const composer = useRef<ComposerHandle>(null);
   // Whoever comes here mostly wants to ask for something.
-  useEffect(() => composer.current?.focus(), []);
+  useEffect(() => composer.current?.greet(), []);
 
   const mention = ({ id, name, type, framework }: AppRecord) => {
     const label = (name ?? '').replace(/[[\]()]/g, '').trim() || 'app';

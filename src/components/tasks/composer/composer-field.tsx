@@ -19,6 +19,8 @@ export interface ComposerHandle {
   /** Adds a mention behind what is written there. */
   insert: (mention: string) => void;
   focus: () => void;
+  /** Takes the focus as its page opens, unless the user is busy elsewhere already. */
+  greet: () => void;
 }
 
 export interface ComposerFieldProps {
@@ -69,6 +71,10 @@ export function ComposerField({
 
   useImperativeHandle(ref, () => {
     const focus = () => textarea.current?.focus();
+    const greet = () => {
+      // A menu that was opened before the page came would close.
+      if (!document.activeElement?.closest('[role="menu"][data-state="open"]')) focus();
+    };
     const fill = (next: string) => {
       setText(next);
       requestAnimationFrame(() => {
@@ -77,7 +83,7 @@ export function ComposerField({
       });
     };
     const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
-    return { focus, fill, insert };
+    return { focus, greet, fill, insert };
   });
 
   // The form that was just answered, or the button that stopped the agent, went away with the focus.
