@@ -4,14 +4,13 @@ import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
 import {
-  Button,
+  ConfirmDialog,
   ErrorNote,
   Field,
   Input,
   Modal,
   PrimaryAction,
   QuietAction,
-  Spinner,
   Textarea,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -102,26 +101,21 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
 
 export function DeleteAppDialog({ app, onChanged, onClose }: DialogProps) {
   const call = useQuarnAction();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
   const remove = async () => {
-    setBusy(true);
     // Once the app is gone, nothing could end what still runs of it here.
     await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
     const reply = await call<{ leaked?: string[] }>({ path: appPath(app), method: 'DELETE' });
-    setBusy(false);
-    if (!reply.ok) return setError(reply.error?.message || 'Failed to delete app');
+    if (!reply.ok) return reply.error?.message || 'Failed to delete app';
     const leaked = reply.data?.leaked ?? [];
     if (leaked.length > 0) {
       const message = `App deleted, but ${leaked.join(' and ')} could not be removed — clean up by hand.`;
       toast.warning(message, { duration: 10_000 });
     } else toast.success('App, repository and hosting deleted');
     onChanged();
-    onClose();
+    return null;
   };
   return (
-    <Modal
+    <ConfirmDialog
       title="Delete app"
       description={
         <>
@@ -129,23 +123,11 @@ export function DeleteAppDialog({ app, onChanged, onClose }: DialogProps) {
           deployment go too. This cannot be undone.
         </>
       }
-      width="narrow"
-      busy={busy}
+      action="Delete"
+      onConfirm={remove}
       onClose={onClose}
-      footer={
-        <>
-          <QuietAction size="md" disabled={busy} onClick={onClose}>
-            Cancel
-          </QuietAction>
-          <Button variant="destructive" disabled={busy} onClick={remove}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            Delete
-          </Button>
-        </>
-      }
     >
       <p className="text-muted-foreground">Its folder on this computer stays where it is.</p>
-      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
-    </Modal>
+    </ConfirmDialog>
   );
 }

@@ -8,6 +8,7 @@ export * from './actions';
 export * from './button';
 export * from './card';
 export { cn } from './cn';
+export { ConfirmDialog } from './confirm-dialog';
 export { CopyButton } from './copy-button';
 export * from './dialog';
 export { ErrorNote } from './error-note';

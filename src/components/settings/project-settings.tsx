@@ -4,7 +4,16 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
-import { Button, EmptyState, ErrorNote, Field, Input, Modal, Mono, Textarea } from '@/src/components/kit';
+import {
+  Button,
+  ConfirmDialog,
+  EmptyState,
+  ErrorNote,
+  Field,
+  Input,
+  Mono,
+  Textarea,
+} from '@/src/components/kit';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
 import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -89,6 +98,7 @@ function Danger({ project }: { project: ProjectState }) {
       toast.success(`${project.name} was deleted`);
       router.push('/projects');
     }
+    return null;
   };
   return (
     <>
@@ -128,47 +138,18 @@ function ConfirmByName({
   title: string;
   name: string;
   action: string;
-  onConfirm: () => Promise<void>;
+  onConfirm: () => Promise<null>;
   onClose: () => void;
 }) {
   const [typed, setTyped] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  const confirm = async () => {
-    setBusy(true);
-    setError(null);
-    try {
-      await onConfirm();
-      onClose();
-    } catch (failure) {
-      setError((failure as Error).message);
-      setBusy(false);
-    }
-  };
-
   return (
-    <Modal
+    <ConfirmDialog
       title={title}
       description="This can’t be undone."
-      width="narrow"
-      busy={busy}
+      action={action}
+      disabled={typed.trim() !== name.trim()}
+      onConfirm={onConfirm}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button
-            size="sm"
-            variant="destructive"
-            disabled={busy || typed.trim() !== name.trim()}
-            onClick={confirm}
-          >
-            {action}
-          </Button>
-        </>
-      }
     >
       <Field
         label={
@@ -176,12 +157,11 @@ function ConfirmByName({
             Type <Mono>{name}</Mono> to go on
           </>
         }
-        error={error}
       >
         {(control) => (
           <Input {...control} autoFocus value={typed} onChange={(event) => setTyped(event.target.value)} />
         )}
       </Field>
-    </Modal>
+    </ConfirmDialog>
   );
 }

@@ -2,8 +2,16 @@
 
 import { Hash, MoreHorizontal, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { cn, ErrorNote, Input, Modal, PrimaryAction, QuietAction, StatusDot } from '@/src/components/kit';
-import { Button } from '@/src/components/kit/button';
+import {
+  ConfirmDialog,
+  cn,
+  ErrorNote,
+  Input,
+  Modal,
+  PrimaryAction,
+  QuietAction,
+  StatusDot,
+} from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { NavItem } from './nav-item';
 
@@ -126,7 +134,7 @@ export function ChannelDialog({
   );
 }
 
-export function DeleteChannelDialog({
+export const DeleteChannelDialog = ({
   name,
   onDelete,
   onClose,
@@ -134,40 +142,11 @@ export function DeleteChannelDialog({
   name: string;
   onDelete: () => Promise<string | null>;
   onClose: () => void;
-}) {
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  const remove = async () => {
-    setBusy(true);
-    const failure = await onDelete();
-    setBusy(false);
-    setError(failure);
-    if (!failure) onClose();
-  };
-
-  return (
-    <Modal
-      title={`Delete #${name}?`}
-      width="narrow"
-      busy={busy}
-      onClose={onClose}
-      footer={
-        <>
-          <QuietAction size="md" disabled={busy} onClick={onClose}>
-            Cancel
-          </QuietAction>
-          <Button variant="destructive" disabled={busy} onClick={remove}>
-            Delete channel
-          </Button>
-        </>
-      }
-    >
-      <p className="text-muted-foreground">
-        Everything said in this channel goes with it, and that cannot be undone. Tasks started here are not
-        deleted — they keep their plan and their history, and stay on the board.
-      </p>
-      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
-    </Modal>
-  );
-}
+}) => (
+  <ConfirmDialog title={`Delete #${name}?`} action="Delete channel" onConfirm={onDelete} onClose={onClose}>
+    <p className="text-muted-foreground">
+      Everything said in this channel goes with it, and that cannot be undone. Tasks started here are not
+      deleted — they keep their plan and their history, and stay on the board.
+    </p>
+  </ConfirmDialog>
+);

@@ -1,0 +1,63 @@
+'use client';
+
+import { type ReactNode, useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import { Button } from './button';
+import { ErrorNote } from './error-note';
+import { Modal } from './modal';
+import { Spinner } from './spinner';
+
+/** Asks before something that can't be taken back. It stays open, with the reason, when that fails. */
+export function ConfirmDialog({
+  title,
+  description,
+  action,
+  disabled = false,
+  onConfirm,
+  onClose,
+  children,
+}: {
+  title: ReactNode;
+  description?: ReactNode;
+  /** What the button says that does it. */
+  action: string;
+  disabled?: boolean;
+  /** Why it failed, which may also be thrown; null when it is done. */
+  onConfirm: () => Promise<string | null>;
+  onClose: () => void;
+  children?: ReactNode;
+}) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const confirm = async () => {
+    setBusy(true);
+    setError(null);
+    const failure = await onConfirm().catch(messageOf);
+    setBusy(false);
+    if (failure === null) onClose();
+    else setError(failure || 'It couldn’t be done. Try again.');
+  };
+  return (
+    <Modal
+      title={title}
+      description={description}
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" variant="destructive" disabled={busy || disabled} onClick={confirm}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            {action}
+          </Button>
+        </>
+      }
+    >
+      {children}
+      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
+    </Modal>
+  );
+}
