@@ -63,8 +63,14 @@ export async function stageAll(folder: string, options: GitOptions = {}): Promis
     await git(folder, args, { ...options, input: input.map((path) => `${path}\0`).join('') });
   }
   // A film would be packed for longer than anybody waits, and be no smaller.
-  return git(folder, ['-c', 'pack.compression=0', 'add', '-A', ...files], options);
+  const add = () => git(folder, ['-c', 'pack.compression=0', 'add', '-A', ...files], options);
+  let added = await add();
+  // Programs write a file beside the one they mean and rename it. One that is gone when git reads it ends everything.
+  for (let tries = 0; tries < 5 && added.code === FATAL; tries++) added = await add();
+  return added;
 }
+
+const FATAL = 128;
 
 /** Git lists the files of a folder one by one, but not those of another repository. */
 const isRepository = (path: string) => path.endsWith('/');

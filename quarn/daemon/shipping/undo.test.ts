@@ -95,3 +95,14 @@ test('leaves folders alone that are not an app’s or a project’s', async () =
   expect(await undoTo(root, 'HEAD')).toMatchObject({ ok: false });
   expect(readdirSync(root)).not.toContain('.git');
 });
+
+test('a folder is kept although one of its files vanishes while it is read', async () => {
+  const app = appFolder('notes');
+  await markRestorePoint(app, 'First');
+  // Git lists all files before it reads the first.
+  execFileSync('git', ['config', 'filter.slow.clean', 'rm -f z.tmp; cat'], { cwd: app });
+  writeFileSync(join(app, '.gitattributes'), 'a.txt filter=slow');
+  writeFileSync(join(app, 'a.txt'), 'kept');
+  writeFileSync(join(app, 'z.tmp'), 'half');
+  expect((await markRestorePoint(app, 'Second'))?.label).toBe('Second');
+});
