@@ -42,6 +42,12 @@ function usePaletteSources() {
   return { project, work, index, loading: workLoading || channelsLoading || appsLoading };
 }
 
+/** What leads to a page that there is. */
+const offered = (groups: readonly PaletteGroup[]) =>
+  groups
+    .map((group) => ({ ...group, entries: group.entries.filter(({ href }) => hasPage(href)) }))
+    .filter(({ entries }) => entries.length > 0);
+
 export function CommandPalette({
   tab,
   onTab,
@@ -89,10 +95,7 @@ function PaletteBody({
 
   const tasks = useMemo(() => taskGroups(work, query, view, project), [work, query, view, project]);
   const groups = useMemo(
-    () =>
-      (tab === 'search' ? searchGroups(index, query) : tasks.groups)
-        .map((group) => ({ ...group, entries: group.entries.filter(({ href }) => hasPage(href)) }))
-        .filter(({ entries }) => entries.length > 0),
+    () => offered(tab === 'search' ? searchGroups(index, query) : tasks.groups),
     [tab, index, query, tasks],
   );
   const entries = useMemo(() => groups.flatMap((group) => group.entries), [groups]);
@@ -115,6 +118,14 @@ function PaletteBody({
     router.push(entry.href);
   };
 
+  /** What Enter means. On a busy page it can come before the list has followed the letters. */
+  const wanted = () => {
+    const written = readQuery(text);
+    if (written === query) return entries[current];
+    const found =
+      tab === 'search' ? searchGroups(index, written) : taskGroups(work, written, view, project).groups;
+    return offered(found)[0]?.entries[0];
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     const move = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (move && entries.length) {
@@ -122,7 +133,7 @@ function PaletteBody({
       setChosen((current + move + entries.length) % entries.length);
     } else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
       event.preventDefault();
-      open(entries[current]);
+      open(wanted());
     }
   };
 
