@@ -1,27 +1,16 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { type DaemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
+import type { DaemonClient } from '@/test/daemon-client';
 
 /** A hosted agent of a project, the app's pages, and a shell that stands in another project of the same account. */
-const home = mkdtempSync(join(tmpdir(), 'agent-cloud-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
+const { home, cloud, account, daemon } = await startComputer();
 let neighbour: DaemonClient;
 let agent: string;
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken } });
-  initUpstream(daemon.daemon.host);
   agent = (await account.page('POST /agent-cloud', { project_id: account.project, name: 'Ann' })).id;
   const { id } = await account.page('POST /projects', {
     name: 'Next door',
@@ -30,12 +19,6 @@ beforeAll(async () => {
   mkdirSync(join(home, 'near'));
   writeFileSync(join(home, 'near/.brimlet-project'), JSON.stringify({ projectId: id }));
   neighbour = daemon.as({ cwd: join(home, 'near') });
-});
-afterAll(async () => {
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
 });
 
 /** What reached the cloud for a call of the app's own page, as "METHOD path" with query and body. */

@@ -1,32 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { expect, test, vi } from 'vitest';
+import { startComputer } from '@/test/computer';
 
-const home = mkdtempSync(join(tmpdir(), 'app-folders-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
-let projectId: string;
+const { home, account, daemon } = await startComputer();
+const projectId = account.project;
 
 vi.setConfig({ testTimeout: 30_000 });
-
-beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  projectId = account.project;
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, projectId });
-}, 60_000);
-afterAll(async () => {
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
 
 const newApp = async (name: string): Promise<string> =>
   (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data.id;

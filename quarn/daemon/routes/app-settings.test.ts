@@ -1,31 +1,21 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { redact } from '@/quarn/daemon/server/redact.pure';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { type DaemonAnswer, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
+import type { DaemonAnswer } from '@/test/daemon-client';
 
 /** An app's settings, here and in the cloud, and the app that runs with them on this computer. */
-const home = mkdtempSync(join(tmpdir(), 'app-settings-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
-let projectId: string;
+const { home, account, daemon } = await startComputer();
+const projectId = account.project;
 let webAppId: string;
 let folder: string;
 
 vi.setConfig({ testTimeout: 60_000 });
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  projectId = account.project;
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, projectId });
   webAppId = (await daemon.post('/v1/apps', { projectId, name: 'Shop', type: 'web' })).body.data.id;
   await account.page(`POST /projects/${projectId}/web-apps/${webAppId}/envs`, {
     envs: [
@@ -36,10 +26,6 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(async () => {
   await stopAllDevServers();
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const look = async () => (await daemon.get(`/v1/dev-server?webAppId=${webAppId}`)).body.data;

@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
@@ -10,33 +9,19 @@ import {
   subscribeConsoleFeed,
 } from '@/quarn/daemon/console/console-feed';
 import { setActiveScope } from '@/quarn/daemon/server/project-scope';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 
-const home = mkdtempSync(join(tmpdir(), 'console-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
+const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const events: ConsoleFeedEvent[] = [];
 
 vi.setConfig({ testTimeout: 60_000 });
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
   mkdirSync(join(home, 'shop'));
   agents = fakeAgents();
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    projectId: account.project,
-  });
-  initUpstream(daemon.daemon.host);
   setActiveScope({ projectId: account.project });
   setConsoleFeedTransport((request) => daemon.daemon.requestSelf(request));
   setPageChannels({
@@ -48,11 +33,7 @@ beforeAll(async () => {
 afterAll(async () => {
   stopConsoleFeed();
   setPageChannels(undefined);
-  daemon.stop();
-  await cloud.close();
   agents.remove();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const shown = () => events.at(-1)?.data as ConsolePayload;

@@ -1,33 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const home = mkdtempSync(join(tmpdir(), 'git-routes-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
-let projectId: string;
-
-beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  projectId = account.project;
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken }, projectId });
-}, 60_000);
-afterAll(async () => {
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+const { home, account, daemon } = await startComputer();
+const projectId = account.project;
 
 /** An app with its code on this computer, as its page sets it up. */
 async function newApp(name: string): Promise<{ id: string; folder: string }> {

@@ -1,22 +1,15 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { publishHandshake } from '@/quarn/host/handshake';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
 
 /** A board whose cards agents work on, with the `brimlet` command that they are taught. */
-const home = mkdtempSync(join(tmpdir(), 'board-'));
+const { home, account, daemon } = await startComputer();
 const folder = join(home, 'brimlet', 'acme', 'shop');
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
 let agents: FakeAgents;
 let items: string;
 let other: string;
@@ -24,26 +17,13 @@ let other: string;
 vi.setConfig({ testTimeout: 30_000 });
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
   agents = fakeAgents();
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    projectId: account.project,
-    hooks: { getActiveRun },
-  });
-  initUpstream(daemon.daemon.host);
   items = `/v1/projects/${account.project}/work-items`;
   const next = await account.page('POST /projects', { name: 'Next', organization_id: account.organization });
   other = `/v1/projects/${next.id}`;
 }, 60_000);
 afterAll(async () => {
-  daemon.stop();
-  await cloud.close();
   agents.remove();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
 });
 
 test('cards take the words of the board and are changed field by field', async () => {

@@ -1,54 +1,30 @@
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
-import { type ActiveRun, activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { startComputer } from '@/test/computer';
 
 /** A project with a folder on this computer, and one without. */
-const home = mkdtempSync(join(tmpdir(), 'memory-'));
+const { home, account, daemon } = await startComputer();
 const folder = join(home, 'brimlet', 'acme', 'shop');
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
 let own: string;
 let other: string;
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    projectId: account.project,
-    hooks: { getActiveRun },
-  });
-  initUpstream(daemon.daemon.host);
   const next = await account.page('POST /projects', { name: 'Next', organization_id: account.organization });
   own = `/v1/projects/${account.project}`;
   other = `/v1/projects/${next.id}`;
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
-});
-afterAll(async () => {
-  activeRuns.clear();
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
 });
 
 const mirror = (path: string) => readFileSync(join(folder, path), 'utf8');

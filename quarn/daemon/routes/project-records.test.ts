@@ -1,34 +1,20 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { readAppRecord } from '@/common/apps/app-record';
-import { type ActiveRun, activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { type DaemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { startComputer } from '@/test/computer';
+import type { DaemonClient } from '@/test/daemon-client';
 import { acceptedParentTaskId } from './project-tasks';
 import { taskMutationEvent } from './task-changes';
 
 /** A project's records, the app's own pages, a shell of another organization, and a run on the project next door. */
-const home = mkdtempSync(join(tmpdir(), 'records-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
+const { home, cloud, account, daemon } = await startComputer();
 let strangers: DaemonClient[];
 let neighbour: DaemonClient;
 const ids: Record<string, string> = {};
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    hooks: { getActiveRun },
-  });
-  initUpstream(daemon.daemon.host);
   const organization_id = (await account.page('POST /organizations', { name: 'Second' })).id;
   const projectIn = async (organization: string, name: string) =>
     (await account.page('POST /projects', { name, organization_id: organization })).id;
@@ -51,13 +37,6 @@ beforeAll(async () => {
   await computer(`POST /quarn/project-subtasks/runs/${ids.run}/artifacts`, { kind: 'report', promote: true });
   ids.goal = (await computer('POST /quarn/project-goals', { title: 'Open', phases: [{ name: 'One' }] })).id;
   ids.app = (await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Shop' })).id;
-});
-afterAll(async () => {
-  activeRuns.clear();
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
 });
 
 const fill = (path: string) => path.replace(/:(\w+)/g, (_, name: string) => ids[name] ?? name);

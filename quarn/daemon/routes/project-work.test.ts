@@ -1,39 +1,22 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
-import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { publishHandshake } from '@/quarn/host/handshake';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, run, say, write } from '@/test/fake-agents';
 
 /** A computer on which a project is planned and worked on, from the first message to the accepted task. */
-const home = mkdtempSync(join(tmpdir(), 'work-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
+const { home, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const changes: TaskChangedEvent[] = [];
 
 vi.setConfig({ testTimeout: 60_000 });
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
   agents = fakeAgents();
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    projectId: account.project,
-    hooks: { getActiveRun },
-  });
-  initUpstream(daemon.daemon.host);
   setPageChannels({
     handle: () => () => {},
     broadcast: (_, event) => changes.push(event as TaskChangedEvent),
@@ -53,11 +36,7 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(async () => {
   setPageChannels(undefined);
-  daemon.stop();
-  await cloud.close();
   agents.remove();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const turns = () => agents.calls('claude').filter(({ input }) => input !== '');

@@ -1,20 +1,14 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { createAsk, getAsk } from '@/quarn/daemon/runs/agent-asks';
 import { createJobRun } from '@/quarn/daemon/runs/job-runs';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { type DaemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
+import type { DaemonClient } from '@/test/daemon-client';
 
 /** Records of one project, and callers who work on others: a shell in another organization, a run on a neighbour. */
-const home = mkdtempSync(join(tmpdir(), 'scope-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
+const { home, account, daemon } = await startComputer();
 let callers: Record<'shell' | 'run' | 'owner', DaemonClient>;
 const ids: Record<string, string> = {};
 
@@ -23,16 +17,6 @@ const liveRun = (projectId: string) =>
   ({ projectId, cwd: home, startedAt: 0, autonomy: 'ask', sink }) as unknown as ActiveRun;
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    projectId: account.project,
-    hooks: { getActiveRun: (key) => activeRuns.get(key) },
-  });
-  initUpstream(daemon.daemon.host);
-
   const organization_id = (await account.page('POST /organizations', { name: 'Second' })).id;
   const far = (await account.page('POST /projects', { name: 'Elsewhere', organization_id })).id;
   const near = (
@@ -57,13 +41,6 @@ beforeAll(async () => {
   const question = { type: 'input', title: 'Which?', message: 'Which?', timeoutSeconds: 60 } as const;
   const { conversation: conversationId } = ids;
   ids.ask = createAsk({ ...question, runKey: 'ours', projectId: account.project, conversationId }).ask.id;
-});
-afterAll(async () => {
-  activeRuns.clear();
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
 });
 
 const path = (template: string) =>

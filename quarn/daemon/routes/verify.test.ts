@@ -1,45 +1,29 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
-import { startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { signUp } from '@/stand-ins/cloud/test-account';
+import { startComputer } from '@/test/computer';
 import { processesOf } from '@/test/processes';
 
-const home = mkdtempSync(join(tmpdir(), 'verify-routes-'));
+const { home, cloud, account, daemon } = await startComputer();
 const folder = join(home, 'brimlet/org/shop/cakes');
-let cloud: Awaited<ReturnType<typeof startCloud>>;
-let account: TestAccount;
-let daemon: TestDaemon;
 let appId: string;
 
 const lay = (name: string, text: string) => writeFileSync(join(folder, name), text);
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
   vi.spyOn(console, 'log').mockReturnValue();
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true, env: {} });
-  account = await signUp(cloud.url, 'ada@example.com');
-  const { project: projectId, bridgeToken } = account;
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken }, projectId });
+  const { project: projectId } = account;
   const app = { projectId, type: 'api', framework: 'hono', name: 'Cakes' };
   appId = (await account.computer('POST /quarn/apps', app)).id;
   mkdirSync(folder, { recursive: true });
   lay('package.json', '{}');
   lay('.brimlet-app', JSON.stringify({ appId, projectId }));
 }, 30_000);
-
-afterAll(async () => {
-  daemon.stop();
-  await cloud.close();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
 
 test('checks an app by its own manifest, and tells the command centre how it went', async () => {
   const check = (body = {}) => daemon.post(`/v1/apps/${appId}/verify`, body);
