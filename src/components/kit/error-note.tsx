@@ -2,6 +2,14 @@ import { CircleAlert, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from './cn';
 
+/** What a service says that has no words for it: a bare number, or a page meant for a browser. */
+const WORDLESS = /^\s*(?:Upstream \d+\s*$|<!doctype|<html)/i;
+
+function inWords(reason: ReactNode): ReactNode {
+  if (typeof reason !== 'string' || !WORDLESS.test(reason)) return reason;
+  return 'Brimlet’s cloud can’t answer right now. Try again in a moment.';
+}
+
 /** Says what went wrong and, where trying again can help, offers that. */
 export function ErrorNote({
   reason,
@@ -18,7 +26,7 @@ export function ErrorNote({
     return (
       <p role="alert" className={cn('flex items-start gap-1 text-2xs text-danger', className)}>
         <CircleAlert aria-hidden="true" className="mt-px size-3 shrink-0" />
-        <span className="min-w-0">{reason}</span>
+        <span className="min-w-0">{inWords(reason)}</span>
       </p>
     );
   }
@@ -31,7 +39,7 @@ export function ErrorNote({
       )}
     >
       <CircleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-danger" />
-      <span className="min-w-0 flex-1 text-foreground">{reason}</span>
+      <span className="min-w-0 flex-1 text-foreground">{inWords(reason)}</span>
       {onRetry ? (
         <button
           type="button"

@@ -8,6 +8,7 @@ import { APP_TYPE_META } from '@/common/apps/app-types.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';
+import { ErrorNote } from './error-note';
 import { Input } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
@@ -85,6 +86,14 @@ test('an action that is under way can’t be pressed again', async () => {
   await userEvent.click(screen.getByRole('button', { name: 'Save' }));
   expect(onClick).not.toHaveBeenCalled();
 });
+
+test.each(['Upstream 503', '<html><h1>502 Bad Gateway</h1></html>'])(
+  '“%s” is no reason to read',
+  (reason) => {
+    render(<ErrorNote reason={reason} />);
+    expect(screen.getByRole('alert').textContent).toMatch(/Try again/);
+  },
+);
 
 test('icons come from an address, by name, or as a circle', async () => {
   const { container, rerender } = render(<IconRenderer icon="/brimlet.png" size={20} />);
