@@ -9,7 +9,7 @@ import type { ConversationStep } from '@/common/steps/conversation-records';
 import { type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
-import { ErrorNote, IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AutonomyPicker } from './composer/autonomy-picker';
 import { CanvasSelectionProvider } from './composer/canvas-selection';
@@ -57,6 +57,22 @@ export interface TaskPageProps {
 
 /** A task: what is said about it on the left, its plan and what it makes on the right. */
 export function TaskPage(props: TaskPageProps) {
+  const { data, error, reload } = useTaskDetail(props.taskId);
+  if (error && !data) {
+    return (
+      <div className="grid h-full place-items-center bg-surface p-8">
+        <div className="w-full max-w-md space-y-3">
+          <h1 className="font-semibold text-lg">Couldn’t open the task</h1>
+          <ErrorNote reason={error.message} onRetry={reload} />
+          {props.from ? (
+            <Button asChild size="sm" variant="outline">
+              <Link href={props.from.href}>Back to {props.from.label}</Link>
+            </Button>
+          ) : null}
+        </div>
+      </div>
+    );
+  }
   return (
     <CanvasSelectionProvider>
       <TaskView key={props.taskId} {...props} />
@@ -69,7 +85,7 @@ const PANEL = 'brimlet-task-panel';
 const NARROW = 1000;
 
 function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
-  const { data: task, error, reload } = useTaskDetail(taskId);
+  const { data: task, reload } = useTaskDetail(taskId);
   const folder = useEnsureProjectFolder(projectId);
   const runOn = usePmRunOn(projectId);
   const viewer = useViewer();
@@ -176,14 +192,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           panelOpen={panelOpen}
           onPanel={() => setPanelOpen(!panelOpen)}
         />
-        {error && !task ? <ErrorNote className="m-6" reason={error.message} onRetry={reload} /> : null}
         <TaskThread
           ref={thread}
           messages={talk.messages}
           steps={talk.steps}
           artifacts={talk.artifacts}
           subtasks={subtasks}
-          loading={talk.loading || (!task && !error)}
+          loading={talk.loading || !task}
           earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
           {...{ viewer, cwd: folder.path, runsOn: runOn, pendingAsks, renderAsks, onAnswerAsk, onCreateApp }}
           task={task ?? undefined}
