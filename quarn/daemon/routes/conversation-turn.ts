@@ -35,6 +35,8 @@ import { canRunHere, teamForTurn, teamOf } from './turn-team';
  */
 
 const DEFAULT_AGENT = 'claude_code';
+/** Later it still comes before the answer. */
+const MESSAGE_MS = 5_000;
 
 export async function startTurn(
   request: IncomingMessage,
@@ -90,11 +92,8 @@ async function prepare(
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
-  await patiently(() =>
-    conversationCapture.createMessage(conversationId, {
-      ...{ role: 'user', sender: 'user', content: prompt, mentions },
-    }),
-  );
+  const message = { role: 'user', sender: 'user', content: prompt, mentions } as const;
+  await patiently(() => conversationCapture.createMessage(conversationId, message), MESSAGE_MS);
   return {
     ...runsOn,
     agentType,

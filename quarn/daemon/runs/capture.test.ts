@@ -61,6 +61,22 @@ describe('a conversation', () => {
     ]);
   });
 
+  it('waits for a network that is gone, and keeps the order', async () => {
+    let isOffline = true;
+    const offline = { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'gone' };
+    const capture = new ConversationCapture(
+      () => ({ call: async (request: Sent) => (isOffline ? offline : call(request)) }) as never,
+    );
+    const said = ['One', 'Two'].map((content) =>
+      capture.createMessage('c1', { role: 'assistant', sender: 'codex', content }),
+    );
+    setTimeout(() => {
+      isOffline = false;
+    }, 50);
+    expect(await Promise.all(said)).toEqual(['row1', 'row2']);
+    expect(bodies('/messages').map(({ content }) => content)).toEqual(['One', 'Two']);
+  });
+
   it('names files where they will be found again, and lets pages read exactly those', async () => {
     const grant = vi.fn();
     setArtifactReadGrant(grant);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@/common/daemon/json.pure';
 import type {
   RunArtifact,
@@ -12,6 +13,10 @@ import { getUpstream, type UpstreamLike, type UpstreamRequest } from '@/quarn/da
 import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
 
+const LONGEST_OUTAGE_MS = 10 * 60_000;
+const RETRY_MS = 1_000;
+const ANSWER_MS = 30_000;
+
 /** What the owner wrote keeps what it pointed at. */
 export type CapturedMessage = RunMessage & { mentions?: unknown };
 
@@ -24,13 +29,15 @@ export interface CapturedArtifact extends Omit<RunArtifact, 'kind'> {
 
 /**
  * The one way by which records of what agents did reach a conversation in the cloud. They may hold anything an agent
- * saw, so they are redacted here. Nothing in it fails or holds up a route or a run: what can't be recorded is lost.
+ * saw, so they are redacted here. Nothing in it fails a route or a run: what the backend refuses is lost. What can't
+ * reach it waits for the network, with everything that follows in the same conversation.
  */
 export class ConversationCapture {
   private readonly activeByProject = new Map<string, string>();
   private readonly projectOf = new Map<string, string>();
   private lastActive?: string;
   private readonly inTurn = serialQueue();
+  private readonly inOrder = serialQueue();
 
   constructor(private readonly upstream: () => UpstreamLike = getUpstream) {}
 
@@ -62,7 +69,7 @@ export class ConversationCapture {
 
   async patchStep(conversationId: string, stepId: string, patch: RunStepPatch): Promise<void> {
     const path = upstreamPath('conversations', conversationId, 'steps', stepId);
-    await this.send({ path, method: 'PATCH', body: redactValue(patch) });
+    await this.keep({ path, method: 'PATCH', body: redactValue(patch) });
   }
 
   createArtifact(conversationId: string, artifact: CapturedArtifact): Promise<string | null> {
@@ -113,8 +120,23 @@ export class ConversationCapture {
 
   private async create(conversationId: string, kind: string, body: unknown): Promise<string | null> {
     const path = upstreamPath('conversations', conversationId, kind);
-    const row = await this.send({ path, method: 'POST', body });
+    const row = await this.inOrder(conversationId, () => this.keep({ path, method: 'POST', body }));
     return isRecord(row) && typeof row.id === 'string' ? row.id : null;
+  }
+
+  /** An agent says everything only once, so a network that is gone for a while is waited for. */
+  private async keep(request: UpstreamRequest): Promise<unknown> {
+    for (const until = Date.now() + LONGEST_OUTAGE_MS; ; await sleep(RETRY_MS, undefined, { ref: false })) {
+      const signal = AbortSignal.timeout(ANSWER_MS);
+      try {
+        const result = await this.upstream().call({ ...request, signal });
+        if (result.ok) return result.data ?? null;
+        // What has perhaps arrived would stand there twice.
+        if (result.errorCode !== 'not_connected' || signal.aborted || Date.now() > until) return undefined;
+      } catch {
+        return undefined;
+      }
+    }
   }
 
   /** What the backend answered, or nothing when it refused or there is none yet. */

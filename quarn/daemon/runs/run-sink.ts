@@ -46,12 +46,15 @@ export function steadySink(sink: RunSink): RunSink {
 }
 
 /** The result, or nothing when it failed or isn't there in time. What is late still goes on. */
-export function patiently<T>(work: () => Promise<T>): Promise<T | undefined> {
+export function patiently<T>(work: () => Promise<T>, limitMs = PATIENCE_MS): Promise<T | undefined> {
   return new Promise((done) => {
-    const timer = setTimeout(() => {
-      patienceMs = NO_PATIENCE_MS;
-      done(undefined);
-    }, patienceMs);
+    const timer = setTimeout(
+      () => {
+        patienceMs = NO_PATIENCE_MS;
+        done(undefined);
+      },
+      Math.min(limitMs, patienceMs),
+    );
     const finish = (value?: T) => {
       clearTimeout(timer);
       patienceMs = PATIENCE_MS;
