@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback } from 'react';
+import { useCallback, useRef } from 'react';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -35,7 +35,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   const turn = useTaskTurn(conversationId, refresh);
   const cloud = useCloudRun(projectId, conversationId, refresh);
 
-  const send = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
+  const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
     const { text, mentions, target } = message;
     if (!task || !conversationId) throw new Error('This task hasn’t loaded yet. Try again in a moment.');
     if (target?.kind === 'agent_cloud_employee') {
@@ -65,6 +65,16 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     takeBack();
     if (result.reason === 'agent_busy') return wait();
     throw new Error(result.message ?? refusalText(result.reason));
+  };
+
+  const latest = useRef({ task, sendNow });
+  latest.current = { task, sendNow };
+  /** Who writes faster than the task loads needn't try again. */
+  const send: typeof sendNow = async (...message) => {
+    for (let tries = 0; !latest.current.task && tries < 100; tries++) {
+      await new Promise((done) => setTimeout(done, 100));
+    }
+    return latest.current.sendNow(...message);
   };
 
   /** Writes into the talk without asking for an answer. */
