@@ -73,6 +73,15 @@ test('a turn passes only with the project’s checks and those of its app', asyn
   const proven = await verify();
   expect([proven.ran, proven.note]).toEqual([true, undefined]);
   expect(asked.mock.calls.filter(([at]) => at.includes('manifest'))).toHaveLength(1);
+
+  // Without its packages nothing can pass; what counts is why they aren't there.
+  lay(
+    'package.json',
+    JSON.stringify({ scripts: { build: 'vite' }, dependencies: { gone: 'file:./gone.tgz' } }),
+  );
+  expect((await verify()).checks).toMatchObject([
+    { name: 'install', command: 'npm install', ok: false, output: expect.stringContaining('gone.tgz') },
+  ]);
 });
 
 test('runs the checks of a folder for as long as somebody waits for them', async () => {

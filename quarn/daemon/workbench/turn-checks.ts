@@ -1,6 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import type { PageCheckResult, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { ensureDependencies } from '@/quarn/daemon/apps/dev-installs';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
@@ -21,7 +21,8 @@ export async function verifyTurn(
   signal: AbortSignal,
 ): Promise<VerifyResult> {
   const upstream = upstreamUntil(signal, getUpstream());
-  await installMissing(folder, signal);
+  const broken = await installMissing(folder, signal);
+  if (broken) return { ok: false, cwd: folder, checks: [broken], ran: true };
   const project = await runVerify(folder, undefined, signal);
   // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
   const specs = (await fetchAppVerifySpecs(upstream, webAppId)).filter(isAboutCode);
@@ -41,14 +42,24 @@ export async function verifyTurn(
   return mergeVerify(app.ran ? { ...project, note: undefined } : project, app);
 }
 
-/** Where an app's packages were never installed every check fails, whatever the turn has done. */
-async function installMissing(folder: string, signal: AbortSignal): Promise<void> {
+/**
+ * Where an app's packages were never installed every check fails, whatever the turn has done. Gives the install that
+ * failed: what follows from it says nothing about why.
+ */
+async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyCheck | undefined> {
   const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
   for (const app of apps) {
     const { dependencies, devDependencies } = packageIn(join(folder, app)) ?? {};
     const needsPackages = Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) }).length > 0;
-    if (needsPackages && !signal.aborted) await ensureDependencies(join(folder, app), { signal });
+    if (!needsPackages || signal.aborted) continue;
+    const startedAt = Date.now();
+    const { ran, ok, tool, log = '' } = await ensureDependencies(join(folder, app), { signal });
+    if (!ran || ok) continue;
+    const name = [app, 'install'].filter(Boolean).join(': ');
+    const durationMs = Date.now() - startedAt;
+    return { name, command: `${tool} install`, ok, exitCode: 1, durationMs, output: log.trim() };
   }
+  return undefined;
 }
 
 const isAboutCode = (spec: ManifestVerifySpec) =>
