@@ -43,7 +43,7 @@ test('agents here and in the cloud work in one browser, and it ends with them', 
   // Only the cloud may hand files to a page, and only those that policy lets it have.
   await expect(tool('uploadFile', { filePath: '~/Documents/bill.pdf' })).rejects.toThrow("isn't available");
   const bridge = () => page.evaluate(() => desktopApi.bridgeGetStatus());
-  await expect.poll(async () => (await bridge())?.state, { timeout: 15_000 }).toBe('connected');
+  await expect.poll(async () => (await bridge())?.state).toBe('connected');
   const { deviceId } = (await bridge())!;
   const upload = (filePath: string) =>
     cloud(`POST /bridge/devices/${deviceId}/commands`, {

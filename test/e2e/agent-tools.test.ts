@@ -5,8 +5,6 @@ import { type App, launchApp } from '@/test/launch-app';
 
 declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
 
-const soon = { timeout: 15_000 };
-
 /** The installed command, as an agent calls it. */
 const brimlet = (app: App, ...args: string[]) =>
   new Promise<{ exitCode: number; data?: unknown }>((done) => {
@@ -21,7 +19,7 @@ test('agents here and in the cloud use the tools of this computer, and its owner
   const app = await launchApp();
   const { page: cloud } = await app.signUp();
   await expect
-    .poll(async () => (await brimlet(app, 'tool', 'list')).data, soon)
+    .poll(async () => (await brimlet(app, 'tool', 'list')).data)
     .toContainEqual(expect.objectContaining({ name: 'runCommand' }));
   const runHere = (command: string) =>
     brimlet(app, 'tool', 'run', 'runCommand', '--body', JSON.stringify({ command }));
@@ -42,7 +40,7 @@ test('agents here and in the cloud use the tools of this computer, and its owner
 
   // An agent in the cloud: the same checks, and a box of the system.
   const bridge = () => app.page.evaluate(() => desktopApi.bridgeGetStatus());
-  await expect.poll(async () => (await bridge())?.state, soon).toBe('connected');
+  await expect.poll(async () => (await bridge())?.state).toBe('connected');
   const { deviceId } = (await bridge())!;
   const runFromCloud = (command: string) =>
     cloud(`POST /bridge/devices/${deviceId}/commands`, {
@@ -76,7 +74,7 @@ test('agents here and in the cloud use the tools of this computer, and its owner
   await runCommand.click();
   await page.getByText('2/3').waitFor();
   // It can be pressed again once the cloud has taken it.
-  await expect.poll(() => runCommand.isEnabled(), soon).toBe(true);
+  await expect.poll(() => runCommand.isEnabled()).toBe(true);
   await expect(runFromCloud('ls')).rejects.toThrow('tool_disabled');
   await page.reload();
   await commands.click();

@@ -61,7 +61,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await send('Take your time');
   await expect.poll(() => processesOf(home).join(), LONG).toContain('sleep 301');
   await page.getByRole('log').getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => processesOf(home).join(), { timeout: 5_000 }).not.toContain('sleep 301');
+  await expect.poll(() => processesOf(home).join()).not.toContain('sleep 301');
   expect(starts()).toBe(3);
 
   await page.goto(new URL(`/projects/${project}/home`, page.url()).href);

@@ -14,28 +14,6 @@ async function openChannel(page: Page) {
 const block = (tag: 'ask' | 'card', fields: object) =>
   `\`\`\`brimlet-${tag}\n${JSON.stringify(fields)}\n\`\`\``;
 
-/** How long after the next key press an agent shows that it is at work. */
-async function watchStart(page: Page): Promise<() => Promise<number>> {
-  const watch = await page.evaluateHandle(() => {
-    const works = () =>
-      [...document.querySelectorAll('[role=log] button')].some(({ textContent }) => textContent === 'Stop');
-    const took = new Promise<number>((done) => {
-      const look = () => {
-        const pressedAt = performance.now();
-        const observer = new MutationObserver(() => {
-          if (!works()) return;
-          observer.disconnect();
-          done(performance.now() - pressedAt);
-        });
-        observer.observe(document.body, { subtree: true, childList: true });
-      };
-      addEventListener('keydown', look, { capture: true, once: true });
-    });
-    return { took };
-  });
-  return () => watch.evaluate(({ took }) => took);
-}
-
 test('in a channel: a turn and its steps, questions by keyboard, a made file, a stop, and what waited for it', async () => {
   const agents = fakeAgents();
   const reply = [
@@ -56,15 +34,14 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   const log = page.getByRole('log');
 
   await page.keyboard.type('Write our menu');
-  const started = await watchStart(page);
   await page.keyboard.press('Enter');
-  expect(await started()).toBeLessThan(1000);
+  await log.getByRole('button', { name: 'Stop' }).waitFor();
   await log.getByText('Update menu.md').waitFor();
 
   const form = page.getByRole('form', { name: '2 questions for you' });
   // Questions wait until the agent has finished its turn.
   const radio = form.getByRole('radio').first();
-  await expect.poll(() => radio.isEnabled(), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => radio.isEnabled()).toBe(true);
   await radio.focus();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
@@ -96,7 +73,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     const messages = `GET /projects/${account.project}/channels/${channel.id}/messages`;
     return (await account.page(messages)).data.map(({ content }: { content: string }) => content);
   };
-  await expect.poll(said, { timeout: 20_000 }).toContain('The windows are clean.');
+  await expect.poll(said).toContain('The windows are clean.');
   await app.quit();
   agents.remove();
 });

@@ -6,11 +6,9 @@ import { type App, launchApp } from '@/test/launch-app';
 async function photograph(app: App, name: string, page: Page = app.page) {
   for (const width of [1280, 1600]) {
     await app.resize(width, 800);
-    for (const theme of ['light', 'dark']) {
-      await page.evaluate((value) => {
-        document.documentElement.dataset.theme = value;
-      }, theme);
-      await page.waitForTimeout(300);
+    for (const theme of ['light', 'dark'] as const) {
+      await page.emulateMedia({ colorScheme: theme });
+      await page.locator(`html[data-theme=${theme}]:not([data-switching])`).waitFor();
       await app.screenshot(`${name}-${width}-${theme}`, page);
     }
   }
@@ -43,7 +41,7 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   await page.getByText('Please verify your email').waitFor({ state: 'detached' });
 
   const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
-  await expect.poll(bridge, { timeout: 10_000 }).toMatchObject({ isLoggedIn: true, state: 'connected' });
+  await expect.poll(bridge).toMatchObject({ isLoggedIn: true, state: 'connected' });
   const scope = await page.evaluate(() => window.quarnApi?.getActiveScope());
   expect(scope).toMatchObject({ projectName: 'My first project' });
   await photograph(app, 'first-questions');
@@ -122,10 +120,10 @@ test('projects, channels and settings are found, made and changed by keyboard al
   await page.waitForURL(/\/projects\/[^/]+\/home/);
   await page.getByRole('button', { name: 'Bakery' }).waitFor();
   const scope = () => page.evaluate(() => window.quarnApi?.getActiveScope());
-  await expect.poll(scope, { timeout: 10_000 }).toMatchObject({ projectName: 'Bakery' });
+  await expect.poll(scope).toMatchObject({ projectName: 'Bakery' });
   // The desktop's connection to the cloud follows the project.
   const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
-  await expect.poll(bridge, { timeout: 10_000 }).toMatchObject({ projectName: 'Bakery' });
+  await expect.poll(bridge).toMatchObject({ projectName: 'Bakery' });
 
   await page.keyboard.press('Control+,');
   await page.getByRole('heading', { name: 'General' }).waitFor();

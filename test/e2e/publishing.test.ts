@@ -65,7 +65,7 @@ test('an owner publishes from an app’s page, reads why a build failed, and tak
   await button('Go back to this').press('Enter');
   const question = page.getByRole('alertdialog').filter({ hasText: 'Make version 1 of Blog live' });
   await question.getByRole('button', { name: 'Approve' }).click();
-  await expect.poll(shown, { timeout: 20_000 }).toContain('First');
+  await expect.poll(shown).toContain('First');
   agents.remove();
 });
 

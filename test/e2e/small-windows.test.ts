@@ -6,9 +6,6 @@ import { daemonClient } from '@/test/daemon-client';
 import { type App, launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
 
-/** A busy machine takes its time. */
-const soon = { timeout: 10_000 };
-
 const daemonOf = (app: App) =>
   daemonClient(JSON.parse(readFileSync(join(app.home, '.brimlet/session.json'), 'utf8')));
 
@@ -38,10 +35,8 @@ test('a question of an agent is asked over everything, and its answer lets the w
   const single = (await shown(app, '/approval-hud'))!.bounds.height;
 
   const second = remove();
-  await expect.poll(() => hud.getByRole('alertdialog').count(), soon).toBe(2);
-  await expect
-    .poll(async () => (await shown(app, '/approval-hud'))!.bounds.height, soon)
-    .toBeGreaterThan(single);
+  await expect.poll(() => hud.getByRole('alertdialog').count()).toBe(2);
+  await expect.poll(async () => (await shown(app, '/approval-hud'))!.bounds.height).toBeGreaterThan(single);
   await photograph(app, 'approval-hud', hud);
 
   // Whoever presses twice has answered one question, not the next one that comes to its place.
@@ -54,7 +49,7 @@ test('a question of an agent is asked over everything, and its answer lets the w
   expect(await hud.getByRole('alertdialog').count()).toBe(1);
   await hud.keyboard.press('Escape');
   expect((await second).status).toBe(423);
-  await expect.poll(() => shown(app, '/approval-hud'), soon).toBeUndefined();
+  await expect.poll(() => shown(app, '/approval-hud')).toBeUndefined();
   await app.quit();
 });
 
@@ -68,7 +63,7 @@ test('news for the owner show over other applications and lead to their page', a
   await account.computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
   await app.page.evaluate(() => quarnApi.console.refresh());
 
-  await expect.poll(() => shown(app, '/command-deck'), soon).toMatchObject({ focused: false });
+  await expect.poll(() => shown(app, '/command-deck')).toMatchObject({ focused: false });
   const deck = await app.window('/command-deck');
   const card = deck.getByRole('status', { name: 'Brimlet notification' });
   expect(await card.innerText()).toMatch(/My first project\s+A plan waits for your approval/);
@@ -76,7 +71,7 @@ test('news for the owner show over other applications and lead to their page', a
   const offered = async () => (await app.desktop.tray()).menu.map(({ label }) => label);
   expect(await offered()).toContain('Hide Quick Panel');
   await card.getByRole('button', { name: 'Review update' }).click();
-  await expect.poll(() => shown(app, '/command-deck'), soon).toBeUndefined();
+  await expect.poll(() => shown(app, '/command-deck')).toBeUndefined();
   await app.quit();
 });
 
@@ -89,11 +84,11 @@ test('notices and the voice bar come and go without taking the focus', async () 
       'Shop "Blumen & Söhne" is online at its address.',
     );
   });
-  await expect.poll(() => shown(app, '/notification'), soon).toMatchObject({ focused: false });
+  await expect.poll(() => shown(app, '/notification')).toMatchObject({ focused: false });
   const banner = await app.window('/notification');
   expect(await banner.getByRole('status').innerText()).toContain('Shop "Blumen & Söhne" is online');
   await photograph(app, 'notification', banner);
-  await expect.poll(() => shown(app, '/notification'), soon).toBeUndefined();
+  await expect.poll(() => shown(app, '/notification')).toBeUndefined();
 
   await app.page.evaluate(async () => {
     await desktopApi.voiceHudOpen();
@@ -116,15 +111,15 @@ test('notices and the voice bar come and go without taking the focus', async () 
         });
       });
       return hud.getByRole('listitem').count();
-    }, soon)
+    })
     .toBe(2);
   await hud.getByRole('button', { name: 'Hide' }).dispatchEvent('click');
-  await expect.poll(() => shown(app, '/voice-hud'), soon).toBeUndefined();
+  await expect.poll(() => shown(app, '/voice-hud')).toBeUndefined();
 
   // A bar that is only hidden doesn't keep the app alive without its main window.
   const main = (await app.desktop.windows()).find(({ title }) => title === 'Brimlet');
   await app.desktop.closeWindow(main!.id);
-  await expect.poll(() => processesOf(app.home), soon).toEqual([]);
+  await expect.poll(() => processesOf(app.home)).toEqual([]);
 });
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
