@@ -1,20 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
-import { type DaemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { startComputer } from '@/test/computer';
+import type { DaemonClient } from '@/test/daemon-client';
 
-const home = mkdtempSync(join(tmpdir(), 'deploy-'));
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
+const { account, daemon } = await startComputer();
 /** What the windows were told of publishing. */
 const pushes: DeployProgressEvent[] = [];
 const steps: unknown[] = [];
@@ -26,7 +20,6 @@ let later = 0;
 vi.setConfig({ testTimeout: 60_000 });
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
   const clock = Date.now;
   vi.spyOn(Date, 'now').mockImplementation(() => clock() + later);
   // The pause between two looks at a deployment.
@@ -34,12 +27,7 @@ beforeAll(async () => {
   vi.stubGlobal('setTimeout', (run: () => void, ms?: number, ...rest: []) =>
     wait(run, ms === 2_500 ? 100 : ms, ...rest),
   );
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
-  account = await signUp(cloud.url, 'jane@example.com');
-  const { bridgeToken, project: projectId } = account;
-  const hooks = { getActiveRun: (key: string) => activeRuns.get(key) };
-  daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken }, projectId, hooks });
-  initUpstream(daemon.daemon.host);
+  const { project: projectId } = account;
   const sink = { createStep: async (step: unknown) => void steps.push(step) };
   activeRuns.set('run', { projectId, autonomy: 'auto', sink } as unknown as ActiveRun);
   setPageChannels({
@@ -52,18 +40,15 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(async () => {
   setPageChannels(undefined);
-  activeRuns.clear();
-  daemon.stop();
-  await cloud.close();
   vi.restoreAllMocks();
-  vi.unstubAllEnvs();
   vi.unstubAllGlobals();
-  rmSync(home, { recursive: true, force: true });
 });
 
 async function newApp(name: string, files: Record<string, string>): Promise<{ id: string; cwd: string }> {
   const projectId = account.project;
   const { id } = (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data;
+  // The cloud lays its first code a moment after the app is made.
+  await vi.waitFor(() => account.computer(`GET /quarn/projects/${projectId}/source?webAppId=${id}`));
   const prepared = await daemon.post('/v1/app-folders/prepare', { projectId, webAppId: id });
   const cwd = prepared.body.data.localPath;
   for (const [file, text] of Object.entries(files)) writeFileSync(join(cwd, file), text);
