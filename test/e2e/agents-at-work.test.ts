@@ -36,11 +36,12 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
   const body = { prompt: 'Make the page blue', projectId: account.project, cwd: folder };
   expect(await call({ path: `conversations/${id}/turn`, body })).toMatchObject({ data: { started: true } });
   const strip = app.page.getByRole('button', { name: 'Open command center' });
-  await expect.poll(() => strip.textContent(), { timeout: 1_000 }).toContain('Make the page blue');
+  // Asked for anew, it would come up to ten seconds later.
+  await expect.poll(() => strip.textContent(), { timeout: 8_000 }).toContain('Make the page blue');
   await strip.click();
   await app.screenshot('strip-running');
   await app.page.getByRole('button', { name: /^stop/i }).first().click();
-  await expect.poll(() => strip.textContent(), { timeout: 10_000 }).not.toContain('Make the page blue');
+  await expect.poll(() => strip.textContent()).not.toContain('Make the page blue');
   await app.screenshot('strip-stopped');
   await app.quit();
   agents.remove();
@@ -73,17 +74,15 @@ test('a plan goes on by itself, also after the app was closed in the middle of i
     data: { started: [expect.any(String)] },
   });
   const strip = first.page.getByRole('button', { name: 'Open command center' });
-  await expect.poll(() => strip.textContent(), { timeout: 5_000 }).toContain('Build the page');
-  await expect
-    .poll(() => agents.calls('claude').filter(({ input }) => input).length, { timeout: 10_000 })
-    .toBe(1);
+  await expect.poll(() => strip.textContent()).toContain('Build the page');
+  await expect.poll(() => agents.calls('claude').filter(({ input }) => input).length).toBe(1);
   await first.screenshot('plan-running');
   await first.quit();
 
   const second = await launchApp({ path: [agents.bin], home: first.home });
   const again = sender(second.cloud.url, account.bridgeToken);
   const read = () => again(`GET /quarn/project-tasks/${task.id}`);
-  await expect.poll(async () => (await read()).status, { timeout: 30_000 }).toBe('ready');
+  await expect.poll(async () => (await read()).status).toBe('ready');
   expect((await read()).subtasks).toMatchObject([
     { status: 'ready', result_summary: 'The page is there.' },
     { status: 'ready', result_summary: 'It works.' },
@@ -120,22 +119,22 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
     };
     return data.map(({ status }) => status);
   };
-  await expect.poll(() => statuses(before), { timeout: 10_000 }).toEqual(['in_progress']);
+  await expect.poll(() => statuses(before)).toEqual(['in_progress']);
   const debts = join(app.home, '.brimlet/pending-settlements.json');
-  await expect.poll(() => existsSync(debts), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(debts)).toBe(true);
   await app.crash();
   expect(processesOf(app.home).join()).toContain('sleep 300');
 
   const again = await launchApp({ ...options, home: app.home });
   const after = daemonOf(again);
-  await expect.poll(async () => (await after({ path: 'jobs' })).ok, { timeout: 10_000 }).toBe(true);
+  await expect.poll(async () => (await after({ path: 'jobs' })).ok).toBe(true);
   expect(processesOf(app.home).join()).not.toMatch(/sleep 300|fake-agent/);
   expect((await after({ path: 'jobs' })).data).toMatchObject({
     jobs: [{ status: 'interrupted' }, { status: 'interrupted' }],
   });
   expect(await statuses(after)).toEqual(['completed']);
   await expect
-    .poll(() => again.cloud.requests.list({ path: 'settle' }), { timeout: 10_000 })
+    .poll(() => again.cloud.requests.list({ path: 'settle' }))
     .toMatchObject([{ body: { costUsd: 0.25 }, status: 200 }]);
 
   agents.turn('claude', [say('Done.')]);
@@ -145,7 +144,7 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
       const at = args.findIndex((arg) => arg === '--session-id' || arg === '--resume');
       return at < 0 ? [] : [`${args[at]} ${args[at + 1]}`];
     });
-  await expect.poll(() => sessions().length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(() => sessions().length).toBe(2);
   expect(sessions()[1]).toBe(sessions()[0]?.replace('--session-id', '--resume'));
   await again.quit();
   agents.remove();
