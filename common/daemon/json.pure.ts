@@ -17,6 +17,12 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** The body of an answer: what its text spells out, or the text itself where that is no JSON. */
+export function jsonOrText(text: string): unknown {
+  const value = parseJson(text);
+  return value === undefined ? text || undefined : value;
+}
+
 /** The object that a text spells out, or nothing. */
 export function parseRecord(text: string): Record<string, unknown> | undefined {
   const value = parseJson(text.trim());

@@ -1,5 +1,5 @@
 import type { ApiFetchRequest, ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, jsonOrText } from '@/common/daemon/json.pure';
 
 /** The path of the daemon's API that a page means: "projects", "/projects" and "/v1/projects" are one. */
 export function daemonPath(path: string): string {
@@ -26,19 +26,10 @@ export function pressedProductionDeploy({ path, method, body }: ApiFetchRequest)
 /** Turns the daemon's reply into what a page gets: the bare value, or an error that can be shown. */
 export function readReply(reply: { ok: boolean; status: number; text: string }): ApiFetchResult {
   const { ok, status, text } = reply;
-  const body = parse(text);
+  const body = jsonOrText(text);
   if (ok) return { ok, status, data: isRecord(body) && 'data' in body ? body.data : body };
   if (isRecord(body) && body.error) return { ok, status, error: body.error as QuarnError };
   const said = isRecord(body) && typeof body.message === 'string' && body.message.trim() ? body.message : '';
   const message = said || "Something went wrong and Brimlet couldn't say what.";
   return { ok, status, error: { code: 'internal', message, details: text } };
-}
-
-function parse(text: string): unknown {
-  if (text === '') return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }

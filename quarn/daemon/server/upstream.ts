@@ -1,5 +1,6 @@
 import { Agent, type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
+import { jsonOrText } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { QuarnHostContext } from './types';
 
@@ -92,7 +93,7 @@ export class UpstreamClient {
     } catch (error) {
       return failure(502, 'not_connected', unreachable(url?.origin, error));
     }
-    const payload = parse(text);
+    const payload = jsonOrText(text);
     const status = response.statusCode;
     if (status >= 200 && status <= 299) return { ok: true, status, data: payload as T };
     return refusal(status, payload);
@@ -173,15 +174,6 @@ function contentOf(request: Omit<UpstreamRequest, 'path'>) {
     return { body: JSON.stringify(request.body), contentType: 'application/json' };
   }
   return {};
-}
-
-function parse(text: string): unknown {
-  if (text === '') return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }
 
 /** Reads either form of failure the cloud answers: its own envelope or its framework's exception. */
