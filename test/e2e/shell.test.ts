@@ -7,7 +7,6 @@ import { launchApp } from '@/test/launch-app';
 declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 
-const soon = { timeout: 10_000 };
 const isTaken = (port: number) =>
   new Promise((answer) => {
     const socket = connect(port, 'localhost', () => answer(true)).on('error', () => answer(false));
@@ -31,7 +30,7 @@ test('the desktop around the pages: menu, tray, pickers, addresses', async () =>
   const [main] = await desktop.windows();
   await desktop.setFullScreen(main!.id, true);
   await desktop.setFullScreen(main!.id, false);
-  await expect.poll(heard, soon).toEqual(['/settings/daemon-monitor', '/bridge?tab=login', true, false]);
+  await expect.poll(heard).toEqual(['/settings/daemon-monitor', '/bridge?tab=login', true, false]);
 
   // Whatever leads out of the app opens in the user's browser, and only what a browser shows.
   const { url } = main!;
@@ -39,7 +38,7 @@ test('the desktop around the pages: menu, tray, pickers, addresses', async () =>
     location.href = 'https://example.com/away';
   });
   await expect
-    .poll(() => desktop.opened(), soon)
+    .poll(() => desktop.opened())
     .toContainEqual({ how: 'external', target: 'https://example.com/away' });
   expect(page.url()).toBe(url);
   const opened = await page.evaluate(() =>
