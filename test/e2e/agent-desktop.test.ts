@@ -13,7 +13,7 @@ test.skipIf(desktopMissing)(
     const { page: cloud } = await app.signUp();
     const { page } = app;
     const bridge = () => page.evaluate(() => desktopApi.bridgeGetStatus());
-    await expect.poll(async () => (await bridge())?.state, { timeout: 30_000 }).toBe('connected');
+    await expect.poll(async () => (await bridge())?.state).toBe('connected');
     const { deviceId } = (await bridge())!;
     // biome-ignore lint/suspicious/noExplicitAny: answers of every shape.
     const tool = (action: string, params = {}): Promise<any> =>
