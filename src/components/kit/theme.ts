@@ -31,7 +31,12 @@ export function followTheme(): () => void {
   const apply = () => {
     const preference = readPreference();
     const dark = preference === 'dark' || (preference === 'system' && system.matches);
-    document.documentElement.dataset.theme = dark ? 'dark' : 'light';
+    const { dataset } = document.documentElement;
+    if (dataset.theme === (dark ? 'dark' : 'light')) return;
+    // All colours change at once: controls that fade theirs would stand half in the old theme for a while.
+    dataset.switching = '';
+    dataset.theme = dark ? 'dark' : 'light';
+    requestAnimationFrame(() => requestAnimationFrame(() => delete dataset.switching));
   };
   apply();
   system.addEventListener('change', apply);

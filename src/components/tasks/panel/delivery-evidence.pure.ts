@@ -56,7 +56,7 @@ export function readEvidence({
     checks,
     passed,
     failed: checks.length - passed,
-    verified: ran && checks.length > 0 && passed === checks.length,
+    verified: ran && checks.length > 0 && foldChecks(checks).every(({ ok }) => ok),
     nothingToCheck: outputs.length > 0 && !ran,
     unprovenProject: outputs.some(({ unverifiable }) => unverifiable === true),
     done: subtasks.filter(({ status }) => DONE.includes(status)),
@@ -70,12 +70,11 @@ export interface FoldedCheck extends CheckResult {
   runs: number;
 }
 
-/** All runs of a check as one; a single failure counts. Failing ones come first. */
+/** All runs of a check as one: the last one tells how the work stands, since what failed is mended. Failing ones first. */
 export function foldChecks(checks: readonly CheckResult[]): FoldedCheck[] {
   const folded = new Map<string, FoldedCheck>();
   for (const { name, ok } of checks) {
-    const known = folded.get(name);
-    folded.set(name, { name, ok: ok && (known?.ok ?? true), runs: (known?.runs ?? 0) + 1 });
+    folded.set(name, { name, ok, runs: (folded.get(name)?.runs ?? 0) + 1 });
   }
   return [...folded.values()].sort((a, b) => Number(a.ok) - Number(b.ok) || a.name.localeCompare(b.name));
 }
@@ -87,14 +86,14 @@ export function checkCounts(steps: readonly { ref_type?: string | null; output?:
   return { passed, total: folded.length, failed: folded.length - passed };
 }
 
-export function checksHeadline({ checks, nothingToCheck, unprovenProject }: Evidence): string {
+export function checksHeadline({ checks, failed, nothingToCheck, unprovenProject }: Evidence): string {
   const folded = foldChecks(checks);
   const failing = folded.filter(({ ok }) => !ok).length;
   if (unprovenProject) return 'This project has no checks I can run — nothing here proves it works.';
   if (nothingToCheck) return 'A check ran but had nothing to test.';
   if (folded.length === 0) return 'Nothing has been checked yet.';
   if (failing > 0) return `${failing} of ${folded.length} checks failed.`;
-  const most = Math.max(...folded.map(({ runs }) => runs));
+  const most = failed > 0 ? 1 : Math.max(...folded.map(({ runs }) => runs));
   return `All ${plural(folded.length, 'check')} passed${most > 1 ? `, ${most} times over` : ''}.`;
 }
 

@@ -14,11 +14,11 @@ const step = (id: string, status: string, more = {}) => ({
 });
 const verify = (output: object) => ({ ref_type: 'verify', output });
 
-test('a check that failed once has failed, and is told to whoever redoes the work', () => {
+test('a check that fails is told to whoever redoes the work', () => {
   const evidence = readEvidence({
     steps: [
-      verify({ checks: [{ name: 'build', ok: false }, { name: 'lint', ok: true }, 'odd'] }),
-      verify({ checks: [{ name: 'build', ok: true }] }),
+      verify({ checks: [{ name: 'build', ok: true }, { name: 'lint', ok: true }, 'odd'] }),
+      verify({ checks: [{ name: 'build', ok: false }] }),
       { ref_type: 'file_edit', output: { checks: [{ name: 'no', ok: false }] } },
     ],
     subtasks: [
@@ -49,6 +49,10 @@ test.each([
   [
     [verify({ checks: [{ name: 'a', ok: true }] }), verify({ checks: [{ name: 'a', ok: true }] })],
     'All 1 check passed, 2 times over.',
+  ],
+  [
+    [verify({ checks: [{ name: 'mended', ok: false }] }), verify({ checks: [{ name: 'mended', ok: true }] })],
+    'All 1 check passed.',
   ],
 ])('checks %j read %s', (steps, headline) => {
   expect(checksHeadline(readEvidence({ steps, subtasks: [], artifacts: [] }))).toBe(headline);
