@@ -64,17 +64,21 @@ describe('a conversation', () => {
   it('waits for a network that is gone, and keeps the order', async () => {
     let isOffline = true;
     const offline = { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'gone' };
-    const capture = new ConversationCapture(
-      () => ({ call: async (request: Sent) => (isOffline ? offline : call(request)) }) as never,
-    );
+    const flaky = {
+      call: async (request: Sent) => (isOffline ? offline : call(request)),
+      callAbsolute: async (path: string, request: object) => flaky.call({ path, ...request }),
+    };
+    const capture = new ConversationCapture(() => flaky as never);
     const said = ['One', 'Two'].map((content) =>
       capture.createMessage('c1', { role: 'assistant', sender: 'codex', content }),
     );
+    const task = makeAiAgentTaskSink({ taskId: 't1', upstream: flaky as never }).onRunEnd?.('completed');
     setTimeout(() => {
       isOffline = false;
     }, 50);
-    expect(await Promise.all(said)).toEqual(['row1', 'row2']);
+    await Promise.all([...said, task]);
     expect(bodies('/messages').map(({ content }) => content)).toEqual(['One', 'Two']);
+    expect(bodies('/t1')).toMatchObject([{ status: 'completed' }]);
   });
 
   it('names files where they will be found again, and lets pages read exactly those', async () => {

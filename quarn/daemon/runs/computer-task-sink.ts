@@ -3,7 +3,9 @@ import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records'
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
+import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
+import { lastingWrite } from './lasting-write';
 import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 
 export interface ComputerTask {
@@ -20,13 +22,11 @@ export interface ComputerTask {
 export function makeAiAgentTaskSink({ taskId, upstream, sessionTaskId = taskId }: ComputerTask): RunSink {
   const openSteps = new Set<string>();
 
-  const send = async (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Promise<unknown> => {
+  const inOrder = serialQueue();
+  const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Promise<unknown> => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    try {
-      return (await upstream.callAbsolute(path, { method, body })).data;
-    } catch {
-      return undefined;
-    }
+    const write = (signal: AbortSignal) => upstream.callAbsolute(path, { method, body, signal });
+    return inOrder(taskId, () => lastingWrite(write));
   };
   const addStep = async (step: object) => {
     const row = (await send('POST', { category: 'local-agent', ...step }, taskId, 'steps')) as {

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@/common/daemon/json.pure';
 import type {
   RunArtifact,
@@ -12,10 +11,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getUpstream, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
-
-const LONGEST_OUTAGE_MS = 10 * 60_000;
-const RETRY_MS = 1_000;
-const ANSWER_MS = 30_000;
+import { lastingWrite } from './lasting-write';
 
 /** What the owner wrote keeps what it pointed at. */
 export type CapturedMessage = RunMessage & { mentions?: unknown };
@@ -124,19 +120,8 @@ export class ConversationCapture {
     return isRecord(row) && typeof row.id === 'string' ? row.id : null;
   }
 
-  /** An agent says everything only once, so a network that is gone for a while is waited for. */
-  private async keep(request: UpstreamRequest): Promise<unknown> {
-    for (const until = Date.now() + LONGEST_OUTAGE_MS; ; await sleep(RETRY_MS, undefined, { ref: false })) {
-      const signal = AbortSignal.timeout(ANSWER_MS);
-      try {
-        const result = await this.upstream().call({ ...request, signal });
-        if (result.ok) return result.data ?? null;
-        // What has perhaps arrived would stand there twice.
-        if (result.errorCode !== 'not_connected' || signal.aborted || Date.now() > until) return undefined;
-      } catch {
-        return undefined;
-      }
-    }
+  private keep(request: UpstreamRequest): Promise<unknown> {
+    return lastingWrite((signal) => this.upstream().call({ ...request, signal }));
   }
 
   /** What the backend answered, or nothing when it refused or there is none yet. */

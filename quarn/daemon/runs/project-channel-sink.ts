@@ -2,6 +2,8 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { serialQueue } from '@/system/serial-queue';
+import { lastingWrite } from './lasting-write';
 import { conversationSessionKey } from './run-identity.pure';
 import type { RunSink } from './run-sink';
 
@@ -32,13 +34,9 @@ export interface ChannelSinkOptions {
 
 export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
   const { upstream, channelId, messageId, agentId, model, role } = options;
-  const send = async (request: UpstreamRequest): Promise<unknown> => {
-    try {
-      return (await upstream.call(request)).data;
-    } catch {
-      return undefined;
-    }
-  };
+  const inOrder = serialQueue();
+  const send = (request: UpstreamRequest): Promise<unknown> =>
+    inOrder(channelId, () => lastingWrite((signal) => upstream.call({ ...request, signal })));
 
   return {
     async createMessage({ content, sender, context }) {
