@@ -39,7 +39,7 @@ const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?=\/|$)/i;
 /** No limit on how long the cloud may think: some calls wait for a workflow or an approval. */
 const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 /** But a mere question without an answer is lost: the computer has slept, or changed its network. */
-const READ_TIMEOUT_MS = 30_000;
+const READ_TIMEOUT_MS = 60_000;
 
 /**
  * The daemon's only road to the cloud backend. Every outcome is a value, ready for `relayUpstream`.
