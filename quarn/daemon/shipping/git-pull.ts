@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -53,12 +54,20 @@ const diverged = (message: string): SyncResult => ({ ok: false, state: 'diverged
 
 export const sourcePath = ({ projectId }: ServerCopy) => `${upstreamPath('projects', projectId)}/source`;
 
+const FILLING_SECONDS = 20;
+
 /** The server knows no smaller question: its answer always carries the code. */
-export const readSource = (copy: ServerCopy, branch?: string) =>
-  copy.upstream.call<SourceReply | undefined>({
-    path: sourcePath(copy),
-    query: { branch, ...copy.repository },
-  });
+export async function readSource(copy: ServerCopy, branch?: string) {
+  for (let seconds = 1; ; seconds++) {
+    const answer = await copy.upstream.call<SourceReply | undefined>({
+      path: sourcePath(copy),
+      query: { branch, ...copy.repository },
+    });
+    // The repository of a new app is still being filled.
+    if (answer.status !== 409 || seconds === FILLING_SECONDS) return answer;
+    await delay(1000);
+  }
+}
 
 /** Brings the server's branch into the folder. */
 export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
