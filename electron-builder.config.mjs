@@ -30,8 +30,12 @@ export default {
   files: ['package.json', 'dist/main/index.js', 'dist/main/preload.cjs', '!**/node_modules/**'],
   extraResources: [
     { from: 'resources/config-template.json', to: 'config/config.template.json' },
-    // What agents read in the folders of apps.
-    { from: 'resources', to: 'quarn', filter: ['agent-docs/**', 'instructions/**'] },
+    // What agents read in the folders of apps and of the workspace.
+    {
+      from: 'resources',
+      to: 'quarn',
+      filter: ['agent-docs/**', 'instructions/**', 'workspace-templates/**'],
+    },
   ],
   npmRebuild: false,
   publish: {

@@ -10,6 +10,7 @@ import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { push } from './channels/register';
@@ -77,6 +78,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Daemon channels', registerQuarnIpc);
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
+  await step('Workspace channels', setupWorkspaceIPC);
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
   // News for the owner show over whatever application has the focus.

@@ -1,31 +1,116 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import { copyFile, mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import type { AgentFileInfo, WorkspaceSubAgent } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
-import { readJsonFile } from '@/system/json-file';
-import { below, workspaceProjectFolder } from './agent-files';
+import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import {
+  below,
+  createFromTemplate,
+  describeFiles,
+  makeFolders,
+  readFileOf,
+  workspaceProjectFolder,
+  writeFileOf,
+} from './agent-files';
+import { AGENT_FILES, GUIDE } from './templates';
+
+const FOLDERS = ['workspace', 'outputs', 'skills', 'memory'];
+
+/** In the order in which a picture is looked for. */
+const IMAGE_TYPES = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.gif': 'image/gif',
+};
 
 const agentsFolder = (projectId: string) => join(workspaceProjectFolder(projectId), 'agents');
 
 export const subAgentFolder = (projectId: string, agentId: string) => below(agentsFolder(projectId), agentId);
+
+const recordPath = (folder: string) => join(folder, 'config.json');
 
 /** The specialists of a project, the newest first. A folder without a readable record is none. */
 export async function listSubAgents(projectId: string): Promise<WorkspaceSubAgent[]> {
   const folder = agentsFolder(projectId);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const records = await Promise.all(
-    entries
-      .filter((entry) => entry.isDirectory())
-      .map(({ name }) => readJsonFile<WorkspaceSubAgent>(join(folder, name, 'config.json'))),
+    entries.filter((entry) => entry.isDirectory()).map(({ name }) => readRecord(join(folder, name))),
   );
   return records
-    .filter((record) => isRecord(record))
-    .map(applySubAgentDefaults)
+    .filter((record) => record !== null)
     .sort((a, b) => String(b.createdAt).localeCompare(String(a.createdAt)));
 }
 
+export const getSubAgent = async (projectId: string, agentId: string): Promise<WorkspaceSubAgent | null> =>
+  readRecord(subAgentFolder(projectId, agentId));
+
 /** Records of early versions lack some fields. */
-const applySubAgentDefaults = (record: WorkspaceSubAgent): WorkspaceSubAgent => ({
-  ...{ systemPrompt: '', model: '', provider: 'openrouter', localDirectory: '', imageUrl: null },
-  ...record,
-});
+async function readRecord(folder: string): Promise<WorkspaceSubAgent | null> {
+  const record = await readJsonFile<WorkspaceSubAgent>(recordPath(folder));
+  if (!isRecord(record)) return null;
+  return {
+    ...{ systemPrompt: '', model: '', provider: 'openrouter', localDirectory: '', imageUrl: null },
+    ...record,
+  };
+}
+
+export const saveSubAgent = async (projectId: string, record: WorkspaceSubAgent): Promise<void> =>
+  writeJsonFile(recordPath(subAgentFolder(projectId, record.id)), record);
+
+/** Removes all that the agent has on this computer, its files and skills included. */
+export const deleteSubAgent = async (projectId: string, agentId: string): Promise<void> =>
+  rm(subAgentFolder(projectId, agentId), { recursive: true, force: true });
+
+/** Gives a new agent its folder and the files it begins with. What is there already stays as it is. */
+export async function initializeSubAgent(
+  projectId: string,
+  agentId: string,
+  name: string,
+  domain: string,
+): Promise<void> {
+  const folder = subAgentFolder(projectId, agentId);
+  const words: Record<string, string> = { '{agentName}': name, '{domain}': domain };
+  const fillIn = (text: string) => text.replace(/\{(agentName|domain)\}/g, (word) => words[word] ?? word);
+  await makeFolders(folder, FOLDERS);
+  for (const filename of [...AGENT_FILES['sub-agent'].map((kind) => kind.filename), GUIDE]) {
+    await createFromTemplate(folder, 'sub-agent', filename, fillIn);
+  }
+  console.log('[Workspace] Initialized sub-agent:', `${name} (${agentId})`);
+}
+
+export const listSubAgentFiles = async (projectId: string, agentId: string): Promise<AgentFileInfo[]> =>
+  describeFiles(subAgentFolder(projectId, agentId), 'sub-agent');
+
+export const readSubAgentFile = async (
+  projectId: string,
+  agentId: string,
+  filename: string,
+): Promise<string> => readFileOf(subAgentFolder(projectId, agentId), 'sub-agent', filename);
+
+export const writeSubAgentFile = async (
+  projectId: string,
+  agentId: string,
+  filename: string,
+  content: string,
+): Promise<void> => writeFileOf(subAgentFolder(projectId, agentId), filename, content);
+
+/** Takes a picture as the agent's own and answers where it lies now. */
+export async function copySubAgentImage(projectId: string, agentId: string, source: string): Promise<string> {
+  const folder = subAgentFolder(projectId, agentId);
+  const path = join(folder, `avatar${extname(source).toLowerCase() || '.png'}`);
+  await mkdir(folder, { recursive: true });
+  await copyFile(source, path);
+  return path;
+}
+
+export async function readSubAgentImageAsDataUrl(projectId: string, agentId: string): Promise<string | null> {
+  const folder = subAgentFolder(projectId, agentId);
+  for (const [extension, type] of Object.entries(IMAGE_TYPES)) {
+    const image = await readFile(join(folder, `avatar${extension}`)).catch(() => undefined);
+    if (image) return `data:${type};base64,${image.toString('base64')}`;
+  }
+  return null;
+}

@@ -1,0 +1,50 @@
+import { validateReadPath } from '@/collab/access-roots';
+import { pageChannels } from '@/system/page-channels';
+import * as files from './agent-files';
+import * as skills from './skills';
+import * as agents from './sub-agents';
+
+/** How pages reach the local workspace. */
+export function setupWorkspaceIPC(): void {
+  const { handle } = pageChannels();
+  handle('workspace:initialize', files.initialize);
+  handle('workspace:checkProjectExists', (_page, project) => files.checkProjectExists(project));
+  handle('workspace:initializeProject', async (_page, project) => {
+    await files.initializeProject(project);
+  });
+  handle('workspace:bootstrapProject', (_page, project) => files.bootstrapProject(project));
+  handle('workspace:listAgentFiles', (_page, project) => files.listAgentFiles(project));
+  handle('workspace:readAgentFile', (_page, project, name) => files.readAgentFile(project, name));
+  handle('workspace:writeAgentFile', (_page, project, name, text) =>
+    files.writeAgentFile(project, name, text),
+  );
+  handle('workspace:listDirectoryFiles', (_page, path) => files.listDirectoryFiles(path));
+  handle('workspace:readFileContent', (_page, path) => files.readFileContent(path));
+
+  handle('workspace:listLocalSkills', (_page, project) => skills.listLocalSkills(project));
+  handle('workspace:listSubAgentLocalSkills', (_page, project, agent) =>
+    skills.listSubAgentLocalSkills(project, agent),
+  );
+
+  handle('workspace:listSubAgents', (_page, project) => agents.listSubAgents(project));
+  handle('workspace:getSubAgent', (_page, project, agent) => agents.getSubAgent(project, agent));
+  handle('workspace:saveSubAgent', (_page, project, record) => agents.saveSubAgent(project, record));
+  handle('workspace:deleteSubAgent', (_page, project, agent) => agents.deleteSubAgent(project, agent));
+  handle('workspace:initializeSubAgent', (_page, project, agent, name, domain) =>
+    agents.initializeSubAgent(project, agent, name, domain),
+  );
+  handle('workspace:listSubAgentFiles', (_page, project, agent) => agents.listSubAgentFiles(project, agent));
+  handle('workspace:readSubAgentFile', (_page, project, agent, name) =>
+    agents.readSubAgentFile(project, agent, name),
+  );
+  handle('workspace:writeSubAgentFile', (_page, project, agent, name, text) =>
+    agents.writeSubAgentFile(project, agent, name, text),
+  );
+  // A copy can be read back, so it is made only of what the page may read anyway.
+  handle('workspace:copySubAgentImage', async (_page, project, agent, source) =>
+    agents.copySubAgentImage(project, agent, await validateReadPath(source)),
+  );
+  handle('workspace:readSubAgentImageAsDataUrl', (_page, project, agent) =>
+    agents.readSubAgentImageAsDataUrl(project, agent),
+  );
+}
