@@ -1,16 +1,16 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { WorkspaceSkill } from '@/common/channels/workspace';
+import type { SkillCommandResult, WorkspaceSkill } from '@/common/channels/workspace';
+import { forgetLoginShellPath } from '@/quarn/cli/agent-path';
 import { parseSkillFrontmatter } from '@/quarn/daemon/memory/skill-index';
-import { workspaceProjectFolder } from './agent-files';
-import { subAgentFolder } from './sub-agents';
+import { installSkill as fetchSkill, hasNpx, removeSkill } from '@/quarn/daemon/memory/skills-command';
 
-/** The skills that a project's own agent has on this computer. */
-export const listLocalSkills = (projectId: string): Promise<WorkspaceSkill[]> =>
-  skillsIn(join(workspaceProjectFolder(projectId), 'skills'));
-
-export const listSubAgentLocalSkills = (projectId: string, agentId: string): Promise<WorkspaceSkill[]> =>
-  skillsIn(join(subAgentFolder(projectId, agentId), 'skills'));
+/**
+ * The skills of one agent, by its folder: a project's own or a sub-agent's. The `skills` command puts them into
+ * `.agents/skills` and links them into `skills`, where people add theirs by hand.
+ */
+export const listLocalSkills = (agentFolder: string) => skillsIn(join(agentFolder, 'skills'));
+export const listInstalledSkills = (agentFolder: string) => skillsIn(join(agentFolder, '.agents', 'skills'));
 
 /** One for each folder there, linked ones included. */
 async function skillsIn(folder: string): Promise<WorkspaceSkill[]> {
@@ -38,3 +38,39 @@ async function skillsIn(folder: string): Promise<WorkspaceSkill[]> {
   });
   return (await Promise.all(skills)).flat();
 }
+
+const NO_NODE =
+  'Node.js is not installed. Please install Node.js (https://nodejs.org) and restart Brimlet to install skills.';
+
+let nodeAvailable: Promise<boolean> | undefined;
+
+/** Whether skills can be installed here. Asked once, until `clearNodeAvailableCache`. */
+export function checkNodeAvailable(): Promise<boolean> {
+  nodeAvailable ??= hasNpx();
+  return nodeAvailable;
+}
+
+export function clearNodeAvailableCache(): void {
+  nodeAvailable = undefined;
+  forgetLoginShellPath();
+}
+
+/** Installs one skill of a repository, or all of them when none is named. */
+export async function installSkill(
+  agentFolder: string,
+  repo: string,
+  skill: string,
+): Promise<SkillCommandResult> {
+  if (!(await hasNpx())) return withoutNode();
+  console.log('[Workspace] Installing skill:', repo, skill, 'in', agentFolder);
+  await mkdir(agentFolder, { recursive: true });
+  return fetchSkill({ repo, skill, cwd: agentFolder, agent: 'openclaw' });
+}
+
+export async function uninstallSkill(agentFolder: string, skill: string): Promise<SkillCommandResult> {
+  if (!(await hasNpx())) return withoutNode();
+  console.log('[Workspace] Uninstalling skill:', skill, 'in', agentFolder);
+  return removeSkill(skill, agentFolder);
+}
+
+const withoutNode = () => ({ success: false, output: '', error: NO_NODE });

@@ -1,5 +1,5 @@
 import { copyFile, mkdir, readdir, readFile, rm } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import type { AgentFileInfo, WorkspaceSubAgent } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
@@ -41,19 +41,20 @@ export async function listSubAgents(projectId: string): Promise<WorkspaceSubAgen
   );
   return records
     .filter((record) => record !== null)
-    .sort((a, b) => String(b.createdAt).localeCompare(String(a.createdAt)));
+    .sort((a, b) => String(b.createdAt ?? '').localeCompare(String(a.createdAt ?? '')));
 }
 
 export const getSubAgent = async (projectId: string, agentId: string): Promise<WorkspaceSubAgent | null> =>
   readRecord(subAgentFolder(projectId, agentId));
 
-/** Records of early versions lack some fields. */
+/** Records of early versions lack some fields. An agent is known by its folder, also when somebody copied that. */
 async function readRecord(folder: string): Promise<WorkspaceSubAgent | null> {
   const record = await readJsonFile<WorkspaceSubAgent>(recordPath(folder));
   if (!isRecord(record)) return null;
   return {
     ...{ systemPrompt: '', model: '', provider: 'openrouter', localDirectory: '', imageUrl: null },
     ...record,
+    id: basename(folder),
   };
 }
 

@@ -7,6 +7,9 @@ import * as agents from './sub-agents';
 /** How pages reach the local workspace. */
 export function setupWorkspaceIPC(): void {
   const { handle } = pageChannels();
+  const ofProject = files.workspaceProjectFolder;
+  const ofAgent = agents.subAgentFolder;
+
   handle('workspace:initialize', files.initialize);
   handle('workspace:checkProjectExists', (_page, project) => files.checkProjectExists(project));
   handle('workspace:initializeProject', async (_page, project) => {
@@ -21,9 +24,27 @@ export function setupWorkspaceIPC(): void {
   handle('workspace:listDirectoryFiles', (_page, path) => files.listDirectoryFiles(path));
   handle('workspace:readFileContent', (_page, path) => files.readFileContent(path));
 
-  handle('workspace:listLocalSkills', (_page, project) => skills.listLocalSkills(project));
+  handle('workspace:checkNodeAvailable', skills.checkNodeAvailable);
+  handle('workspace:clearNodeAvailableCache', skills.clearNodeAvailableCache);
+  handle('workspace:listLocalSkills', (_page, project) => skills.listLocalSkills(ofProject(project)));
+  handle('workspace:listInstalledSkills', (_page, project) => skills.listInstalledSkills(ofProject(project)));
+  handle('workspace:installSkill', (_page, project, repo, skill) =>
+    skills.installSkill(ofProject(project), repo, skill),
+  );
+  handle('workspace:uninstallSkill', (_page, project, skill) =>
+    skills.uninstallSkill(ofProject(project), skill),
+  );
   handle('workspace:listSubAgentLocalSkills', (_page, project, agent) =>
-    skills.listSubAgentLocalSkills(project, agent),
+    skills.listLocalSkills(ofAgent(project, agent)),
+  );
+  handle('workspace:listSubAgentInstalledSkills', (_page, project, agent) =>
+    skills.listInstalledSkills(ofAgent(project, agent)),
+  );
+  handle('workspace:installSubAgentSkill', (_page, project, agent, repo, skill) =>
+    skills.installSkill(ofAgent(project, agent), repo, skill),
+  );
+  handle('workspace:uninstallSubAgentSkill', (_page, project, agent, skill) =>
+    skills.uninstallSkill(ofAgent(project, agent), skill),
   );
 
   handle('workspace:listSubAgents', (_page, project) => agents.listSubAgents(project));

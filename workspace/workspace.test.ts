@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -12,6 +12,13 @@ import {
   readFileContent,
   writeAgentFile,
 } from './agent-files';
+import {
+  checkNodeAvailable,
+  installSkill,
+  listInstalledSkills,
+  listLocalSkills,
+  uninstallSkill,
+} from './skills';
 import {
   copySubAgentImage,
   deleteSubAgent,
@@ -125,7 +132,9 @@ test('keeps sub-agents with their files and picture', async () => {
   const record = (id: string, createdAt: string) => ({ id, createdAt }) as Parameters<typeof saveSubAgent>[1];
   await saveSubAgent('p', record('ada', '2026-01-01T00:00:00.000Z'));
   await saveSubAgent('p', record('bob', '2026-01-02T00:00:00.000Z'));
-  expect((await listSubAgents('p')).map(({ id }) => id)).toEqual(['bob', 'ada']);
+  // Copied by hand, it is an agent of its own.
+  write(join(project, 'agents/eve/config.json'), '{"id": "ada"}');
+  expect((await listSubAgents('p')).map(({ id }) => id)).toEqual(['bob', 'ada', 'eve']);
   expect(await getSubAgent('p', 'ada')).toMatchObject({ provider: 'openrouter', imageUrl: null });
 
   write(join(home, 'Photo.JPG'), 'jpg');
@@ -136,4 +145,33 @@ test('keeps sub-agents with their files and picture', async () => {
   await deleteSubAgent('p', 'ada');
   expect(await getSubAgent('p', 'ada')).toBeNull();
   expect(await readSubAgentImageAsDataUrl('p', 'ada')).toBeNull();
+});
+
+test('installs, lists and removes skills with the tool for it', async () => {
+  const bin = join(home, 'bin');
+  write(
+    join(bin, 'npx'),
+    `#!/bin/sh
+[ "$1" = --version ] && exit
+printf '%s|' "$@"
+[ "$2" = remove ] && { echo; echo '■  No such skill'; exit 1; }
+mkdir -p .agents/skills/pdf skills && ln -s ../.agents/skills/pdf skills/pdf
+printf -- '---\\nname: pdf-tools\\ndescription: |\\n  Reads\\n  PDFs\\n---\\n' > skills/pdf/SKILL.md\n`,
+  );
+  chmodSync(join(bin, 'npx'), 0o755);
+  vi.stubEnv('SHELL', '/bin/sh');
+  vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`);
+
+  expect(await checkNodeAvailable()).toBe(true);
+  const folder = join(project, 'agents/ada');
+  expect(await installSkill(folder, "o'neil/skills", '')).toEqual({
+    success: true,
+    output: "skills|add|o'neil/skills|--agent|openclaw|-y|",
+  });
+  const skill = { name: 'pdf-tools', description: 'Reads PDFs' };
+  expect(await listLocalSkills(folder)).toMatchObject([{ ...skill, path: join(folder, 'skills/pdf') }]);
+  expect(await listInstalledSkills(folder)).toMatchObject([skill]);
+  expect(await listInstalledSkills(project)).toEqual([]);
+  expect(await uninstallSkill(folder, 'pdf')).toMatchObject({ success: false, error: 'No such skill' });
+  expect(await uninstallSkill(folder, '--all')).toMatchObject({ success: false, output: '' });
 });

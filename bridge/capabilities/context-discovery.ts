@@ -4,8 +4,8 @@ import { contextBlock, tagsToMetadata } from '@/common/mentions/context-block.pu
 import { messageOf } from '@/common/text/error-message.pure';
 import { isInside } from '@/system/safe-path';
 import { listDirectoryFiles, OUTSIDE_WORKSPACE, workspaceProjectFolder } from '@/workspace/agent-files';
-import { listLocalSkills, listSubAgentLocalSkills } from '@/workspace/skills';
-import { listSubAgents } from '@/workspace/sub-agents';
+import { listLocalSkills } from '@/workspace/skills';
+import { listSubAgents, subAgentFolder } from '@/workspace/sub-agents';
 import { listBrowserTabs } from './browser-tabs';
 import { textOr } from './params.pure';
 import { isPeekabooAvailable, peekabooListApps } from './platform/macos-desktop';
@@ -201,11 +201,11 @@ const appItems = (apps: RunningApp[]): ContextItem[] =>
 
 /** The project's own skills, then those of its specialists, which carry their names. */
 async function skillsOf(projectId: string) {
-  const own = await listLocalSkills(projectId);
+  const own = await listLocalSkills(workspaceProjectFolder(projectId));
   const agents = await listSubAgents(projectId);
   const theirs = await Promise.all(
     agents.map(async ({ id, name }) => {
-      const skills = await listSubAgentLocalSkills(projectId, id).catch(() => []);
+      const skills = await listLocalSkills(subAgentFolder(projectId, id));
       return skills.map((skill) => ({ ...skill, description: `[${name}] ${skill.description}`.trim() }));
     }),
   );

@@ -21,6 +21,11 @@ export function ensureLoginShellPath(): Promise<void> {
   return asking;
 }
 
+/** Asks anew the next time: the user has installed something since. */
+export function forgetLoginShellPath(): void {
+  asking = undefined;
+}
+
 /** Starts asking, so that the first detection and the first run find the answer ready. */
 export function warmAgentPath(): void {
   void ensureLoginShellPath();

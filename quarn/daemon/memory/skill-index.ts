@@ -68,17 +68,14 @@ export function parseSkillFrontmatter(text: string): { name?: string; descriptio
   lines.forEach((line, at) => {
     const [, key, rest = ''] = /^(name|description) *: *(.*)$/i.exec(line) ?? [];
     if (!key) return;
-    let value = rest.trim();
-    if (/^[>|]-?$/.test(value)) {
-      const after = lines.slice(at + 1);
-      const end = after.findIndex((next) => !/^\s+\S/.test(next));
-      value = after
-        .slice(0, end < 0 ? undefined : end)
-        .map((next) => next.trim())
-        .join(' ');
-    } else {
-      value = value.replace(/^(["'])(.*)\1$/, '$2').trim();
-    }
+    const after = lines.slice(at + 1);
+    const end = after.findIndex((next) => !/^\s+\S/.test(next));
+    const more = after.slice(0, end < 0 ? undefined : end).map((next) => next.trim());
+    const value = [rest.replace(/^[>|]-?\s*$/, '').trim(), ...more]
+      .join(' ')
+      .trim()
+      .replace(/^(["'])(.*)\1$/, '$2')
+      .trim();
     if (value) found[key.toLowerCase() as 'name' | 'description'] = value;
   });
   return found;

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { installList, PACK_ROLES, type PackEntry } from './skill-packs';
-import { discoverSkills, installSkill } from './skills-store';
+import { installSkill } from './skills-command';
+import { discoverSkills } from './skills-store';
 
 /**
  * Fetches the default skills of all roles into a project's folder, in the background. A project starts without them: a

@@ -1,10 +1,6 @@
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, join, sep } from 'node:path';
-import { stripAnsi } from '@/common/text/terminal-text.pure';
-import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
-import { runAgentTool } from '@/quarn/cli/run-agent-tool';
-import type { RunResult } from '@/system/run-process';
 import { isInside, resolveInside } from '@/system/safe-path';
 import {
   isSkillName,
@@ -158,49 +154,4 @@ async function readHead(path: string, maxBytes: number): Promise<Buffer> {
   } finally {
     await file.close();
   }
-}
-
-export interface SkillInstall {
-  /** Such as `owner/name`. */
-  repo: string;
-  /** All of the repository's when absent. */
-  skill?: string;
-  cwd: string;
-  /** For every project on this computer. */
-  global: boolean;
-}
-
-export interface SkillInstallResult {
-  success: boolean;
-  output: string;
-  error?: string;
-  /** Somebody ended it, such as the app as it quits. */
-  interrupted?: true;
-}
-
-const INSTALL_TIMEOUT_MS = 60_000;
-
-/** Fetches skills with the `skills` command. Never throws. */
-export async function installSkill({ repo, skill, cwd, global }: SkillInstall): Promise<SkillInstallResult> {
-  const refuse = (error: string) => ({ success: false, output: '', error });
-  const option = [repo, skill].find((word) => word?.startsWith('-'));
-  if (option) return refuse(`"${option}" is not the name of a repository or skill.`);
-  if (!(await statOf(cwd))?.isDirectory()) return refuse(`There is no folder ${cwd} to install it in.`);
-  const args = ['skills', 'add', repo, ...(skill ? ['--skill', skill] : [])];
-  // For this agent, skills land in the folder that is read here; other tools read it too.
-  args.push('--agent', 'claude-code', '-y', ...(global ? ['-g'] : []));
-  // An app that was started from the desktop finds `npx` only on the path of the user's own shell.
-  const env = await withBrimletPathAsync({ ...process.env, DISABLE_TELEMETRY: '1' });
-  const run = await runAgentTool('npx', args, { cwd, env, timeoutMs: INSTALL_TIMEOUT_MS });
-  const output = stripAnsi(`${run.stdout}\n${run.stderr}`).trim();
-  if (run.ok) return { success: true, output };
-  const interrupted = !run.timedOut && (run.signal !== null || (run.code ?? 0) > 128);
-  return { success: false, output, error: reasonOf(run, output), ...(interrupted && { interrupted }) };
-}
-
-function reasonOf({ timedOut, error }: RunResult, output: string): string {
-  if (timedOut) return 'The skill took longer than a minute to install and was given up. Try again later.';
-  if (error?.code === 'ENOENT') return 'npx could not be started. Install Node.js, then try again.';
-  // The command marks what went wrong.
-  return error?.message ?? output.match(/^■\s+(.+)$/m)?.[1] ?? 'Skill install failed.';
 }

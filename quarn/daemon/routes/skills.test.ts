@@ -93,6 +93,7 @@ test('heads are read as authors write them', () => {
     name: 'a',
     description: 'one two',
   });
+  expect(head('description: "one\n  two"\nother: 1')).toEqual({ description: 'one two' });
   expect(head("description: 'it: works'\r\nname:")).toEqual({ description: 'it: works' });
   expect([parseSkillFrontmatter('name: a'), parseSkillFrontmatter('---\nname: a')]).toEqual([{}, {}]);
 });

@@ -2,12 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { homedir } from 'node:os';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
-import {
-  discoverSkills,
-  installSkill,
-  readSkillDetail,
-  readSkillFile,
-} from '@/quarn/daemon/memory/skills-store';
+import { installSkill } from '@/quarn/daemon/memory/skills-command';
+import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/memory/skills-store';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';

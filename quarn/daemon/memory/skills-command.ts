@@ -1,0 +1,87 @@
+import { stat } from 'node:fs/promises';
+import type { SkillCommandResult } from '@/common/channels/workspace';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
+import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import type { RunResult } from '@/system/run-process';
+import { isSkillName } from './skill-index';
+
+/** The `skills` command, which fetches skills from repositories and removes them again. Nothing here ever throws. */
+
+export interface SkillInstall {
+  /** Such as `owner/name`. */
+  repo: string;
+  /** All of the repository's when absent. */
+  skill?: string;
+  cwd: string;
+  /** For every project on this computer. */
+  global?: boolean;
+  /** The tool in whose folder skills land, by the command's own names. */
+  agent?: string;
+}
+
+export interface SkillCommandOutcome extends SkillCommandResult {
+  /** Somebody ended it, such as the app as it quits. */
+  interrupted?: true;
+}
+
+const INSTALL_TIMEOUT_MS = 60_000;
+const REMOVE_TIMEOUT_MS = 30_000;
+const LOOK_TIMEOUT_MS = 5_000;
+
+export async function installSkill({
+  repo,
+  skill,
+  cwd,
+  global = false,
+  agent = 'claude-code',
+}: SkillInstall): Promise<SkillCommandOutcome> {
+  const option = [repo, skill].find((word) => word?.startsWith('-'));
+  if (option) return refuse(`"${option}" is not the name of a repository or skill.`);
+  if (!(await stat(cwd).catch(() => undefined))?.isDirectory()) {
+    return refuse(`There is no folder ${cwd} to install it in.`);
+  }
+  const args = ['add', repo, ...(skill ? ['--skill', skill] : []), '--agent', agent, '-y'];
+  const run = await runNpx(['skills', ...args, ...(global ? ['-g'] : [])], INSTALL_TIMEOUT_MS, cwd);
+  return resultOf(run, {
+    late: 'The skill took longer than a minute to install and was given up. Try again later.',
+    failed: 'Skill install failed.',
+  });
+}
+
+export async function removeSkill(skill: string, cwd: string): Promise<SkillCommandOutcome> {
+  if (!isSkillName(skill) || skill.startsWith('-')) return refuse(`"${skill}" is not the name of a skill.`);
+  const run = await runNpx(['skills', 'remove', skill, '-y'], REMOVE_TIMEOUT_MS, cwd);
+  return resultOf(run, {
+    late: 'The skill took longer than half a minute to remove and was given up. Try again later.',
+    failed: 'The skill could not be removed.',
+  });
+}
+
+/** Whether there is an `npx` to fetch skills with. */
+export async function hasNpx(): Promise<boolean> {
+  const { ok, timedOut } = await runNpx(['--version'], LOOK_TIMEOUT_MS);
+  return ok || timedOut;
+}
+
+const refuse = (error: string): SkillCommandResult => ({ success: false, output: '', error });
+
+/** An app that was started from the desktop finds `npx` only on the path of the user's own shell. */
+async function runNpx(args: string[], timeoutMs: number, cwd?: string): Promise<RunResult> {
+  const env = await withBrimletPathAsync({ ...process.env, DISABLE_TELEMETRY: '1' });
+  return runAgentTool('npx', args, { ...(cwd && { cwd }), env, timeoutMs });
+}
+
+function resultOf(run: RunResult, words: { late: string; failed: string }): SkillCommandOutcome {
+  const output = stripAnsi(`${run.stdout}\n${run.stderr}`).trim();
+  if (run.ok) return { success: true, output };
+  const interrupted = !run.timedOut && (run.signal !== null || (run.code ?? 0) > 128);
+  return { success: false, output, error: reasonOf(run, output, words), ...(interrupted && { interrupted }) };
+}
+
+function reasonOf({ timedOut, error }: RunResult, output: string, words: { late: string; failed: string }) {
+  if (timedOut) return words.late;
+  if (error?.code === 'ENOENT') return 'npx could not be started. Install Node.js, then try again.';
+  // The command marks what went wrong.
+  return error?.message ?? output.match(/^■\s+(.+)$/m)?.[1] ?? words.failed;
+}
