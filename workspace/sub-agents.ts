@@ -1,8 +1,9 @@
-import { copyFile, mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { AgentFileInfo, WorkspaceSubAgent } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import { writeWholeFile } from '@/system/whole-file';
 import {
   below,
   createFromTemplate,
@@ -103,7 +104,7 @@ export async function copySubAgentImage(projectId: string, agentId: string, sour
   const folder = subAgentFolder(projectId, agentId);
   const path = join(folder, `avatar${extname(source).toLowerCase() || '.png'}`);
   await mkdir(folder, { recursive: true });
-  await copyFile(source, path);
+  await writeWholeFile(path, await readFile(source));
   return path;
 }
 
