@@ -70,7 +70,10 @@ export async function bootstrapProject(projectId: string): Promise<void> {
 /** The files of the project's own agent. Missing ones are made, so that each can be opened and edited. */
 export async function listAgentFiles(projectId: string): Promise<AgentFileInfo[]> {
   const folder = await initializeProject(projectId);
+  const { exists } = await checkProjectExists(projectId);
   for (const { filename } of AGENT_FILES.project) {
+    // Its own last line asks for it to be deleted: back again, it would begin the first run anew.
+    if (exists && filename === 'BOOTSTRAP.md') continue;
     await createFromTemplate(folder, 'project', filename).catch((error) =>
       console.error('[Workspace] Failed to auto-create', filename, error),
     );

@@ -71,7 +71,9 @@ test('sets a project up once and leaves alone what is there', async () => {
   rmSync(join(project, 'AGENTS.md'));
   expect(await readAgentFile('p', 'AGENTS.md')).toMatch(/^# AGENTS\.md/);
   expect((await checkProjectExists('p')).coreFilesCount).toBe(7);
-  expect((await listAgentFiles('p'))[0]).toMatchObject({ filename: 'AGENTS.md', exists: true });
+  rmSync(join(project, 'BOOTSTRAP.md'));
+  const missing = (await listAgentFiles('p')).filter(({ exists }) => !exists);
+  expect(missing.map(({ filename }) => filename)).toEqual(['BOOTSTRAP.md']);
 });
 
 test('edits any file of the project and none outside it', async () => {
