@@ -121,7 +121,7 @@ export function Select({
                 disabled={option.disabled}
                 className="relative flex select-none items-center gap-2 rounded-sm py-1.5 pr-7 pl-2 text-sm outline-none data-[disabled]:opacity-40 data-[highlighted]:bg-accent"
               >
-                <div className="min-w-0">
+                <div className="min-w-0 [&>span]:flex [&>span]:items-center [&>span]:gap-2">
                   <SelectPrimitive.ItemText>
                     {option.icon}
                     {option.label}

@@ -1,0 +1,5 @@
+import { WorkspaceAgentsPage } from '@/src/components/workspace/workspace-agents-page';
+
+export default function Page() {
+  return <WorkspaceAgentsPage />;
+}

@@ -1,0 +1,80 @@
+'use client';
+
+import { type FormEvent, useId, useState } from 'react';
+import { toast } from 'sonner';
+import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import { messageOf } from '@/common/text/error-message.pure';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { ImageButton, SubAgentFields } from './sub-agent-fields';
+import { createSubAgent, type SubAgentDraft } from './sub-agents';
+
+const BLANK = { name: '', domain: 'general', description: '', systemPrompt: '' };
+
+export function NewSubAgentDialog({
+  projectId,
+  onCreated,
+  onClose,
+}: {
+  projectId: string;
+  onCreated: (agent: WorkspaceSubAgent) => Promise<void>;
+  onClose: () => void;
+}) {
+  const formId = useId();
+  const usual = useDefaultModel();
+  const [typed, setTyped] = useState<Partial<SubAgentDraft>>({});
+  const [image, setImage] = useState<File | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const draft: SubAgentDraft = { ...BLANK, model: usual ?? '', ...typed };
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!draft.name.trim() || busy) return;
+    setBusy(true);
+    setError(null);
+    try {
+      const { agent, imageFailed } = await createSubAgent(projectId, draft, image);
+      if (imageFailed) toast.error('The image couldn’t be uploaded. Add it again in the agent’s settings.');
+      await onCreated(agent);
+    } catch (failure) {
+      console.error('Failed to create sub-agent:', failure);
+      setError(`The agent couldn’t be created. Try again. ${messageOf(failure)}`);
+      setBusy(false);
+    }
+  };
+
+  return (
+    <Modal
+      title="New agent"
+      description="A specialist with instructions, skills and a folder of its own in this project."
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" form={formId} size="sm" disabled={busy || !draft.name.trim()}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            Create agent
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={create} className="space-y-4">
+        <SubAgentFields
+          value={draft}
+          onChange={(changes) => setTyped((current) => ({ ...current, ...changes }))}
+        />
+        <div className="flex items-center gap-3">
+          <ImageButton label={image ? 'Change image' : 'Choose image'} onChoose={setImage} />
+          <span className="min-w-0 truncate text-faint text-xs">
+            {image?.name ?? 'Optional. Without one, the agent shows the sign of its domain.'}
+          </span>
+        </div>
+        {error ? <ErrorNote reason={error} /> : null}
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,158 @@
+'use client';
+
+import { Check, FolderOpen } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import { messageOf } from '@/common/text/error-message.pure';
+import { Button, ErrorNote, Field, Input, Switch } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { domainIcon } from './domains.pure';
+import { ImageButton, SubAgentAvatar, SubAgentFields } from './sub-agent-fields';
+import { changeSubAgentImage, saveSubAgent } from './sub-agents';
+
+type Edits = Partial<
+  Pick<
+    WorkspaceSubAgent,
+    'name' | 'domain' | 'icon' | 'description' | 'enabled' | 'model' | 'systemPrompt' | 'localDirectory'
+  >
+>;
+
+/** The settings of one sub-agent. What was typed stays until it is saved, whatever else changes the agent. */
+export function SubAgentForm({
+  agent,
+  onSaved,
+}: {
+  agent: WorkspaceSubAgent;
+  /** Reads the agents again. */
+  onSaved: () => Promise<void>;
+}) {
+  const [edits, setEdits] = useState<Edits>({});
+  const [busy, setBusy] = useState<'saving' | 'uploading' | null>(null);
+  const [saved, setSaved] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const shown = { ...agent, ...edits };
+  const changed = (Object.keys(edits) as (keyof Edits)[]).some((field) => edits[field] !== agent[field]);
+
+  useEffect(() => {
+    if (!saved) return;
+    const timer = setTimeout(() => setSaved(false), 2000);
+    return () => clearTimeout(timer);
+  }, [saved]);
+
+  const edit = (changes: Edits) => {
+    setSaved(false);
+    setEdits((current) => ({ ...current, ...changes }));
+  };
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!changed || busy || !shown.name.trim()) return;
+    setBusy('saving');
+    setError(null);
+    try {
+      await saveSubAgent(agent, edits);
+      await onSaved();
+      // What was typed meanwhile is still to be saved.
+      setEdits((current) =>
+        Object.fromEntries(
+          Object.entries(current).filter(([field, value]) => value !== edits[field as keyof Edits]),
+        ),
+      );
+      setSaved(true);
+    } catch (failure) {
+      console.error('Failed to save agent config:', failure);
+      setError(`The agent couldn’t be saved. Try again. ${messageOf(failure)}`);
+    } finally {
+      setBusy(null);
+    }
+  };
+
+  const chooseFolder = async () => {
+    try {
+      const picked = await desktopApi()?.selectFolder();
+      if (picked?.path) edit({ localDirectory: picked.path });
+    } catch (failure) {
+      console.error('Failed to open directory dialog:', failure);
+      setError('The folder picker didn’t open. Type the folder’s path instead.');
+    }
+  };
+
+  const upload = async (image: File) => {
+    setBusy('uploading');
+    setError(null);
+    try {
+      await changeSubAgentImage(agent, image);
+      await onSaved();
+    } catch (failure) {
+      console.error('Failed to upload agent image:', failure);
+      setError(`The image couldn’t be uploaded. Try again. ${messageOf(failure)}`);
+    } finally {
+      setBusy(null);
+    }
+  };
+
+  return (
+    <form aria-label={agent.name} onSubmit={save} className="mx-auto max-w-xl space-y-4 px-6 py-5">
+      <div className="flex items-center gap-3">
+        <SubAgentAvatar agent={shown} size={48} />
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate font-semibold text-lg">{agent.name}</h2>
+          <div className="mt-1">
+            <ImageButton
+              label="Upload Image"
+              busy={busy === 'uploading'}
+              disabled={busy !== null}
+              onChoose={upload}
+            />
+          </div>
+        </div>
+        <label htmlFor="agent-enabled" className="font-medium text-sm">
+          Enabled
+        </label>
+        <Switch id="agent-enabled" checked={shown.enabled} onCheckedChange={(enabled) => edit({ enabled })} />
+      </div>
+      <SubAgentFields
+        value={shown}
+        onChange={(changes) =>
+          edit(changes.domain ? { ...changes, icon: domainIcon(changes.domain) } : changes)
+        }
+      />
+      <Field label="Local Directory">
+        {(control) => (
+          <div className="flex gap-2">
+            <Input
+              {...control}
+              className="font-mono text-xs"
+              placeholder="/path/to/agent/workspace"
+              value={shown.localDirectory}
+              onChange={({ target }) => edit({ localDirectory: target.value })}
+            />
+            <Button
+              size="icon-sm"
+              variant="outline"
+              aria-label="Choose a folder"
+              title="Choose a folder"
+              onClick={chooseFolder}
+            >
+              <FolderOpen aria-hidden="true" />
+            </Button>
+          </div>
+        )}
+      </Field>
+      {error ? <ErrorNote reason={error} /> : null}
+      <div className="flex items-center gap-3">
+        <Button type="submit" size="sm" disabled={!changed || busy !== null || !shown.name.trim()}>
+          Save
+        </Button>
+        <span role="status" className="flex items-center gap-1 text-sm text-success">
+          {saved ? (
+            <>
+              <Check aria-hidden="true" className="size-4" />
+              Saved
+            </>
+          ) : null}
+        </span>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,218 @@
+'use client';
+
+import { Bot, Plus, Trash2 } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import { messageOf } from '@/common/text/error-message.pure';
+import {
+  Badge,
+  Button,
+  ConfirmDialog,
+  cn,
+  EmptyState,
+  ErrorNote,
+  labelChipStyle,
+  labelColor,
+  Skeleton,
+  Switch,
+} from '@/src/components/kit';
+import { WorkspaceGate } from '@/src/components/shell/workspace-gate';
+import { useProjectStore } from '@/src/stores/project';
+import { ageText, domainOf } from './domains.pure';
+import { NewSubAgentDialog } from './new-sub-agent-dialog';
+import { SubAgentAvatar } from './sub-agent-fields';
+import { SubAgentForm } from './sub-agent-form';
+import { deleteSubAgent, listSubAgents, saveSubAgent } from './sub-agents';
+
+/** The specialists that work in the open project's workspace on this computer. */
+export function WorkspaceAgentsPage() {
+  const projectId = useProjectStore(({ id }) => id);
+  return (
+    <WorkspaceGate>
+      <SubAgents key={projectId} projectId={projectId} />
+    </WorkspaceGate>
+  );
+}
+
+function SubAgents({ projectId }: { projectId: string }) {
+  const [agents, setAgents] = useState<WorkspaceSubAgent[] | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [creating, setCreating] = useState(false);
+  const [deleting, setDeleting] = useState<WorkspaceSubAgent | null>(null);
+  const selected = agents?.find(({ id }) => id === selectedId);
+
+  const reload = useCallback(async () => {
+    try {
+      setAgents(await listSubAgents(projectId));
+      setError(null);
+    } catch (failure) {
+      console.error('Failed to load sub-agents:', failure);
+      setError(`The project’s agents couldn’t be read. ${messageOf(failure)}`);
+    }
+  }, [projectId]);
+  useEffect(() => void reload(), [reload]);
+
+  const enable = async (agent: WorkspaceSubAgent, enabled: boolean) => {
+    setAgents((known) => known?.map((entry) => (entry === agent ? { ...agent, enabled } : entry)) ?? null);
+    await saveSubAgent(agent, { enabled }).catch((failure) => {
+      console.error('Failed to save agent config:', failure);
+      toast.error(`${agent.name} couldn’t be switched ${enabled ? 'on' : 'off'}. Try again.`);
+    });
+    await reload();
+  };
+
+  const create = (
+    <Button size="sm" onClick={() => setCreating(true)}>
+      <Plus aria-hidden="true" />
+      New agent
+    </Button>
+  );
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex items-start gap-4 px-6 pt-6 pb-4">
+        <div className="min-w-0 flex-1">
+          <h1 className="font-semibold text-xl">AI agents</h1>
+          <p className="mt-1 text-muted-foreground">
+            Specialists of this project, each with its own instructions and folder on this computer.
+          </p>
+        </div>
+        {agents?.length ? create : null}
+      </header>
+      {error ? <ErrorNote reason={error} onRetry={reload} className="mx-6 mb-4" /> : null}
+      {agents === null ? (
+        error ? null : (
+          <div className="space-y-2 px-6">
+            <Skeleton className="h-14" />
+            <Skeleton className="h-14" />
+          </div>
+        )
+      ) : agents.length === 0 ? (
+        <EmptyState icon={<Bot />} title="No agents yet" action={create}>
+          Create one for work that needs its own instructions, such as research or support.
+        </EmptyState>
+      ) : (
+        <div className="flex min-h-0 flex-1 border-t max-[1000px]:flex-col">
+          <ul
+            aria-label="Agents"
+            className="w-76 shrink-0 space-y-px overflow-y-auto border-r p-2 max-[1000px]:max-h-[40%] max-[1000px]:w-full max-[1000px]:border-r-0 max-[1000px]:border-b"
+          >
+            {agents.map((agent) => (
+              <Row
+                key={agent.id}
+                agent={agent}
+                selected={agent === selected}
+                onSelect={() => setSelectedId(agent.id)}
+                onEnable={(enabled) => enable(agent, enabled)}
+                onDelete={() => setDeleting(agent)}
+              />
+            ))}
+          </ul>
+          <div className="min-h-0 min-w-0 flex-1 overflow-y-auto">
+            {selected ? (
+              <SubAgentForm key={selected.id} agent={selected} onSaved={reload} />
+            ) : (
+              <EmptyState title="No agent is selected">Choose one to see and change its settings.</EmptyState>
+            )}
+          </div>
+        </div>
+      )}
+      {creating ? (
+        <NewSubAgentDialog
+          projectId={projectId}
+          onClose={() => setCreating(false)}
+          onCreated={async ({ id }) => {
+            await reload();
+            setSelectedId(id);
+            setCreating(false);
+          }}
+        />
+      ) : null}
+      {deleting ? (
+        <ConfirmDialog
+          title={`Delete ${deleting.name}?`}
+          description="Its folder on this computer goes with it: instructions, skills, memory and everything it made."
+          action="Delete agent"
+          onClose={() => setDeleting(null)}
+          onConfirm={async () => {
+            try {
+              await deleteSubAgent(deleting);
+            } catch (failure) {
+              console.error('Failed to delete sub-agent:', failure);
+              return `${deleting.name} couldn’t be deleted. Try again. ${messageOf(failure)}`;
+            }
+            await reload();
+            return null;
+          }}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function Row({
+  agent,
+  selected,
+  onSelect,
+  onEnable,
+  onDelete,
+}: {
+  agent: WorkspaceSubAgent;
+  selected: boolean;
+  onSelect: () => void;
+  onEnable: (enabled: boolean) => void;
+  onDelete: () => void;
+}) {
+  const domain = domainOf(agent.domain);
+  return (
+    <li
+      className={cn(
+        'relative flex items-center gap-2.5 rounded-md px-2.5 py-2 transition-colors hover:bg-accent',
+        selected && 'bg-primary-soft hover:bg-primary-soft',
+      )}
+    >
+      <SubAgentAvatar agent={agent} size={28} />
+      <div className="min-w-0 flex-1">
+        {/* The whole row chooses; what else it holds lies above this button's reach. */}
+        <button
+          type="button"
+          aria-current={selected || undefined}
+          onClick={onSelect}
+          className={cn(
+            'block w-full truncate text-left font-medium outline-none after:absolute after:inset-0 after:rounded-md focus-visible:after:ring-2 focus-visible:after:ring-primary',
+            selected && 'text-link',
+          )}
+        >
+          {agent.name}
+        </button>
+        <div className="mt-0.5 flex items-center gap-1.5 text-faint text-xs">
+          <Badge
+            variant={domain ? 'default' : 'secondary'}
+            style={domain ? labelChipStyle(labelColor(agent.domain)) : undefined}
+            className="min-w-0 shrink px-1.5 text-2xs"
+          >
+            <span className="truncate">{domain?.label ?? agent.domain}</span>
+          </Badge>
+          <span className="shrink-0">{ageText(agent.createdAt)}</span>
+        </div>
+      </div>
+      <Switch
+        aria-label={`Enable ${agent.name}`}
+        className="relative"
+        checked={agent.enabled}
+        onCheckedChange={onEnable}
+      />
+      <Button
+        size="icon-xs"
+        variant="ghost"
+        aria-label={`Delete ${agent.name}`}
+        title="Delete"
+        className="relative"
+        onClick={onDelete}
+      >
+        <Trash2 aria-hidden="true" />
+      </Button>
+    </li>
+  );
+}
