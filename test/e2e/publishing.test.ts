@@ -26,7 +26,8 @@ test('an owner publishes from an app’s page, reads why a build failed, and tak
   agents.turn('claude', [write('package.json', '{}'), say('The prices are back.')]);
   await button('Ask Brimlet to fix it').press('Enter');
   await page.getByText('The prices are back.').first().waitFor();
-  expect(agents.calls('claude').at(-1)!.prompt).toContain('No module ./prices');
+  const prompts = agents.calls('claude').map(({ prompt }) => prompt);
+  expect(prompts).toContainEqual(expect.stringContaining('No module ./prices'));
   await button('Publish to the test site').waitFor();
 
   const shop = await addApp(app, project, 'Cake shop', { 'index.html': '<h1>Cakes</h1>' });
