@@ -1,7 +1,7 @@
 'use client';
 
 import { Bot, Plus, Trash2 } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { Fragment, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -23,6 +23,7 @@ import { ageText, domainOf } from './domains.pure';
 import { NewSubAgentDialog } from './new-sub-agent-dialog';
 import { SubAgentAvatar } from './sub-agent-fields';
 import { SubAgentForm } from './sub-agent-form';
+import { SubAgentSkills } from './sub-agent-skills';
 import { deleteSubAgent, listSubAgents, saveSubAgent } from './sub-agents';
 
 /** The specialists that work in the open project's workspace on this computer. */
@@ -111,7 +112,10 @@ function SubAgents({ projectId }: { projectId: string }) {
           </ul>
           <div className="min-h-0 min-w-0 flex-1 overflow-y-auto">
             {selected ? (
-              <SubAgentForm key={selected.id} agent={selected} onSaved={reload} />
+              <Fragment key={selected.id}>
+                <SubAgentForm agent={selected} onSaved={reload} />
+                <SubAgentSkills agent={selected} />
+              </Fragment>
             ) : (
               <EmptyState title="No agent is selected">Choose one to see and change its settings.</EmptyState>
             )}
@@ -165,6 +169,7 @@ function Row({
   onDelete: () => void;
 }) {
   const domain = domainOf(agent.domain);
+  const coloured = domain && domain.value !== 'general';
   return (
     <li
       className={cn(
@@ -188,8 +193,8 @@ function Row({
         </button>
         <div className="mt-0.5 flex items-center gap-1.5 text-faint text-xs">
           <Badge
-            variant={domain ? 'default' : 'secondary'}
-            style={domain ? labelChipStyle(labelColor(agent.domain)) : undefined}
+            variant={coloured ? 'default' : 'secondary'}
+            style={coloured ? labelChipStyle(labelColor(agent.domain)) : undefined}
             className="min-w-0 shrink px-1.5 text-2xs"
           >
             <span className="truncate">{domain?.label ?? agent.domain}</span>
