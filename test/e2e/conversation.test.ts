@@ -24,7 +24,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   ].join('\n\n');
   agents.turn('claude', [write('menu.md', '# Menu'), wait(6000), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
-  agents.turn('claude', [say('I start with the door.'), wait(60_000)], { when: 'Paint it blue' });
+  agents.turn('claude', [say('I start with the door.'), run('sleep 60')], { when: 'Paint it blue' });
   agents.turn('claude', [say('The windows are clean.')], { when: 'clean the windows' });
 
   const app = await launchApp({ path: [agents.bin] });
@@ -62,6 +62,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await page.keyboard.type('Paint it blue');
   await page.keyboard.press('Enter');
   await log.getByText('I start with the door.').waitFor();
+  await log.getByText('Wait a moment').waitFor(); // Named once.
   await page.keyboard.type('Then clean the windows');
   await page.keyboard.press('Enter');
   await page.getByRole('list', { name: 'Waiting to be sent' }).getByText('Then clean the windows').waitFor();

@@ -12,6 +12,7 @@ import {
   groupKind,
   redundantSoleGroup,
   segmentWorkLog,
+  stepUnderWay,
   summarise,
   type WorkLogEntry,
   type WorkNote,
@@ -23,7 +24,7 @@ const NO_NOTES: readonly WorkNote[] = [];
 
 /** How an answer came about: one line, and everything behind it for those who open it. */
 export const TaskWorkLog = memo(function TaskWorkLog({
-  steps,
+  steps: all,
   notes = NO_NOTES,
   running = false,
   label,
@@ -35,8 +36,11 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   running?: boolean;
   label?: string;
 }) {
-  const [chosen, setChosen] = useKeptState<boolean | null>(`log:${steps[0]?.id ?? notes[0]?.id}`, null);
+  const [chosen, setChosen] = useKeptState<boolean | null>(`log:${all[0]?.id ?? notes[0]?.id}`, null);
   const open = chosen ?? running;
+  // While the work goes on, a line of its own says what is under way.
+  const current = running ? stepUnderWay(all) : undefined;
+  const steps = useMemo(() => (current ? all.filter((step) => step !== current) : all), [all, current]);
   const summary = useMemo(() => summarise(steps), [steps]);
   const entries = useMemo(() => segmentWorkLog(steps, notes), [steps, notes]);
   // Brimlet adds up what changed after every answer. Where that is all there is, nothing was done for it.

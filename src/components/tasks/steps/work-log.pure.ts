@@ -1,4 +1,8 @@
-import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import {
+  type ConversationMessage,
+  type ConversationStep,
+  isSettledStep,
+} from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { stepFilePath } from './step-files.pure';
@@ -62,6 +66,10 @@ export function groupBy<T>(list: readonly T[], keyOf: (entry: T) => string): Map
   }
   return groups;
 }
+
+/** The step that an agent is on. */
+export const stepUnderWay = (steps: readonly ConversationStep[]): ConversationStep | undefined =>
+  steps.findLast((step) => !isSettledStep(step));
 
 export const STEP_KINDS = [
   'mcp',

@@ -1,6 +1,6 @@
-import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/steps/conversation-records';
 import { displayStepTitle } from '@/src/components/tasks/steps/step-reading.pure';
-import { kindOfStep, type StepKind } from '@/src/components/tasks/steps/work-log.pure';
+import { kindOfStep, type StepKind, stepUnderWay } from '@/src/components/tasks/steps/work-log.pure';
 
 export type ActivityKind =
   'thinking' | 'planning' | 'reading' | 'running' | 'writing' | 'configuring' | 'publishing';
@@ -33,7 +33,7 @@ const PLANS = new Set(['todo', 'task', 'subtask']);
 /** `spoke`: the agent has said something already. */
 export function activityFrom(steps: readonly ConversationStep[], spoke = false): Activity {
   const done = steps.filter(({ status }) => status === 'completed').length;
-  const open = steps.findLast((step) => !isSettledStep(step));
+  const open = stepUnderWay(steps);
   if (!open) {
     const settled = spoke || steps.length > 0;
     const text = settled ? 'Thinking about the next action' : 'Starting up';
