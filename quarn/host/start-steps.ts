@@ -2,10 +2,11 @@ import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { reapOrphanDevServers, startIdleSweep } from '@/quarn/daemon/apps/dev-servers';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
 import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { getUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import { isAnotherAppRunning } from './handshake';
 import { buildHostContext } from './host-context';
@@ -87,6 +88,10 @@ async function closeRecords(): Promise<boolean> {
   let closed = 0;
   try {
     closed += await reconcileInterruptedJobs();
+    const jobs = closed;
+    await guarded('tell what was interrupted', () =>
+      tellInterrupted(new UpstreamClient(buildHostContext()), jobs),
+    );
   } finally {
     closed += await reconcileOpenRuns(getUpstream());
     if (closed > 0)

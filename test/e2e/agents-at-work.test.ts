@@ -18,6 +18,11 @@ const daemonOf =
   (request: ApiFetchRequest) =>
     page.evaluate((sent) => (window as unknown as WindowApis).quarnApi.fetch(sent), request);
 
+async function lastWord(call: ReturnType<typeof daemonOf>, conversationId: string) {
+  const { data } = await call({ path: `conversations/${conversationId}/messages` });
+  return (data as { content: string }[]).at(-1)?.content;
+}
+
 test('the command strip shows a turn as soon as it runs, and ends it', async () => {
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });
@@ -28,7 +33,7 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
 
   const folder = join(app.home, 'shop');
   mkdirSync(folder);
-  agents.turn('claude', [say('Working.'), hang()]);
+  agents.turn('claude', [hang()]);
   const call = daemonOf(app);
   const { id } = (await call({ path: 'conversations', body: { projectId: account.project } })).data as {
     id: string;
@@ -43,6 +48,7 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
   await app.page.getByRole('button', { name: /^stop/i }).first().click();
   await expect.poll(() => strip.textContent()).not.toContain('Make the page blue');
   await app.screenshot('strip-stopped');
+  await expect.poll(() => lastWord(call, id)).toMatch(/^Stopped/);
   await app.quit();
   agents.remove();
 });
@@ -133,6 +139,7 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
     jobs: [{ status: 'interrupted' }, { status: 'interrupted' }],
   });
   expect(await statuses(after)).toEqual(['completed']);
+  for (const id of ids) expect(await lastWord(after, id)).toMatch(/^Interrupted.* ask again/);
   await expect
     .poll(() => again.cloud.requests.list({ path: 'settle' }))
     .toMatchObject([{ body: { costUsd: 0.25 }, status: 200 }]);

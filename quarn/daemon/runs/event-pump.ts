@@ -80,6 +80,7 @@ export class EventPump {
     record.hadOutput ||= Boolean(assistantText?.trim() || errorText?.trim());
     if (assistantText?.trim()) this.say(assistantText);
     if (toolCall) this.open(toolCall);
+    this.turn.worked ||= record.worked;
     if (toolResult) this.close(toolResult);
     if (observedModels?.length) void rememberObservedModels(this.agentId, observedModels);
     if (usage) addUsage(record.usage, usage);

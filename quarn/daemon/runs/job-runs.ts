@@ -107,6 +107,21 @@ export async function reconcileInterruptedJobs(): Promise<number> {
   return result.data.reconciled ?? 0;
 }
 
+/** The latest of this device's runs that were interrupted: those that a reconciliation has just closed. */
+export async function latestInterrupted(count: number): Promise<JobRunRow[]> {
+  const result = await call<StoredRow[]>({
+    path: '/job-runs',
+    method: 'GET',
+    query: { limit: LIST_LIMIT, own: 1 },
+  });
+  if (!result.ok) throw failure(result, 'Could not list job runs');
+  return (result.data ?? [])
+    .filter(({ status }) => status === 'interrupted')
+    .sort((a, b) => b.updated_at.localeCompare(a.updated_at))
+    .slice(0, count)
+    .map(rowOf);
+}
+
 const call = <T>(request: UpstreamRequest) => getUpstream().call<T>(request);
 const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;
 

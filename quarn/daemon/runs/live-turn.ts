@@ -13,6 +13,8 @@ export interface LiveTurn {
   sink: RunSink;
   /** Files that were already handed over as artifacts. */
   delivered: Set<string>;
+  /** The agent said or did something. */
+  worked?: boolean;
   /** The agent reported a changed file. */
   edited?: boolean;
   /** The account of the managed models, once one was used. */
@@ -22,6 +24,10 @@ export interface LiveTurn {
 /** A word from the app itself to the owner. */
 export const tell = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
   sink.createMessage({ role: 'system', sender: 'brimlet', content });
+
+/** How a turn ended whose agent can't tell it any more. It stands by itself and takes no answer's place. */
+export const tellEnd = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
+  sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });
 
 /** The task that a turn's cost belongs to; that of a step belongs to its plan. */
 export const chargedTask = ({ parentTaskId, projectTaskId, taskId }: RunTurnOpts) =>

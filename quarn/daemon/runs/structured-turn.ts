@@ -11,7 +11,7 @@ import { conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
 import { createJobRun, markJobStatus } from './job-runs';
-import { type LiveTurn, tell } from './live-turn';
+import { type LiveTurn, tell, tellEnd } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
 import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { withAgentRequestNotifications } from './run-notices.pure';
@@ -169,6 +169,9 @@ async function finish(turn: LiveTurn, ending: Ending, job: Promise<string | unde
   const { outcome, completionSummary } = end;
   const isCancelled = outcome === 'cancelled';
   if (!isCancelled) await autoSyncFolder(turn, 'push');
+  // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
+  else if (!turn.worked && !opts.subtaskId && !opts.taskId)
+    await tellEnd(turn, 'Stopped before anything was done.');
   await sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined);
   if (turn.managed) {
     const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });

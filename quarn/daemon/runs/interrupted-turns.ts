@@ -1,0 +1,57 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { Upstream } from '@/quarn/daemon/server/upstream';
+import { makeAiAgentTaskSink } from './computer-task-sink';
+import { makeConversationSink } from './conversation-sink';
+import { latestInterrupted } from './job-runs';
+import { tellEnd } from './live-turn';
+import { type ChannelSinkOptions, makeProjectChannelSink } from './project-channel-sink';
+import { isOpenStatus, patiently, type RunSink } from './run-sink';
+import type { TurnSnapshot } from './turn-options';
+
+const INTERRUPTED =
+  'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
+/** The app starts once it is told. */
+const PATIENCE_MS = 5_000;
+
+/** Says so where the turns reported that ended with an app that died. `count`: how many were closed just now. */
+export async function tellInterrupted(upstream: Upstream, count: number): Promise<void> {
+  const jobs = count > 0 ? await latestInterrupted(count) : [];
+  const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(upstream, JSON.parse(optsSnapshot ?? '{}')) ?? []);
+  await Promise.all(
+    sinks.map((sink) =>
+      patiently(async () => {
+        await tellEnd({ sink }, INTERRUPTED);
+        await sink.onRunEnd?.('failed', INTERRUPTED);
+      }, PATIENCE_MS),
+    ),
+  );
+}
+
+/** Where the turn reported. Steps of a plan go on by themselves, and the plan tells that. */
+function sinkOf(upstream: Upstream, turn: TurnSnapshot): RunSink | undefined {
+  const { subtaskId, taskId, conversationId, role, model, agentType: agentId = 'claude_code' } = turn;
+  const { projectChannelId: channelId, projectChannelMessageId: messageId } = turn;
+  if (subtaskId) return undefined;
+  if (channelId && messageId) return channelSink({ upstream, channelId, messageId, agentId, model, role });
+  // Such a task shows why it failed.
+  if (taskId) return { ...makeAiAgentTaskSink({ taskId, upstream }), createMessage: async () => {} };
+  return conversationId ? makeConversationSink(conversationId, {}) : undefined;
+}
+
+/** Nobody else closes the steps of a channel, which would seem to be under way for ever. */
+function channelSink(options: ChannelSinkOptions): RunSink {
+  const { upstream, channelId, messageId } = options;
+  const sink = makeProjectChannelSink(options);
+  return {
+    ...sink,
+    async onRunEnd() {
+      const page = await upstream.call({ path: upstreamPath('project-channels', channelId, 'steps') });
+      const steps = isRecord(page.data) && Array.isArray(page.data.data) ? page.data.data : [];
+      for (const { id, message_id, status } of steps.filter(isRecord)) {
+        if (message_id === messageId && isOpenStatus(String(status)))
+          await sink.patchStep(String(id), { status: 'cancelled' });
+      }
+    },
+  };
+}
