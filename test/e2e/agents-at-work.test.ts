@@ -134,7 +134,8 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
   const again = await launchApp({ ...options, home: app.home });
   const after = daemonOf(again);
   await expect.poll(async () => (await after({ path: 'jobs' })).ok).toBe(true);
-  expect(processesOf(app.home).join()).not.toMatch(/sleep 300|fake-agent/);
+  // The new app also asks the tools for their versions.
+  await expect.poll(() => processesOf(app.home).join()).not.toMatch(/sleep 300|fake-agent/);
   expect((await after({ path: 'jobs' })).data).toMatchObject({
     jobs: [{ status: 'interrupted' }, { status: 'interrupted' }],
   });

@@ -16,7 +16,7 @@ import { AttemptOutput } from './attempt-output';
 import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, patienceWith, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
 import { endLeftovers, MARK, newMark } from './leftovers';
-import { chargedTask, type LiveTurn, tell } from './live-turn';
+import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
 import { startManaged } from './managed-turn';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
 import { noteTurnSpend } from './spend-ledger';
@@ -149,7 +149,7 @@ async function follow(
     else {
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);
-      void tell(turn, gaveUp);
+      void tellEnd(turn, gaveUp);
     }
     void endAgent(control);
   });

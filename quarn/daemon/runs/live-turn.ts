@@ -25,7 +25,7 @@ export interface LiveTurn {
 export const tell = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
   sink.createMessage({ role: 'system', sender: 'brimlet', content });
 
-/** How a turn ended whose agent can't tell it any more. It stands by itself and takes no answer's place. */
+/** How a turn ended whose agent can't tell it any more. It stands by itself, and what the agent said stays the answer. */
 export const tellEnd = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
   sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });
 

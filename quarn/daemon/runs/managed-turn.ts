@@ -17,7 +17,7 @@ import {
   isGatewayModel,
 } from '@/quarn/daemon/agents/gateway-model';
 import { endAgent, isHalted } from './active-runs';
-import { chargedTask, type LiveTurn, tell } from './live-turn';
+import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
 import { errorCardBlock, type FinishReason } from './run-errors.pure';
 import { addUsage } from './spend-ledger';
 
@@ -77,7 +77,7 @@ export class ManagedTurn {
     turn.control.creditStopped = true;
     void endAgent(turn.control);
     const message = verdict.message || NO_CREDIT_LEFT;
-    await tell(turn, `Stopped this turn.${errorCardBlock('Out of credits', message)}`);
+    await tellEnd(turn, `Stopped this turn.${errorCardBlock('Out of credits', message)}`);
   }
 
   /** Measurements of an attempt that has ended. */

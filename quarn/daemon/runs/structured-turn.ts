@@ -11,7 +11,7 @@ import { conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
 import { createJobRun, markJobStatus } from './job-runs';
-import { type LiveTurn, tell, tellEnd } from './live-turn';
+import { type LiveTurn, tellEnd } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
 import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { withAgentRequestNotifications } from './run-notices.pure';
@@ -52,7 +52,7 @@ export const runStructuredTurn: RunStructuredTurn = async (opts) => {
   } catch (error) {
     console.error('[Brimlet Code] A turn failed:', error);
     const summary = 'Something in Brimlet went wrong during this turn. What was done stays; try again.';
-    await tell(turn, summary);
+    await tellEnd(turn, summary);
     ending = { outcome: 'failed', error: { code: 'failed', summary, detail: String(error) } };
   }
   return finish(turn, turn.control.stopped ? { outcome: 'cancelled' } : ending, job);
@@ -117,13 +117,13 @@ async function work(turn: LiveTurn): Promise<Ending> {
 
   const { error, report, reply } = await agent.work();
   if (control.stopped) return { outcome: 'cancelled' };
-  if (report) await tell(turn, report);
+  if (report) await tellEnd(turn, report);
   if (error) return { outcome: 'failed', error, completionSummary: reply };
   return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent, before)) };
 }
 
 async function refuse(turn: LiveTurn, summary: string): Promise<Ending> {
-  await tell(turn, summary);
+  await tellEnd(turn, summary);
   return { outcome: 'failed', error: { code: 'unsupported', summary } };
 }
 

@@ -21,21 +21,26 @@ it('puts steps under the reply they led to', () => {
     { id: 'late', role: 'assistant', created_at: at(20) },
     { id: 'early', role: 'assistant', created_at: at(10) },
     { id: 'question', role: 'user', created_at: at(12) },
+    { id: 'unanswered', role: 'user', created_at: at(22) },
+    { id: 'next', role: 'user', created_at: at(24) },
     { id: 'timeless', role: 'assistant', created_at: '' },
   ];
   const steps = [
     step({}, 5),
     step({}, 10),
+    step({}, 11),
     step({}, 12),
     step({ message_id: 'early' }, 30),
     step({ message_id: 'question' }, 15),
+    step({}, 23),
     step({}, 31),
     step({ id: 'odd', created_at: 'soon' }, 2),
   ];
   const groups = groupStepsByReply(steps, replies);
   expect(Object.fromEntries([...groups].map(([id, list]) => [id, list.map((one) => one.id)]))).toEqual({
-    early: ['s5', 's10', 's30'],
+    early: ['s5', 's10', 's11', 's30'],
     late: ['s12', 's15'],
+    unanswered: ['s23'],
     [LIVE]: ['s31', 'odd'],
   });
 });

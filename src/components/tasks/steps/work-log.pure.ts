@@ -25,26 +25,32 @@ export function timeOf(record: { created_at?: string | null }): number {
 
 type Timed = Pick<ConversationStep, 'message_id' | 'created_at'>;
 
-/** Answers for any step which reply it led to: its own, else the first that was written after it. */
+/**
+ * Answers for any step which reply it led to: its own, else the first that was written after it. Work that was cut off
+ * led to none and stays with what was said last before a person went on.
+ */
 export function replyFinder(
   messages: readonly Pick<ConversationMessage, 'id' | 'role' | 'created_at'>[],
 ): (step: Timed) => string {
-  const replies = messages
-    .filter((message) => message.role !== 'user' && !Number.isNaN(timeOf(message)))
+  const said = messages
+    .filter((message) => !Number.isNaN(timeOf(message)))
     .sort((a, b) => timeOf(a) - timeOf(b));
-  const ids = new Set(replies.map(({ id }) => id));
+  const replies = new Set(said.filter(({ role }) => role !== 'user').map(({ id }) => id));
   return (step) => {
-    if (step.message_id && ids.has(step.message_id)) return step.message_id;
+    if (step.message_id && replies.has(step.message_id)) return step.message_id;
     const time = timeOf(step);
     if (Number.isNaN(time)) return LIVE;
     let from = 0;
-    let to = replies.length;
+    let to = said.length;
     while (from < to) {
       const middle = (from + to) >> 1;
-      if (timeOf(replies[middle]!) < time) from = middle + 1;
+      if (timeOf(said[middle]!) < time) from = middle + 1;
       else to = middle;
     }
-    return replies[from]?.id ?? LIVE;
+    // Nothing is cut off by the request that it is done for.
+    while (said[from]?.role === 'user' && (from === 0 || timeOf(said[from]!) === time)) from++;
+    const next = said[from]?.role === 'user' ? said[from - 1] : said[from];
+    return next?.id ?? LIVE;
   };
 }
 

@@ -178,11 +178,16 @@ const hasAnswer = ({ turn, steps, artifacts, pendingAsks, live, decides }: Answe
   turn.narration.length + steps.length + artifacts.length + pendingAsks.length > 0;
 
 function stepsOf(
-  { narration, outcome }: Turn,
+  { prompt, narration, outcome }: Turn,
   newest: boolean,
   byReply: ReadonlyMap<string, ConversationStep[]>,
 ): readonly ConversationStep[] {
-  const lists = [...narration.map(({ id }) => id), outcome?.id, newest ? LIVE : undefined].flatMap((id) => {
+  const lists = [
+    prompt?.id,
+    ...narration.map(({ id }) => id),
+    outcome?.id,
+    newest ? LIVE : undefined,
+  ].flatMap((id) => {
     const list = id === undefined ? undefined : byReply.get(id);
     return list ? [list] : [];
   });
