@@ -47,6 +47,8 @@ export class WebContents extends EventEmitter {
   #userAgent = '';
   /** The address this process asked for, which needs nobody's leave. */
   #asked: string | undefined;
+  /** Its failure has been told; the browser's own page about it may still come. */
+  #refused: string | undefined;
 
   static all = () => [...everyPage.values()];
   static byId = (id: number) => everyPage.get(id);
@@ -188,7 +190,7 @@ export class WebContents extends EventEmitter {
     frame.name = name ?? '';
     const isMain = frame === main;
     if (unreachableUrl) {
-      if (this.#asked === undefined) {
+      if (this.#asked === undefined && unreachableUrl !== this.#refused) {
         this.emit(
           'did-fail-load',
           {},
@@ -268,12 +270,14 @@ export class WebContents extends EventEmitter {
   async loadURL(url: string): Promise<void> {
     const { session } = await this.target;
     this.#asked = url;
+    this.#refused = undefined;
     try {
       const loaded = this.#nextLoad();
       const { errorText, loaderId } = await session.send('Page.navigate', { url });
       if (errorText) {
         const code = ERROR_CODES[errorText] ?? -2;
         const name = errorText.replace('net::', '');
+        this.#refused = url;
         this.emit('did-fail-load', {}, code, name, url, true);
         throw loadError(name, code, url);
       }

@@ -19,7 +19,7 @@ export function agentRequestHref(place: RunPlace): string {
   ].map((id) => encodeURIComponent(id?.trim() ?? ''));
   if (!project) return '/';
   if (channel) return `/projects/${project}/channel/${channel}${task ? `?task=${task}` : ''}`;
-  return task ? `/projects/${project}/tasks/${task}` : `/projects/${project}/home`;
+  return task ? `/projects/${project}/tasks?task=${task}` : `/projects/${project}/home`;
 }
 
 export type NotifyRequest = (

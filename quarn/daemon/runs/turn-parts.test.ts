@@ -57,7 +57,9 @@ it('keeps whole lines of what a tool complained about', () => {
 it('links a request to the place where it is answered', () => {
   const place = { projectId: 'project 1', projectChannelId: 'channel 1', projectTaskId: 'task 3' };
   expect(agentRequestHref(place)).toBe('/projects/project%201/channel/channel%201?task=task%203');
-  expect(agentRequestHref({ projectId: 'p', parentTaskId: 'a', taskId: 'b' })).toBe('/projects/p/tasks/a');
+  expect(agentRequestHref({ projectId: 'p', parentTaskId: 'a', taskId: 'b' })).toBe(
+    '/projects/p/tasks?task=a',
+  );
   expect([agentRequestHref({ projectId: 'p' }), agentRequestHref({ taskId: 't' })]).toEqual([
     '/projects/p/home',
     '/',
