@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { root } from '@/scripts/tools/run.mjs';
 import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
@@ -20,7 +21,7 @@ const manifest = (scripts: Record<string, string>, ...verify: string[]) =>
 
 test('work is checked before it counts as done, and its page looked at; a stop ends the checks', async () => {
   const agents = fakeAgents({ only: ['claude'] });
-  // Pictures in a temporary folder aren't shown: the system would soon delete them.
+  // Pictures in a temporary folder aren't shown: the system would soon delete them. The whole checkout may lie in one.
   mkdirSync(join(root, 'dist'), { recursive: true });
   const home = mkdtempSync(join(root, 'dist/checked-work-'));
   const app = await launchApp({ path: [agents.bin], home });
@@ -83,7 +84,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await send('Let people order');
   await outcome.getByText('Opened with no errors').waitFor(LONG);
-  await outcome.getByAltText('Screenshot of the running app').waitFor();
+  if (!isDisposablePath(home)) await outcome.getByAltText('Screenshot of the running app').waitFor();
   await page.getByRole('button', { name: /1 failure/ }).click();
   await page
     .getByRole('button', { name: /Look at the app/ })

@@ -3,7 +3,7 @@
 // See index.ts for how tests script it.
 import { spawnSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -146,9 +146,10 @@ async function answerRequests(answers) {
   }
 }
 
-function forever() {
-  setInterval(() => {}, 1 << 30);
-  return new Promise(() => {});
+/** Until it is ended, or its test has cleared its folder away. */
+async function forever() {
+  while (existsSync(folder)) await sleep(1000);
+  process.exit();
 }
 
 function names(path) {

@@ -163,7 +163,8 @@ test('two versions that an agent has brought together stay together', async () =
   await desktop.push();
   await markRestorePoint(laptop.cwd, 'Bring them together');
   expect(await laptop.pull()).toMatchObject({ state: 'diverged' });
-  const [other] = await listRestorePoints(laptop.cwd);
+  const points = await listRestorePoints(laptop.cwd);
+  const other = points.find(({ label }) => label !== 'Bring them together');
   expect(() => git(laptop.cwd, ...AS_ADA, 'merge', '-q', other!.ref)).toThrow();
   laptop.write('a.txt', 'both');
   expect(await laptop.sync()).toEqual({ ok: true, state: 'synced' });
