@@ -29,14 +29,20 @@ interface Place {
   onChange: () => void;
 }
 
+interface ConversationRow {
+  id: string;
+  web_app_id?: string | null;
+}
+
 /** The talk with the agent that works on one app, in the app's own folder. */
 export function useAppConversation({ projectId, app, folder, runOn, autonomy, onChange }: Place) {
   const call = useQuarnAction();
   const webAppId = app.id;
-  const list = useQuarnFetch<{ id: string; web_app_id?: string | null }[]>('/conversations', {
-    query: { project: projectId, webAppId },
-  });
-  const conversationId = list.data?.find(({ web_app_id }) => web_app_id === webAppId)?.id ?? null;
+  const query = { project: projectId, webAppId };
+  const list = useQuarnFetch<ConversationRow[]>('/conversations', { query });
+  const ownOf = (rows: ConversationRow[] | null | undefined) =>
+    rows?.find(({ web_app_id }) => web_app_id === webAppId)?.id ?? null;
+  const conversationId = ownOf(list.data);
   const conversation = useConversation(conversationId);
   const { messages, show } = useSentMessages(conversation.messages);
   const refresh = useCallback(() => {
@@ -48,7 +54,13 @@ export function useAppConversation({ projectId, app, folder, runOn, autonomy, on
   /** Apps come with a conversation; one whose was deleted gets another. */
   const openConversation = async (): Promise<string> => {
     if (conversationId) return conversationId;
-    if (!list.data) throw new Error('This app’s conversation hasn’t loaded yet. Try again in a moment.');
+    if (!list.data) {
+      // The message was quicker than the page.
+      const { data, error } = await call<ConversationRow[]>({ path: '/conversations', query });
+      if (!data) throw new Error(error?.message || 'The conversation couldn’t be opened.');
+      const id = ownOf(data);
+      if (id) return id;
+    }
     const body = { projectId, webAppId, title: app.name, scopeType: 'app' };
     const reply = await call<{ id?: string }>({ path: '/conversations', method: 'POST', body });
     if (!reply.data?.id) throw new Error(reply.error?.message || 'The conversation couldn’t be opened.');
