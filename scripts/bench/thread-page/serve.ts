@@ -35,7 +35,8 @@ export async function serveThreadPage(
       jsx: 'automatic',
       minify: true,
       write: false,
-      define: { 'process.env.NODE_ENV': '"production"' },
+      // What the app's build writes into its pages.
+      define: { 'process.env': '{}', 'process.env.NODE_ENV': '"production"' },
       logLevel: 'error',
     }),
   ]);
