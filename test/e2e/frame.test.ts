@@ -111,6 +111,8 @@ test('projects, channels and settings are found, made and changed by keyboard al
   await page.getByRole('menuitem', { name: 'Delete' }).press('Enter');
   await page.getByRole('button', { name: 'Delete channel' }).press('Enter');
   await sidebar.getByRole('link', { name: 'opening day' }).waitFor({ state: 'detached' });
+  // Until it is gone, the dialog takes the focus back from whatever opens.
+  await page.locator('[role=dialog], [role=alertdialog]').waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: 'My first project' }).press('Enter');
   await page.getByRole('menuitem', { name: 'New project' }).press('Enter');
