@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
+import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 
@@ -137,11 +137,10 @@ async function relayEvents(
   { upstream, query }: RouteContext,
   runId: string,
 ): Promise<true> {
-  const gone = new AbortController();
-  response.on('close', () => gone.abort());
+  const gone = untilGone(response);
   const events = await upstream.stream(`/v1${upstreamPath('runs', runId, 'events')}`, {
     query: pickQuery(query, 'after_seq'),
-    signal: gone.signal,
+    signal: gone,
   });
   if (!events.ok) {
     sendError(response, 'upstream_error', events.message, events.status);
@@ -157,7 +156,7 @@ async function relayEvents(
   response.flushHeaders();
   try {
     for await (const block of events.body) {
-      if (!response.write(block)) await once(response, 'drain', { signal: gone.signal });
+      if (!response.write(block)) await once(response, 'drain', { signal: gone });
     }
   } catch {
     // The run's end, a lost connection and a reader who left look alike from here.

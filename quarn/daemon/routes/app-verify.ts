@@ -7,13 +7,12 @@ import {
 } from '@/quarn/daemon/server/command-center-activity';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
 import { passApp } from './apps';
 import { textField } from './record-fields';
-import { untilGone } from './verify';
 
 /** Checks an app against what its kind promises, by the manifest that its code was written for. */
 export const handleAppVerify: RouteHandler = async (request, response, context) => {

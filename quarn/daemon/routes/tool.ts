@@ -1,7 +1,7 @@
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { bodyProblem, readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { callTool, listTools, type ToolAnswer } from '@/quarn/daemon/workbench/tool-calls';
 
@@ -33,9 +33,7 @@ export const handleTool: RouteHandler = async (request, response, { segments, me
     sendError(response, 'bad_request', 'The parameters must be one JSON object of at most 5 MB.');
     return true;
   }
-  const gone = new AbortController();
-  response.once('close', () => gone.abort());
-  const answer = await callTool(engine, name, params, run, gone.signal);
+  const answer = await callTool(engine, name, params, run, untilGone(response));
   if (answer.ok) sendData(response, answer.data);
   else sendError(response, ANSWERS[answer.because][0], answer.message, ANSWERS[answer.because][1]);
   return true;

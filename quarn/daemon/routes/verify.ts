@@ -1,7 +1,6 @@
-import type { ServerResponse } from 'node:http';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
 import { textField } from './record-fields';
@@ -23,10 +22,3 @@ export const handleVerify: RouteHandler = async (request, response, context) => 
   sendData(response, await runVerify(folder, names, untilGone(response)));
   return true;
 };
-
-/** Ends the checks of a caller that doesn't wait for them any more, such as an agent whose turn was stopped. */
-export function untilGone(response: ServerResponse): AbortSignal {
-  const gone = new AbortController();
-  response.once('close', () => gone.abort());
-  return gone.signal;
-}

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
@@ -107,7 +108,7 @@ test('two questions wait side by side; one is answered, one runs out', async () 
 });
 
 test('a press of the app’s button lets one call through: the app’s own, for that project, while it runs', async () => {
-  const response = { writeHead: vi.fn(), end: vi.fn() };
+  const response = Object.assign(new EventEmitter(), { writeHead: vi.fn(), end: vi.fn() });
   const deploy = (internal: boolean, projectId = 'p1') => {
     const passed = approvals.passGate(
       response as unknown as ServerResponse,
@@ -138,4 +139,16 @@ test('a press of the app’s button lets one call through: the app’s own, for 
     false,
     false,
   ]);
+});
+
+test('a question is taken back when its caller has gone', async () => {
+  const response = Object.assign(new EventEmitter(), { writeHead: vi.fn(), end: vi.fn() });
+  const passed = approvals.passGate(
+    response as unknown as ServerResponse,
+    { internal: false },
+    { action: 'deploy.prod', summary: 'Deploy.' },
+  );
+  response.emit('close');
+  expect(approvals.listPendingApprovals()).toEqual([]);
+  expect(await passed).toBe(false);
 });

@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
 import { pageChannels } from '@/system/page-channels';
 import { actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
-import { sendAwaitingApproval } from './respond';
+import { sendAwaitingApproval, untilGone } from './respond';
 import type { RouteContext } from './types';
 
 const DEFAULT_TIMEOUT_MS = 90_000;
@@ -44,7 +44,7 @@ let presenter: ApprovalPresenter | undefined;
 
 /**
  * Lets a gated action through or asks the owner, and waits. When it gives false the request has been
- * answered, and the route does nothing.
+ * answered, and the route does nothing. A question whose caller has gone is taken back: nobody would act on the answer.
  */
 export async function passGate(
   response: ServerResponse,
@@ -55,7 +55,7 @@ export async function passGate(
   if (!isGated(request.action, context.run?.autonomy)) return true;
   // Only the app's own call can stand on a press of its button, never one that came through the socket.
   if (context.internal && consumePreApproval(request.action, request.projectId)) return true;
-  if ((await requestApproval(request)) === 'allow') return true;
+  if ((await requestApproval(request, DEFAULT_TIMEOUT_MS, untilGone(response))) === 'allow') return true;
   sendAwaitingApproval(response, waiting);
   return false;
 }

@@ -43,6 +43,13 @@ export function sendAwaitingApproval(
   sendError(response, 'awaiting_approval', message, 423);
 }
 
+/** Tells when the caller has stopped waiting for its answer, such as an agent whose turn was ended. */
+export function untilGone(response: ServerResponse): AbortSignal {
+  const gone = new AbortController();
+  response.once('close', () => gone.abort());
+  return gone.signal;
+}
+
 /** Hands an answer of the cloud on in the daemon's envelope. */
 export function relayUpstream(response: ServerResponse, result: RelayableResult): void {
   if (result.ok) {
