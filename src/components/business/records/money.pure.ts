@@ -1,0 +1,48 @@
+/**
+ * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
+ * text, or come from it, and then digit by digit: a fraction of a number would lose a cent now and then.
+ */
+const DIGITS_ONLY = /^([+-]?)(\d*)(?:\.(\d*)|,(\d{1,2}))?$/;
+
+/** Whole hundredths of an amount as people type it, rounded half up; null for what is no amount. */
+export function toMinorUnits(typed: string | number): number | null {
+  const [, sign, whole = '', afterPoint, afterComma] = String(typed).trim().match(DIGITS_ONLY) ?? [];
+  const fraction = afterPoint ?? afterComma ?? '';
+  if (sign === undefined || whole + fraction === '') return null;
+  const cents = Number(whole + fraction.slice(0, 2).padEnd(2, '0')) + (Number(fraction[2] ?? 0) >= 5 ? 1 : 0);
+  if (!Number.isSafeInteger(cents)) return null;
+  return sign === '-' && cents > 0 ? -cents : cents;
+}
+
+/** The amount as it is typed: "12.50", and nothing for a missing one. */
+export function amountText(amount: unknown): string {
+  const cents = wholeAmount(amount);
+  if (cents === null) return '';
+  const digits = String(Math.abs(cents)).padStart(3, '0');
+  return `${cents < 0 ? '-' : ''}${digits.slice(0, -2)}.${digits.slice(-2)}`;
+}
+
+/** An amount as people read it; a dash for a missing one. */
+export function formatMoney(amount: unknown, currency: string, locale?: string): string {
+  const text = amountText(amount);
+  if (!text) return '—';
+  try {
+    const format = new Intl.NumberFormat(locale, {
+      style: 'currency',
+      currency,
+      minimumFractionDigits: 2,
+      maximumFractionDigits: 2,
+    });
+    return format.format(text as `${number}`);
+  } catch {
+    // Not every code that was typed into a record is one of a currency.
+    return `${text} ${currency}`.trim();
+  }
+}
+
+/** The amount of a record, which may arrive as text. */
+export function wholeAmount(amount: unknown): number | null {
+  if (amount === null || amount === undefined || amount === '') return null;
+  const found = Math.round(Number(amount));
+  return Number.isSafeInteger(found) ? found : null;
+}

@@ -1,0 +1,74 @@
+import { inWords, textForm } from './cell-format.pure';
+
+/** One field of the editor that every kind of business record shares. */
+export interface FieldSpec {
+  key: string;
+  /** Made from the key when left out. */
+  label?: string;
+  type?: 'text' | 'number' | 'textarea' | 'select' | 'boolean' | 'datetime';
+  options?: readonly { value: string; label: string }[];
+  placeholder?: string;
+  /** Only when an existing record is edited. */
+  hideOnCreate?: boolean;
+}
+
+export type BusinessRecord = Record<string, unknown>;
+export type Values = Readonly<Record<string, string>>;
+
+export const fieldLabel = ({ key, label }: FieldSpec) => label ?? inWords(key);
+
+export const shownFields = (fields: readonly FieldSpec[], existing: BusinessRecord | null) =>
+  existing ? fields : fields.filter(({ hideOnCreate }) => !hideOnCreate);
+
+export const initialValues = (fields: readonly FieldSpec[], existing: BusinessRecord | null): Values =>
+  Object.fromEntries(fields.map(({ key }) => [key, textForm(existing?.[key])]));
+
+/** What is sent: of a new record all that was filled in, of an existing one all that changed. */
+export function recordBody(
+  fields: readonly FieldSpec[],
+  values: Values,
+  existing: BusinessRecord | null,
+): BusinessRecord {
+  const body: BusinessRecord = {};
+  for (const { key, type } of fields) {
+    const value = values[key] ?? '';
+    if (type === 'boolean') body[key] = value === 'true';
+    else if (value !== textForm(existing?.[key])) body[key] = value;
+  }
+  return body;
+}
+
+const EXAMPLE = 'e.g. {"text": "Hello world"}.';
+
+const refuse = (message: string) => ({ ok: false as const, error: { message } });
+
+/**
+ * The content of a page is an object that people edit as JSON: this sends it as one, or says why it can't. Left blank,
+ * what is stored stays.
+ */
+export async function withJsonBody<Reply>(
+  record: BusinessRecord,
+  submit: (record: BusinessRecord) => Promise<Reply>,
+): Promise<Reply | ReturnType<typeof refuse>> {
+  if (!('body' in record)) return submit(record);
+  const { body: typed, ...rest } = record;
+  if (typeof typed !== 'string' || !typed.trim()) return submit(rest);
+  let body: unknown;
+  try {
+    body = JSON.parse(typed);
+  } catch {
+    return refuse(`Body must be valid JSON, ${EXAMPLE}`);
+  }
+  if (typeof body !== 'object' || body === null || Array.isArray(body))
+    return refuse(`Body must be a JSON object, ${EXAMPLE}`);
+  return submit({ ...rest, body });
+}
+
+/** An ISO time as a date-and-time field shows it, in the user's own zone; and back. */
+export function toLocalTime(iso: string): string {
+  const time = new Date(iso);
+  if (!iso || Number.isNaN(time.getTime())) return '';
+  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+}
+
+export const fromLocalTime = (local: string) => (local ? new Date(local).toISOString() : '');

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { formatCellValue, inWords } from './cell-format.pure';
+import { amountText, formatMoney, toMinorUnits } from './money.pure';
+import { fromLocalTime, initialValues, recordBody, toLocalTime, withJsonBody } from './record-body.pure';
+
+test.each<[string, number | null, string?]>([
+  ['1.15', 115, '1.15'],
+  ['19.99', 1999, '19.99'],
+  ['1.005', 101, '1.01'],
+  ['.5', 50, '0.50'],
+  ['-0.07', -7, '-0.07'],
+  ['12,50', 1250, '12.50'],
+  // It could mean either, so it is asked again.
+  ['1,250', null],
+  ['1e3', null],
+  ['', null],
+  ['90071992547409.91', 9_007_199_254_740_991, '90071992547409.91'],
+])('the amount %s is %s hundredths', (typed, cents, again = '') => {
+  expect(toMinorUnits(typed)).toBe(cents);
+  expect(amountText(cents)).toBe(again);
+});
+
+test('an amount reads in its currency, and in a made-up one', () => {
+  expect(formatMoney(123_456, 'USD', 'en')).toBe('$1,234.56');
+  expect(formatMoney('1050', 'JPY', 'en')).toBe('¥10.50');
+  expect(formatMoney(900, 'SHELLS', 'en')).toBe('9.00 SHELLS');
+  expect(formatMoney(null, 'USD', 'en')).toBe('—');
+});
+
+test('a cell shows what a value means and keeps the whole of it', () => {
+  const cell = (value: unknown) => formatCellValue(value, 'en');
+  expect(cell(undefined)).toEqual({ text: '—', title: '', muted: true });
+  expect(cell(false)).toMatchObject({ text: '✗', title: 'false' });
+  expect(cell(20260305)).toMatchObject({ text: '20260305' });
+  expect(cell('2026-03-05T09:30:00')).toMatchObject({
+    text: expect.stringMatching(/^Mar 5, 2026, 9:30.AM$/),
+    title: '2026-03-05T09:30:00',
+  });
+  expect(cell('2026-99-05T09:30:00Z').text).toBe('2026-99-05T09:30:00Z');
+  const long = { text: 'x'.repeat(80) };
+  expect(cell(long)).toMatchObject({ text: expect.stringMatching(/^.{59}…$/), title: JSON.stringify(long) });
+  expect(inWords('cloud_-kitchen')).toBe('Cloud kitchen');
+});
+
+test('an editor sends what was filled in, or what changed', () => {
+  const fields = [{ key: 'name' }, { key: 'count', type: 'number' }, { key: 'on', type: 'boolean' }] as const;
+  expect(recordBody(fields, initialValues(fields, null), null)).toEqual({ on: false });
+  expect(recordBody(fields, { name: 'A', count: '3', on: '' }, null)).toEqual({
+    ...{ name: 'A', count: '3', on: false },
+  });
+  const existing = { name: 'A', count: 3, on: true };
+  const values = initialValues(fields, existing);
+  expect(recordBody(fields, values, existing)).toEqual({ on: true });
+  expect(recordBody(fields, { ...values, name: '' }, existing)).toEqual({ name: '', on: true });
+  expect(fromLocalTime(toLocalTime('2026-03-05T09:30:00.000Z'))).toBe('2026-03-05T09:30:00.000Z');
+});
+
+test('content is sent as an object, or stays as it is', async () => {
+  const sent = (record: object) => withJsonBody({ ...record }, async (body) => body);
+  expect(await sent({ title: 'A', body: ' ' })).toEqual({ title: 'A' });
+  expect(await sent({ body: '{"text": "Hi"}' })).toEqual({ body: { text: 'Hi' } });
+  for (const [body, reason] of Object.entries({ '[1]': 'a JSON object', '{': 'valid JSON' }))
+    expect(await sent({ body })).toMatchObject({ error: { message: expect.stringContaining(reason) } });
+});
