@@ -1,8 +1,8 @@
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillCommandResult, WorkspaceSkill } from '@/common/channels/workspace';
+import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
 import { forgetLoginShellPath } from '@/quarn/cli/agent-path';
-import { parseSkillFrontmatter } from '@/quarn/daemon/memory/skill-index';
 import { installSkill as fetchSkill, hasNpx, removeSkill } from '@/quarn/daemon/memory/skills-command';
 
 /**

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { SkillCommandResult } from '@/common/channels/workspace';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
-import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import { runNpx } from '@/system/npx';
 import type { RunResult } from '@/system/run-process';
 import { isSkillName } from './skill-index';
 
@@ -42,7 +42,7 @@ export async function installSkill({
     return refuse(`There is no folder ${cwd} to install it in.`);
   }
   const args = ['add', repo, ...(skill ? ['--skill', skill] : []), '--agent', agent, '-y'];
-  const run = await runNpx(['skills', ...args, ...(global ? ['-g'] : [])], INSTALL_TIMEOUT_MS, cwd);
+  const run = await usersNpx(['skills', ...args, ...(global ? ['-g'] : [])], INSTALL_TIMEOUT_MS, cwd);
   return resultOf(run, {
     late: 'The skill took longer than a minute to install and was given up. Try again later.',
     failed: 'Skill install failed.',
@@ -51,7 +51,7 @@ export async function installSkill({
 
 export async function removeSkill(skill: string, cwd: string): Promise<SkillCommandOutcome> {
   if (!isSkillName(skill) || skill.startsWith('-')) return refuse(`"${skill}" is not the name of a skill.`);
-  const run = await runNpx(['skills', 'remove', skill, '-y'], REMOVE_TIMEOUT_MS, cwd);
+  const run = await usersNpx(['skills', 'remove', skill, '-y'], REMOVE_TIMEOUT_MS, cwd);
   return resultOf(run, {
     late: 'The skill took longer than half a minute to remove and was given up. Try again later.',
     failed: 'The skill could not be removed.',
@@ -60,16 +60,16 @@ export async function removeSkill(skill: string, cwd: string): Promise<SkillComm
 
 /** Whether there is an `npx` to fetch skills with. */
 export async function hasNpx(): Promise<boolean> {
-  const { ok, timedOut } = await runNpx(['--version'], LOOK_TIMEOUT_MS);
+  const { ok, timedOut } = await usersNpx(['--version'], LOOK_TIMEOUT_MS);
   return ok || timedOut;
 }
 
 const refuse = (error: string): SkillCommandResult => ({ success: false, output: '', error });
 
 /** An app that was started from the desktop finds `npx` only on the path of the user's own shell. */
-async function runNpx(args: string[], timeoutMs: number, cwd?: string): Promise<RunResult> {
+async function usersNpx(args: string[], timeoutMs: number, cwd?: string): Promise<RunResult> {
   const env = await withBrimletPathAsync({ ...process.env, DISABLE_TELEMETRY: '1' });
-  return runAgentTool('npx', args, { ...(cwd && { cwd }), env, timeoutMs });
+  return runNpx(args, { ...(cwd && { cwd }), env, timeoutMs, fetch: true });
 }
 
 function resultOf(run: RunResult, words: { late: string; failed: string }): SkillCommandOutcome {

@@ -1,14 +1,9 @@
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, join, sep } from 'node:path';
+import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
 import { isInside, resolveInside } from '@/system/safe-path';
-import {
-  isSkillName,
-  parseSkillFrontmatter,
-  skillPlaces,
-  skillsFolder,
-  splitFrontmatter,
-} from './skill-index';
+import { isSkillName, skillPlaces, skillsFolder } from './skill-index';
 
 /**
  * The skills on this computer: folders with a `SKILL.md`, of a project or of the user. They are somebody else's

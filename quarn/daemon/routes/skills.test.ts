@@ -2,7 +2,8 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { parseSkillFrontmatter, skillsForTurn } from '@/quarn/daemon/memory/skill-index';
+import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
+import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { HELD, installList, mergeSkills, PACK_ROLES, packFor } from '@/quarn/daemon/memory/skill-packs';
 import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
