@@ -1,0 +1,106 @@
+import { isRecord } from '@/common/daemon/json.pure';
+
+/**
+ * What people and agents mark on the design board: where a screen leads, sticky notes, ink. Anybody may write the file they
+ * are kept in, so every field is read again with its limits, before it is drawn and before it is stored.
+ */
+
+export interface CanvasLink {
+  id: string;
+  /** Ids of pages. */
+  from: string;
+  to: string;
+  label?: string;
+}
+
+export interface CanvasNote {
+  id: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  text: string;
+}
+
+export interface InkStroke {
+  id: string;
+  color: string;
+  /** x1, y1, x2, y2, … */
+  points: number[];
+}
+
+export interface CanvasAnnotations {
+  links: CanvasLink[];
+  notes: CanvasNote[];
+  ink: InkStroke[];
+}
+
+export const MAX_LINKS = 400;
+export const MAX_NOTES = 200;
+export const MAX_INK = 300;
+/** Of one stroke. */
+export const MAX_POINTS = 2000;
+export const MAX_TEXT = 2000;
+export const MIN_NOTE = 120;
+export const MIN_NOTE_HEIGHT = 80;
+export const MAX_NOTE = 1200;
+export const NOTE_SIZE = { width: 260, height: 160 } as const;
+/** A stroke's colour becomes part of a drawing's markup, so it is one of these; the first one stands in for any other. */
+export const INK_COLORS = ['#111113', '#e5484d', '#f5a524', '#0071e3', '#16a34a'] as const;
+
+const MAX_ID = 120;
+const MAX_PAGE_ID = 200;
+const MAX_LABEL = 80;
+
+const cut = (value: unknown, limit: number) => (typeof value === 'string' ? value.slice(0, limit) : '');
+const word = (value: unknown, limit: number) => cut(value, limit).trim();
+const number = (value: unknown, otherwise: number) =>
+  typeof value === 'number' && Number.isFinite(value) ? value : otherwise;
+const between = (least: number, value: number, most: number) => Math.min(Math.max(value, least), most);
+const records = (value: unknown, limit: number) =>
+  Array.isArray(value) ? value.slice(0, limit).filter(isRecord) : [];
+
+/** Links lead from one page of `pageIds` to another; without these, the ends were checked before. */
+export function readAnnotationsFrom(value: unknown, pageIds?: ReadonlySet<string>): CanvasAnnotations {
+  const given = isRecord(value) ? value : {};
+  const links: CanvasLink[] = [];
+  for (const entry of records(given.links, MAX_LINKS)) {
+    const [from, to] = [word(entry.from, MAX_PAGE_ID), word(entry.to, MAX_PAGE_ID)];
+    if (!from || !to || from === to) continue;
+    if (pageIds && !(pageIds.has(from) && pageIds.has(to))) continue;
+    if (links.some((link) => link.from === from && link.to === to)) continue;
+    const label = word(entry.label, MAX_LABEL);
+    const id = word(entry.id, MAX_ID) || `link-${links.length + 1}`;
+    links.push({ id, from, to, ...(label && { label }) });
+  }
+  const notes = records(given.notes, MAX_NOTES).map((entry, i): CanvasNote => {
+    const whole = (field: unknown, otherwise: number) => Math.round(number(field, otherwise));
+    return {
+      id: word(entry.id, MAX_ID) || `note-${i + 1}`,
+      x: whole(entry.x, 0),
+      y: whole(entry.y, 0),
+      width: between(MIN_NOTE, whole(entry.width, NOTE_SIZE.width), MAX_NOTE),
+      height: between(MIN_NOTE_HEIGHT, whole(entry.height, NOTE_SIZE.height), MAX_NOTE),
+      text: cut(entry.text, MAX_TEXT),
+    };
+  });
+  const ink: InkStroke[] = [];
+  for (const entry of records(given.ink, MAX_INK)) {
+    const points = readPoints(entry.points);
+    if (!points) continue;
+    const color = word(entry.color, 32).toLowerCase();
+    ink.push({
+      id: word(entry.id, MAX_ID) || `ink-${ink.length + 1}`,
+      color: INK_COLORS.find((known) => known === color) ?? INK_COLORS[0],
+      points,
+    });
+  }
+  return { links, notes, ink };
+}
+
+/** A tenth of a pixel is all that can be seen; fifteen decimals would only fill the file. */
+function readPoints(value: unknown): number[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const points = value.slice(0, MAX_POINTS * 2).map((at) => Math.round(number(at, Number.NaN) * 10) / 10);
+  return points.length >= 4 && points.length % 2 === 0 && points.every(Number.isFinite) ? points : undefined;
+}
