@@ -11,6 +11,9 @@ import { handleApps } from './apps';
 import { handleAsks } from './asks';
 import { handleAuthority } from './authority';
 import { handleBilling } from './billing';
+import { handleBusiness } from './business';
+import { handleChannels } from './channels';
+import { handleCloud } from './cloud';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleDeploy } from './deploy';
@@ -20,13 +23,18 @@ import { handleDomains } from './domains';
 import { handleEnv } from './env';
 import { handleGit } from './git';
 import { handleHealth } from './health';
+import { handleImages } from './images';
+import { handleIntegrations } from './integrations';
 import { handleJobs } from './jobs';
 import { handleLabels } from './labels';
 import { handleLocalAgents } from './local-agents';
+import { handleLogs } from './logs';
 import { handleManifests } from './manifests';
+import { handleMediaUnderstanding } from './media-understanding';
 import { handleMemory } from './memory';
 import { handleMemoryEntities } from './memory-entities';
 import { handleMeta } from './meta';
+import { handlePayments } from './payments';
 import { handlePreview } from './preview';
 import { handleProjectActivity } from './project-activity';
 import { handleProjectChannels } from './project-channels';
@@ -44,6 +52,7 @@ import { handleUndo } from './undo';
 import { handleUnfurl } from './unfurl';
 import { handleVerify } from './verify';
 import { handleWorkItems } from './work-items';
+import { handleWorkflow } from './workflow';
 
 /**
  * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
@@ -97,16 +106,25 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
 
   // Parts of projects/:id/…
   handleBilling,
+  handleBusiness,
+  handleChannels,
+  handleCloud,
   handleConsole,
   handleDeploy,
   handleDocuments,
   handleDomains,
   handleEnv,
   handleGit,
+  handleImages,
+  handleIntegrations,
   handleLabels,
+  handleLogs,
+  handleMediaUnderstanding,
   handleMemory,
   handleMemoryEntities,
+  handlePayments,
   handleWorkItems,
+  handleWorkflow,
 
   // projects and the rest of projects/:id/…: always last
   handleProjects,
