@@ -20,7 +20,7 @@ beforeAll(() => {
 });
 
 type Verb = 'get' | 'post' | 'patch' | 'remove';
-const send = (asked: string, body?: unknown, caller = daemon) => {
+const send = (asked: string, body?: unknown, caller: DaemonClient = daemon) => {
   const [method = '', path = ''] = asked.split(' ');
   const verb = ({ GET: 'get', POST: 'post', PATCH: 'patch', DELETE: 'remove' } as Record<string, Verb>)[
     method
