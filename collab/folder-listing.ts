@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { validatePath } from './access-roots';
 
@@ -52,7 +52,7 @@ export async function listDirectoryRecursive(
     if (above.includes(place)) return [];
     for (const { link, ...entry } of await readSorted(folder)) {
       const path = join(folder, entry.name);
-      listed.push({ relativePath: relative(root, path), ...entry });
+      listed.push({ relativePath: relative(root, path).replaceAll(sep, '/'), ...entry });
       if (!entry.isDirectory || HEAVY_DIRS.has(entry.name)) continue;
       if (link && !(await isReachable(path))) continue;
       listed.push(...(await listDirectoryRecursive(root, path, depth + 1, [...above, place])));

@@ -7,6 +7,7 @@ import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
 import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
+import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
@@ -78,6 +79,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Daemon channels', registerQuarnIpc);
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
+  await step('Terminal channels', setupTerminalIPC);
   await step('Workspace channels', setupWorkspaceIPC);
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
@@ -122,6 +124,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Updater', run: cleanupAutoUpdater },
     { name: 'Bridge channels', run: cleanupBridgeIPC },
     { name: 'File channels', run: cleanupCollabIPC },
+    { name: 'Terminals', run: cleanupTerminalIPC },
   ];
 }
 

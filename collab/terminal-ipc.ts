@@ -1,0 +1,130 @@
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import type { IDisposable, IPty } from '@lydell/node-pty';
+import { messageOf } from '@/common/text/error-message.pure';
+import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import {
+  bindTerminal,
+  onTerminalData,
+  onTerminalExit,
+  unbindTerminal,
+} from '@/quarn/daemon/runs/terminal-capture';
+import { pageChannels } from '@/system/page-channels';
+
+/** The owner's shells, shown by the pages. Each window takes what belongs to its own terminals by their ids. */
+interface Terminal {
+  pty: IPty;
+  disposables: IDisposable[];
+  exited: Promise<void>;
+}
+
+const terminals = new Map<string, Terminal>();
+let created = 0;
+
+export function setupTerminalIPC(): void {
+  const { handle } = pageChannels();
+  handle('terminal:create', (_page, cwd, options) =>
+    createTerminal(cwd, options?.injectBrimletPath === true),
+  );
+  handle('terminal:write', (_page, id, data) => running(id).write(data));
+  handle('terminal:resize', (_page, id, cols, rows) => {
+    const pty = running(id);
+    try {
+      pty.resize(Math.max(1, cols), Math.max(1, rows));
+    } catch (error) {
+      console.error(`[Terminal] Resize failed for ${id}:`, error);
+    }
+  });
+  handle('terminal:destroy', (_page, id) => {
+    unbindTerminal(id);
+    const terminal = terminals.get(id);
+    if (!terminal) return;
+    void end(id, terminal);
+    console.log(`[Terminal] Destroyed terminal ${id}`);
+  });
+  handle('terminal:bindConversation', (_page, id, conversationId) => {
+    bindTerminal(id, conversationId);
+    return { ok: true as const };
+  });
+}
+
+/** Resolves once every shell is gone, so that none outlives the app. */
+export async function cleanupTerminalIPC(): Promise<void> {
+  await Promise.all([...terminals].map(([id, terminal]) => end(id, terminal)));
+  console.log('[Terminal] All terminals cleaned up');
+}
+
+async function createTerminal(cwd: string, injectBrimletPath: boolean): Promise<{ id: string }> {
+  try {
+    const { spawn } = await import('@lydell/node-pty');
+    const id = `terminal-${++created}`;
+    const shell = userShell();
+    const folder = cwd || homedir();
+    // The shell would start all the same, only to end at once.
+    const found = await stat(folder).catch(() => undefined);
+    if (!found?.isDirectory()) throw new Error(`There is no folder ${folder} on this computer any more.`);
+    const env = injectBrimletPath ? await withBrimletPathAsync() : process.env;
+    const pty = spawn(shell, [], {
+      name: 'xterm-256color',
+      cols: 80,
+      rows: 24,
+      cwd: folder,
+      env: { ...env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+    });
+
+    const disposables = [
+      pty.onData((data) => {
+        pageChannels().broadcast('terminal:data', { id, data });
+        onTerminalData(id, data);
+      }),
+      pty.onExit(({ exitCode }) => {
+        pageChannels().broadcast('terminal:exit', { id, exitCode });
+        onTerminalExit(id, exitCode);
+        forget(id);
+      }),
+    ];
+    const exited = new Promise<void>((resolve) => pty.onExit(() => resolve()));
+    terminals.set(id, { pty, disposables, exited });
+    console.log(`[Terminal] Created terminal ${id} (shell: ${shell}, cwd: ${folder})`);
+    return { id };
+  } catch (error) {
+    console.error('[Terminal] Failed to create terminal:', error);
+    throw new Error(`Failed to create terminal: ${messageOf(error)}`);
+  }
+}
+
+function userShell(): string {
+  if (process.platform === 'win32') return process.env.COMSPEC || 'powershell.exe';
+  return process.env.SHELL || (existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh');
+}
+
+function running(id: string): IPty {
+  const terminal = terminals.get(id);
+  if (!terminal) throw new Error(`Terminal ${id} not found`);
+  return terminal.pty;
+}
+
+function forget(id: string): void {
+  for (const disposable of terminals.get(id)?.disposables ?? []) disposable.dispose();
+  terminals.delete(id);
+}
+
+const GRACE_MS = 2_000;
+
+/** Hangs up, as closing a terminal window does; a shell that doesn't mind is forced. */
+async function end(id: string, { pty, exited }: Terminal): Promise<void> {
+  forget(id);
+  kill(pty);
+  const force = setTimeout(() => process.platform !== 'win32' && kill(pty, 'SIGKILL'), GRACE_MS);
+  await exited;
+  clearTimeout(force);
+}
+
+function kill(pty: IPty, signal?: string): void {
+  try {
+    pty.kill(signal);
+  } catch {
+    // It has ended already.
+  }
+}

@@ -1,0 +1,69 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type PageCaller, setPageChannels } from '@/system/page-channels';
+import { cleanupTerminalIPC, setupTerminalIPC } from './terminal-ipc';
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'brimlet-terminals-')));
+const page: PageCaller = { pageId: 1, url: '' };
+const answers = new Map<string, (caller: PageCaller, ...args: unknown[]) => unknown>();
+const ask = async (channel: string, ...args: unknown[]) => answers.get(channel)!(page, ...args);
+const open = async (cwd = folder) => ((await ask('terminal:create', cwd)) as { id: string }).id;
+const printed = new Map<string, string>();
+const ended: unknown[] = [];
+
+beforeAll(() => {
+  process.env.SHELL = '/bin/sh';
+  setPageChannels({
+    handle: (channel, answer) => {
+      answers.set(channel, answer as never);
+      return () => {};
+    },
+    broadcast: (channel, payload) => {
+      if (channel === 'terminal:exit') ended.push(payload);
+      if (channel !== 'terminal:data') return;
+      const { id, data } = payload as { id: string; data: string };
+      printed.set(id, (printed.get(id) ?? '') + data);
+    },
+    sendTo: () => {},
+  });
+  setupTerminalIPC();
+});
+afterAll(async () => {
+  await cleanupTerminalIPC();
+  rmSync(folder, { recursive: true });
+});
+
+test('A shell works in its folder, at its size, and tells how it ended', async () => {
+  const id = await open();
+  await ask('terminal:resize', id, 0, 33);
+  await ask('terminal:resize', id, 101, 33);
+  await ask('terminal:write', id, 'pwd; stty size; echo $TERM\r');
+  await vi.waitFor(() =>
+    expect(printed.get(id)).toMatch(new RegExp(`${folder}\\s+33 101\\s+xterm-256color`)),
+  );
+  await ask('terminal:write', id, 'exit 7\r');
+  await vi.waitFor(() => expect(ended).toEqual([{ id, exitCode: 7 }]));
+  await expect(ask('terminal:write', id, 'x')).rejects.toThrow(`Terminal ${id} not found`);
+});
+
+test('A closed terminal ends what runs in it and says no more; a missing folder is named', async () => {
+  const id = await open();
+  await ask('terminal:write', id, 'echo "pid $$"; sleep 1000\r');
+  const pid = await vi.waitFor(() => {
+    const found = /pid (\d+)/.exec(printed.get(id) ?? '')?.[1];
+    if (!found) throw new Error('not yet');
+    return Number(found);
+  });
+  const before = ended.length;
+  await ask('terminal:destroy', id);
+  await ask('terminal:destroy', id);
+  await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow());
+  expect(ended).toHaveLength(before);
+
+  const gone = join(folder, 'gone');
+  await expect(open(gone)).rejects.toThrow(`Failed to create terminal: There is no folder ${gone}`);
+  // The failed one has used its number.
+  expect(await open()).toBe(`terminal-${Number(id.split('-')[1]) + 2}`);
+});

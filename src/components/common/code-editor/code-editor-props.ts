@@ -1,0 +1,18 @@
+export interface CodeEditorProps {
+  value: string;
+  /** Wins over what the file's name says. */
+  language?: string;
+  filename?: string;
+  onChange?: (text: string) => void;
+  readOnly?: boolean;
+  height?: string | number;
+  className?: string;
+  /** Called with the file whose import was pressed with Ctrl or Cmd held; needs the next two. */
+  onOpenFile?: (relativePath: string) => void;
+  currentFileRelativePath?: string;
+  allRelativePaths?: readonly string[];
+  /** Called on Ctrl or Cmd + S. */
+  onSave?: (text: string) => void;
+  /** Where to put the cursor; a new object goes there again. */
+  reveal?: { line: number; column?: number };
+}

@@ -1,0 +1,54 @@
+// @vitest-environment jsdom
+import { undo } from '@codemirror/commands';
+import { EditorView } from '@codemirror/view';
+import { render } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { Editor } from './editor';
+import { editorLanguage } from './languages.pure';
+import { resolveImport } from './resolve-import.pure';
+
+// The test's page lays nothing out.
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList;
+
+test('Names tell the language', () => {
+  const names = ['MAKEFILE', 'app.Dockerfile', '.env.production', 'README', 'archive.tar.gz', 'Main.KT'];
+  expect(names.map(editorLanguage)).toEqual([
+    'makefile',
+    'dockerfile',
+    'ini',
+    'plaintext',
+    'plaintext',
+    'kotlin',
+  ]);
+});
+
+test('An import leads to the file that it means', () => {
+  const files = ['src/lib/util/index.ts', 'src/lib/other.tsx', 'src/lib/other/index.ts', 'src/app/page.tsx'];
+  const cases: [line: string, file: string | undefined][] = [
+    ["import { a } from '../lib/util';", 'src/lib/util/index.ts'],
+    ['const b = await import("@/lib/other");', 'src/lib/other.tsx'],
+    ["require('./page.tsx')", 'src/app/page.tsx'],
+    ["import react from 'react';", undefined],
+    ["import x from '../../../../etc/passwd';", undefined],
+  ];
+  for (const [line, file] of cases) expect(resolveImport(line, 'src/app/page.tsx', files)).toBe(file);
+});
+
+test('Text keeps its line ends, and undoing never brings back another file', () => {
+  const onChange = vi.fn();
+  const show = (value: string) => <Editor value={value} onChange={onChange} />;
+  const { container, rerender } = render(show('one\ntwo\n'));
+  const editor = EditorView.findFromDOM(container.querySelector<HTMLElement>('.cm-editor')!)!;
+  rerender(show('first\r\nsecond\r\n'));
+  expect(onChange).not.toHaveBeenCalled();
+  editor.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  expect(onChange).toHaveBeenLastCalledWith('new\r\nfirst\r\nsecond\r\n');
+
+  undo(editor);
+  undo(editor);
+  expect(onChange).toHaveBeenLastCalledWith('first\r\nsecond\r\n');
+
+  rerender(show('mixed\r\nends\n'));
+  editor.dispatch({ changes: { from: 0, insert: '>' } });
+  expect(onChange).toHaveBeenLastCalledWith('>mixed\r\nends\n');
+});

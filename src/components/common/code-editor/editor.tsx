@@ -1,0 +1,195 @@
+'use client';
+
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  bracketMatching,
+  HighlightStyle,
+  indentOnInput,
+  indentUnit,
+  syntaxHighlighting,
+} from '@codemirror/language';
+import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
+import { Compartment, EditorState, type Extension, Facet } from '@codemirror/state';
+import {
+  drawSelection,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  keymap,
+  lineNumbers,
+} from '@codemirror/view';
+import { tags } from '@lezer/highlight';
+import { useEffect, useRef } from 'react';
+import { cn } from '@/src/components/kit';
+import type { CodeEditorProps } from './code-editor-props';
+import { loadLanguage } from './language-support';
+import { editorLanguage } from './languages.pure';
+import { resolveImport } from './resolve-import.pure';
+
+const languagePart = new Compartment();
+const readOnlyPart = new Compartment();
+
+export function Editor(props: CodeEditorProps) {
+  const { value, filename, readOnly = false, height = '100%', className, reveal } = props;
+  const language = props.language ?? editorLanguage(filename);
+  const place = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView>(undefined);
+  // The editor lives longer than the functions it was given.
+  const latest = useRef(props);
+  latest.current = props;
+
+  useEffect(() => {
+    const editor = new EditorView({ parent: place.current!, state: stateOf(latest.current.value, latest) });
+    view.current = editor;
+    return () => editor.destroy();
+  }, []);
+
+  // A text from outside starts anew: undoing must not bring back what belongs to another file.
+  useEffect(() => {
+    const editor = view.current!;
+    const { state } = editor;
+    if (value === textOf(state)) return;
+    const next = stateOf(value, latest, languagePart.get(state));
+    const anchor = Math.min(state.selection.main.head, next.doc.length);
+    editor.setState(next.update({ selection: { anchor } }).state);
+  }, [value]);
+
+  useEffect(() => {
+    view.current!.dispatch({ effects: readOnlyPart.reconfigure(EditorState.readOnly.of(readOnly)) });
+  }, [readOnly]);
+
+  useEffect(() => {
+    let current = true;
+    loadLanguage(language).then(
+      (support) => {
+        if (current) view.current?.dispatch({ effects: languagePart.reconfigure(support) });
+      },
+      // The text stands without its colours.
+      (error) => console.error('Failed to load the colours of a language:', error),
+    );
+    return () => {
+      current = false;
+    };
+  }, [language]);
+
+  useEffect(() => {
+    if (!reveal) return;
+    const editor = view.current!;
+    const { doc } = editor.state;
+    const line = doc.line(Math.min(Math.max(1, reveal.line), doc.lines));
+    const position = Math.min(line.from + Math.max(0, (reveal.column ?? 1) - 1), line.to);
+    editor.dispatch({
+      selection: { anchor: position },
+      effects: EditorView.scrollIntoView(position, { y: 'center' }),
+    });
+    editor.focus();
+  }, [reveal]);
+
+  return <div ref={place} className={cn('min-h-0 overflow-hidden', className)} style={{ height }} />;
+}
+
+/** What comes out has the line ends that went in. */
+const lineEnd = Facet.define<string, string>({ combine: ([given]) => given ?? '\n' });
+const textOf = (state: EditorState) => state.doc.sliceString(0, state.doc.length, state.facet(lineEnd));
+
+function lineEnds(text: string): Extension {
+  if (!text.includes('\r')) return [];
+  // Where a file mixes them, the returns stay in the text as they are.
+  if (/\r(?!\n)|(?<!\r)\n/.test(text)) return EditorState.lineSeparator.of('\n');
+  return lineEnd.of('\r\n');
+}
+
+function stateOf(text: string, latest: { current: CodeEditorProps }, language: Extension = []): EditorState {
+  return EditorState.create({
+    doc: text,
+    extensions: [
+      lineEnds(text),
+      keymap.of([
+        {
+          key: 'Mod-s',
+          run: ({ state }) => {
+            latest.current.onSave?.(textOf(state));
+            return latest.current.onSave !== undefined;
+          },
+        },
+      ]),
+      EditorView.domEventHandlers({
+        mousedown: (event, pressed) => openImport(event, pressed, latest.current),
+      }),
+      EditorView.updateListener.of(({ docChanged, state }) => {
+        if (docChanged) latest.current.onChange?.(textOf(state));
+      }),
+      languagePart.of(language),
+      readOnlyPart.of(EditorState.readOnly.of(latest.current.readOnly ?? false)),
+      BASICS,
+    ],
+  });
+}
+
+function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {
+  const { onOpenFile, currentFileRelativePath, allRelativePaths } = props;
+  if (!(event.metaKey || event.ctrlKey) || !onOpenFile) return false;
+  if (!currentFileRelativePath || !allRelativePaths?.length) return false;
+  const position = view.posAtCoords({ x: event.clientX, y: event.clientY });
+  if (position === null) return false;
+  const file = resolveImport(view.state.doc.lineAt(position).text, currentFileRelativePath, allRelativePaths);
+  if (!file) return false;
+  event.preventDefault();
+  onOpenFile(file);
+  return true;
+}
+
+const GROUND = '#0a0a0a';
+
+const BASICS = [
+  lineNumbers(),
+  highlightActiveLine(),
+  highlightActiveLineGutter(),
+  highlightSelectionMatches(),
+  drawSelection(),
+  history(),
+  bracketMatching(),
+  indentOnInput(),
+  indentUnit.of('  '),
+  EditorState.tabSize.of(2),
+  EditorView.lineWrapping,
+  keymap.of([...defaultKeymap, ...historyKeymap, ...searchKeymap, indentWithTab]),
+  EditorView.theme(
+    {
+      '&': { height: '100%', backgroundColor: GROUND, color: '#d4d4d4', fontSize: '13px' },
+      '&.cm-focused': { outline: 'none' },
+      '.cm-scroller': { fontFamily: 'var(--bm-font-mono)', lineHeight: '1.5' },
+      '.cm-content': { padding: '12px 0', caretColor: '#e5e5e5' },
+      '.cm-cursor': { borderLeftColor: '#e5e5e5' },
+      '.cm-gutters': { backgroundColor: GROUND, color: '#737373', border: 'none' },
+      '.cm-lineNumbers .cm-gutterElement': { padding: '0 12px 0 16px' },
+      '.cm-activeLineGutter': { backgroundColor: '#171717', color: '#d4d4d4' },
+      // Let through, so that a selection behind it is seen.
+      '.cm-activeLine': { backgroundColor: '#ffffff0e' },
+      '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
+        backgroundColor: '#264f78',
+      },
+      '.cm-selectionMatch': { backgroundColor: '#ffffff1f' },
+      '.cm-panels': { backgroundColor: '#171717', color: '#d4d4d4' },
+    },
+    { dark: true },
+  ),
+  syntaxHighlighting(
+    HighlightStyle.define([
+      { tag: [tags.comment, tags.meta], color: '#6a9955' },
+      { tag: [tags.keyword, tags.operatorKeyword, tags.modifier], color: '#569cd6' },
+      { tag: [tags.controlKeyword, tags.moduleKeyword], color: '#c586c0' },
+      { tag: [tags.string, tags.special(tags.string)], color: '#ce9178' },
+      { tag: [tags.number, tags.bool, tags.null, tags.atom], color: '#b5cea8' },
+      { tag: tags.regexp, color: '#d16969' },
+      { tag: [tags.typeName, tags.className, tags.namespace], color: '#4ec9b0' },
+      { tag: [tags.function(tags.variableName), tags.function(tags.propertyName)], color: '#dcdcaa' },
+      { tag: [tags.variableName, tags.propertyName, tags.attributeName], color: '#9cdcfe' },
+      { tag: [tags.tagName, tags.heading], color: '#569cd6' },
+      { tag: tags.heading, fontWeight: '600' },
+      { tag: tags.strong, fontWeight: '600' },
+      { tag: tags.emphasis, fontStyle: 'italic' },
+      { tag: [tags.link, tags.url], color: '#9cdcfe', textDecoration: 'underline' },
+    ]),
+  ),
+];

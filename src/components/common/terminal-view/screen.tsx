@@ -1,0 +1,114 @@
+'use client';
+
+import '@xterm/xterm/css/xterm.css';
+import { FitAddon } from '@xterm/addon-fit';
+import { Terminal } from '@xterm/xterm';
+import { useEffect, useRef } from 'react';
+import { cn } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { watchTerminal } from './terminal-sessions';
+
+const shown = new Set<string>();
+
+export function Screen({ id, active }: { id: string; active: boolean }) {
+  const place = useRef<HTMLDivElement>(null);
+  const terminal = useRef<Terminal>(undefined);
+
+  useEffect(() => {
+    const desktop = desktopApi();
+    const screen = new Terminal({
+      theme: THEME,
+      fontFamily: getComputedStyle(document.body).getPropertyValue('--bm-font-mono'),
+      fontSize: 13,
+      lineHeight: 1.2,
+      scrollback: 5_000,
+      cursorBlink: true,
+    });
+    terminal.current = screen;
+    const fit = new FitAddon();
+    screen.loadAddon(fit);
+    screen.open(place.current!);
+
+    screen.attachCustomKeyEventHandler((event) => {
+      if (!event.ctrlKey && !event.metaKey) return true;
+      // Hides and shows the terminals, also from within.
+      if (event.code === 'Backquote') return false;
+      // Ctrl + C interrupts; with Shift it copies, as in other terminals.
+      if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') {
+        if (event.type === 'keydown') void navigator.clipboard.writeText(screen.getSelection());
+        event.preventDefault();
+        return false;
+      }
+      return true;
+    });
+
+    // Programs ask the screen questions. What is only shown again was answered the first time.
+    let repeating = shown.has(id);
+    shown.add(id);
+    let ended = false;
+    const typed = screen.onData((text) => {
+      if (!ended && !repeating) desktop?.terminalWrite(id, text).catch(() => {});
+    });
+    const resized = screen.onResize(({ cols, rows }) => {
+      if (!ended) desktop?.terminalResize(id, cols, rows).catch(() => {});
+    });
+    const stopWatching = watchTerminal(id, {
+      onData: (text) => screen.write(text),
+      onExit: (exitCode) => {
+        ended = true;
+        screen.options.cursorBlink = false;
+        screen.write(`\r\n\x1b[2m[The shell has ended with code ${exitCode}]\x1b[0m\r\n`);
+      },
+    });
+
+    screen.write('', () => {
+      repeating = false;
+    });
+
+    // Out of sight it has no size.
+    const observer = new ResizeObserver(() => {
+      if (place.current?.clientHeight) fit.fit();
+    });
+    observer.observe(place.current!);
+    return () => {
+      observer.disconnect();
+      stopWatching();
+      typed.dispose();
+      resized.dispose();
+      screen.dispose();
+    };
+  }, [id]);
+
+  useEffect(() => {
+    if (active) terminal.current?.focus();
+  }, [active]);
+
+  return (
+    <div className={cn('size-full bg-[#0a0a0a] p-2 pr-0', !active && 'hidden')}>
+      <div ref={place} className="size-full" />
+    </div>
+  );
+}
+
+const THEME = {
+  background: '#0a0a0a',
+  foreground: '#d4d4d4',
+  cursor: '#e5e5e5',
+  selectionBackground: '#264f78',
+  black: '#262626',
+  red: '#f87171',
+  green: '#4ade80',
+  yellow: '#facc15',
+  blue: '#60a5fa',
+  magenta: '#c084fc',
+  cyan: '#22d3ee',
+  white: '#d4d4d4',
+  brightBlack: '#737373',
+  brightRed: '#fca5a5',
+  brightGreen: '#86efac',
+  brightYellow: '#fde047',
+  brightBlue: '#93c5fd',
+  brightMagenta: '#d8b4fe',
+  brightCyan: '#67e8f9',
+  brightWhite: '#fafafa',
+};
