@@ -38,6 +38,11 @@ export function coreApiBaseUrl(): string {
   return ENV_BASE_URLS[resolveEnv()];
 }
 
+/** The service that keeps and runs workflows, without a slash at its end. Read on every call. */
+export function workflowServiceUrl(): string {
+  return (process.env.BRIMLET_WORKFLOW_SERVICE_BASE_URL || 'http://localhost:8899').replace(/\/$/, '');
+}
+
 /** The same host for the bridge's WebSocket. */
 export function bridgeWsUrl(): string {
   return webSocketUrlOf(coreApiBaseUrl());

@@ -5,7 +5,3 @@ export function coreApiUrl(): string {
   const exact = process.env.BRIMLET_CORE_API_SERVICE_BASE_URL?.trim();
   return (exact || coreApiBaseUrl()).replace(/\/$/, '');
 }
-
-export function workflowServiceUrl(): string {
-  return (process.env.BRIMLET_WORKFLOW_SERVICE_BASE_URL || 'http://localhost:8899').replace(/\/$/, '');
-}

@@ -1,5 +1,5 @@
+import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { type CloudRequest, cloudRequest, segment, withFallback } from './core-api';
-import { workflowServiceUrl } from './core-api-url';
 
 type Fields = Record<string, unknown>;
 type WithId = Fields & { id: string };

@@ -1,0 +1,37 @@
+import type { Edge, Node } from '@xyflow/react';
+import type { WorkflowParameters, WorkflowTrigger } from './workflow-daemon-client';
+
+/** What the canvas of the editor holds. */
+
+export type CanvasNodeData = {
+  label: string;
+  /** The `name` of a node type, or the type of a trigger. */
+  nodeType: string;
+  /** Of workflow nodes. */
+  parameters?: WorkflowParameters;
+  /** Of triggers: `false` when it is switched off. */
+  enabled?: boolean;
+  triggerData?: WorkflowTrigger;
+};
+export type CanvasNode = Node<CanvasNodeData, 'triggerNode' | 'workflowNode'>;
+
+export type CanvasEdgeData = {
+  /** It leaves a trigger. */
+  isTriggerConnection?: boolean;
+  label?: string;
+  onDelete?: (edgeId: string) => void;
+};
+export type CanvasEdge = Edge<CanvasEdgeData>;
+
+/** What every panel is given that edits one node, or one trigger. */
+export interface NodePanelProps {
+  node: { id: string; type: string };
+  /** The node's parameters; for a trigger its configuration, such as `{schedule: {cron, timezone}}`. */
+  parameters: WorkflowParameters;
+  /** Takes the whole new record. It is saved by itself soon after. */
+  onParametersChange: (parameters: WorkflowParameters) => void;
+  projectId: string;
+  workflowId: string;
+  nodes: CanvasNode[];
+  edges: CanvasEdge[];
+}

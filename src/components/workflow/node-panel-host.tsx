@@ -1,0 +1,136 @@
+'use client';
+
+import { Trash2, X } from 'lucide-react';
+import { useState } from 'react';
+import { recordOf } from '@/common/daemon/json.pure';
+import { Button, cn, IconRenderer, Input, Switch } from '@/src/components/kit';
+import { getNodeColors, getNodeIcon, getNodeTypeDisplayName, isAppNode } from '@/src/constants/node-types';
+import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { APP_PANEL, NODE_PANELS } from './panels';
+import { ParametersField } from './parameters-field';
+import { triggerConfiguration } from './trigger-configuration.pure';
+import type { WorkflowParameters } from './workflow-daemon-client';
+
+/** What a person changed of a node or trigger; absent is unchanged. */
+export interface NodeChanges {
+  name?: string;
+  /** Of a trigger: its configuration. */
+  parameters?: WorkflowParameters;
+  /** Of a trigger. */
+  enabled?: boolean;
+}
+
+const panelOf = (type: string) => NODE_PANELS[type] ?? (isAppNode(type) ? APP_PANEL : undefined);
+
+/**
+ * The settings of the chosen node or trigger: its name, and the panel of its kind. Give it the node's id as `key`, so
+ * that nothing typed for one node ends up at the next.
+ */
+export function NodePanelHost({
+  node,
+  nodes,
+  edges,
+  projectId,
+  workflowId,
+  onChange,
+  onDelete,
+  onClose,
+}: {
+  node: CanvasNode;
+  nodes: CanvasNode[];
+  edges: CanvasEdge[];
+  projectId: string;
+  workflowId: string;
+  onChange: (changes: NodeChanges) => void;
+  onDelete: () => void;
+  onClose: () => void;
+}) {
+  const { nodeType, label, triggerData, enabled } = node.data;
+  const parameters = triggerData ? recordOf(triggerConfiguration(triggerData)) : (node.data.parameters ?? {});
+  const Panel = panelOf(nodeType);
+  const { bg, icon } = getNodeColors(nodeType);
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex items-center gap-2.5 border-b px-4 py-3">
+        <span className={cn('grid size-8 shrink-0 place-items-center rounded-md', bg, icon)}>
+          <IconRenderer icon={getNodeIcon(nodeType)} size={16} alt="" />
+        </span>
+        <div className="min-w-0 flex-1">
+          <NameField
+            name={label}
+            taken={nodes.flatMap(({ id, data }) => (id === node.id ? [] : [data.label]))}
+            unique={!triggerData}
+            onChange={(name) => onChange({ name })}
+          />
+          <p className="text-faint text-xs">{triggerData ? 'Trigger' : getNodeTypeDisplayName(nodeType)}</p>
+        </div>
+        {triggerData ? (
+          <Switch
+            checked={enabled !== false}
+            aria-label="Starts the workflow"
+            onCheckedChange={(on) => onChange({ enabled: on })}
+          />
+        ) : null}
+        <Button variant="ghost" size="icon-xs" aria-label="Delete" title="Delete" onClick={onDelete}>
+          <Trash2 />
+        </Button>
+        <Button variant="ghost" size="icon-xs" aria-label="Close" title="Close" onClick={onClose}>
+          <X />
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+        {Panel ? (
+          <Panel
+            node={{ id: node.id, type: nodeType }}
+            parameters={parameters}
+            onParametersChange={(next) => onChange({ parameters: next })}
+            projectId={projectId}
+            workflowId={workflowId}
+            nodes={nodes}
+            edges={edges}
+          />
+        ) : (
+          <ParametersField
+            parameters={parameters}
+            onParametersChange={(next) => onChange({ parameters: next })}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** References name nodes by their names, so that no two nodes may share one. */
+function NameField({
+  name,
+  taken,
+  unique,
+  onChange,
+}: {
+  name: string;
+  taken: readonly string[];
+  unique: boolean;
+  onChange: (name: string) => void;
+}) {
+  const [text, setText] = useState(name);
+  const wanted = text.trim();
+  const double = unique && taken.includes(wanted);
+  const take = () => {
+    if (!wanted || double) setText(name);
+    else if (wanted !== name) onChange(wanted);
+  };
+  return (
+    <>
+      <Input
+        aria-label="Name"
+        value={text}
+        aria-invalid={double || undefined}
+        onChange={(event) => setText(event.target.value)}
+        onBlur={take}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        className="-ml-1.5 h-7 border-transparent bg-transparent px-1.5 font-medium"
+      />
+      {double ? <p className="text-danger text-xs">Another node has this name.</p> : null}
+    </>
+  );
+}

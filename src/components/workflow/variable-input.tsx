@@ -1,0 +1,46 @@
+'use client';
+
+import { cn, Input, Textarea } from '@/src/components/kit';
+import { VariableInsertMenu, type VariableMenuProps } from './variable-menu';
+
+/** A text of a workflow node that may refer to data of the running workflow. */
+export function VariableTextInput({
+  value,
+  onChange,
+  placeholder,
+  multiline = false,
+  className,
+  id,
+  'aria-label': label,
+  ...sources
+}: VariableMenuProps & {
+  value: string;
+  onChange: (value: string) => void;
+  placeholder?: string;
+  multiline?: boolean;
+  className?: string;
+  id?: string;
+  'aria-label'?: string;
+}) {
+  const field = {
+    id,
+    'aria-label': label,
+    value,
+    placeholder,
+    spellCheck: false,
+    onChange: (event: { target: { value: string } }) => onChange(event.target.value),
+  };
+  const look = cn('pr-16 font-mono text-xs', className);
+  return (
+    <div className="relative">
+      {multiline ? (
+        <Textarea rows={6} {...field} className={cn('field-sizing-fixed min-h-0', look)} />
+      ) : (
+        <Input {...field} className={look} />
+      )}
+      <div className="absolute top-1 right-1">
+        <VariableInsertMenu {...sources} onSelect={(text) => onChange(value + text)} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+import type { Tone } from '@/src/components/kit';
+import type { WorkflowExecution } from './workflow-daemon-client';
+
+export interface Badge {
+  label: string;
+  tone: Tone;
+}
+
+const WORKFLOW: Record<string, Badge> = {
+  ACTIVE: { label: 'Active', tone: 'success' },
+  INACTIVE: { label: 'Inactive', tone: 'neutral' },
+  ARCHIVED: { label: 'Archived', tone: 'danger' },
+};
+
+export const workflowStatusBadge = (status?: string | null): Badge =>
+  WORKFLOW[(status ?? 'DRAFT').toUpperCase()] ?? { label: 'Draft', tone: 'warning' };
+
+const EXECUTION: Record<string, Badge> = {
+  success: { label: 'Success', tone: 'success' },
+  error: { label: 'Failed', tone: 'danger' },
+  running: { label: 'Running', tone: 'warning' },
+  cancelled: { label: 'Cancelled', tone: 'neutral' },
+  timeout: { label: 'Timed out', tone: 'danger' },
+};
+
+export const executionStatusBadge = (status?: string | null): Badge =>
+  EXECUTION[status ?? ''] ?? { label: 'Pending', tone: 'neutral' };
+
+const OVER = ['success', 'error', 'cancelled', 'timeout'];
+
+/** Whether an execution can still change. */
+export const isLive = ({ status }: Pick<WorkflowExecution, 'status'>) => !OVER.includes(status);
+
+export function latestExecution(
+  executions: readonly WorkflowExecution[],
+  workflowId: string,
+): WorkflowExecution | null {
+  let latest: WorkflowExecution | null = null;
+  for (const execution of executions)
+    if (execution.workflow_id === workflowId && (!latest || execution.started_at > latest.started_at))
+      latest = execution;
+  return latest;
+}
