@@ -34,3 +34,15 @@ export function partOfFile(
   const end = Math.min(from && to ? Number(to) : size - 1, size - 1);
   return start > end ? 'beyond' : { start, end: Math.min(end, start + most - 1) };
 }
+
+/** A page with something more at the end of its body; a piece of a page gets it at its own end. All else stays as it is. */
+export function addToPage(html: string, addition: string): string {
+  const end = [...html.matchAll(/<\/body>/gi)].at(-1)?.index ?? html.length;
+  return html.slice(0, end) + addition + html.slice(end);
+}
+
+/** Has a page call a function that uses nothing but its arguments. These stay values, whatever they hold. */
+export function callInPage<A extends unknown[]>(run: (...values: A) => void, ...values: A): string {
+  const written = values.map((value) => JSON.stringify(value).replaceAll('<', '\\u003c'));
+  return `(${run})(${written.join(', ')});`;
+}

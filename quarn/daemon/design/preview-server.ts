@@ -1,13 +1,16 @@
 import { createReadStream, existsSync, statSync } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { FLOW_PARAMETER, INSPECT_PARAMETER, nonceIn } from '@/common/design/frame-messages';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { resolveInside } from '@/system/safe-path';
+import { injectFlowBridge } from './flow-script';
+import { injectInspector } from './inspector-script';
 import { partOfFile, pathOfRequest, refusedByPreview } from './preview-files.pure';
 
 /**
@@ -80,6 +83,16 @@ export function stopAllPreviewRoots(): void {
   for (const folder of [...roots.keys()]) stopPreviewRoot(folder);
 }
 
+const HEADERS = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
+
+/** Never both: the inspector takes every click, so that no link could be reported. */
+function scriptAskedFor(url: string): ((html: string) => string) | undefined {
+  const inspect = nonceIn(url, INSPECT_PARAMETER);
+  if (inspect) return (html) => injectInspector(html, inspect);
+  const flow = nonceIn(url, FLOW_PARAMETER);
+  return flow ? (html) => injectFlowBridge(html, flow) : undefined;
+}
+
 async function serve(
   root: string,
   url: string,
@@ -100,7 +113,14 @@ async function serve(
   if (found.isDirectory()) {
     const index = join(asked, 'index.html');
     if (!existsSync(join(root, index))) return refuse(response, 404, 'No index here.');
-    return serve(root, encodeURI(index), request, response);
+    return serve(root, encodeURIComponent(index) + (/\?.*/s.exec(url)?.[0] ?? ''), request, response);
+  }
+  const type = contentTypeFor(wanted);
+  const withScript = type.startsWith('text/html') ? scriptAskedFor(url) : undefined;
+  if (withScript) {
+    const page = Buffer.from(withScript(await readFile(real, 'utf8')));
+    response.writeHead(200, { ...HEADERS, 'content-type': type, 'content-length': page.length });
+    return void response.end(request.method === 'HEAD' ? undefined : page);
   }
   // A recording can be larger than memory, and a player jumps around in it.
   const part = partOfFile(request.headers.range, found.size);
@@ -110,12 +130,11 @@ async function serve(
   }
   const { start, end } = part ?? { start: 0, end: found.size - 1 };
   response.writeHead(part ? 206 : 200, {
-    'content-type': contentTypeFor(wanted),
+    ...HEADERS,
+    'content-type': type,
     'content-length': end - start + 1,
     'accept-ranges': 'bytes',
     ...(part && { 'content-range': `bytes ${start}-${end}/${found.size}` }),
-    'cache-control': 'no-store',
-    'x-content-type-options': 'nosniff',
   });
   if (request.method === 'HEAD' || found.size === 0) return void response.end();
   // Whoever looked at it may have gone.

@@ -1,0 +1,153 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type DefaultTreeAdapterTypes, parse } from 'parse5';
+import { type Browser, chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { FromFrame, ToFrame } from '@/common/design/frame-messages';
+import { ensureBrowser } from '@/scripts/tools/browser.mjs';
+import { injectInspector } from './inspector-script';
+import { previewOriginFor, stopAllPreviewRoots } from './preview-server';
+
+/** As many authors write: elements implied and unclosed, and form fields named like what every element has. */
+const SHOP = `<!doctype html><title>Cake  shop</title><style>h1 { font-size: 32px }</style>
+<!-- above --><h1 style="color:red">Fresh   cakes</h1>
+<script>document.addEventListener('click', () => { document.title = 'clicked' }, true)</script>
+<form><input name=children><input name=style><button disabled>Book</button></form>
+<table><tr><td class=price>12 <b>euro</b></table>
+<a id=two href="/two.html?a=1#b"><span>Two</span></a> <a id=down href="#down">Down</a>`;
+
+const folder = mkdtempSync(join(tmpdir(), 'page-scripts-'));
+let browser: Browser;
+let origin: string;
+
+beforeAll(async () => {
+  writeFileSync(join(folder, 'index.html'), SHOP);
+  writeFileSync(join(folder, 'two.html'), '<h1>Two</h1>');
+  browser = await chromium.launch({ executablePath: await ensureBrowser(), args: ['--no-sandbox'] });
+  origin = await previewOriginFor(folder);
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  stopAllPreviewRoots();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+type Type = FromFrame['type'];
+type Unaddressed<M> = M extends unknown ? Omit<M, 'nonce'> : never;
+
+/** The page in a sandboxed frame, as the app shows it. */
+async function open(script: 'bm-inspect' | 'bm-flow') {
+  const page = await browser.newPage();
+  await page.setContent(`<script>heard = []; onmessage = ({ data }) => heard.push(data)</script>
+    <iframe sandbox="allow-scripts" width=800 height=600 src="${origin}/?${script}=n1"></iframe>`);
+  const frame = page.frames()[1]!;
+  const hear = async <T extends Type>(type: T) => {
+    const next = await page.waitForFunction((wanted) => {
+      const { heard } = globalThis as unknown as { heard: { type: string }[] };
+      const place = heard.findIndex((message) => message.type === wanted);
+      return place >= 0 && heard.splice(place, 1)[0];
+    }, type);
+    return (await next.jsonValue()) as unknown as Extract<FromFrame, { type: T }>;
+  };
+  const tell = (message: Unaddressed<ToFrame>, nonce = 'n1') =>
+    page.evaluate((sent) => frames[0]!.postMessage(sent, '*'), { ...message, nonce });
+  return { page, frame, hear, tell };
+}
+
+test('elements have the place that they have in the file, and are told when they are clicked', async () => {
+  const { page, frame, hear, tell } = await open('bm-inspect');
+  expect(await hear('bm-inspect:ready')).toMatchObject({ title: 'Cake shop', truncated: false });
+
+  const inFile: string[] = [];
+  const walk = ({ tagName, childNodes }: DefaultTreeAdapterTypes.Element, id: string) => {
+    inFile.push(`${id} ${tagName}`);
+    const elements = childNodes.filter((child) => 'tagName' in child);
+    for (const [place, child] of elements.entries()) walk(child, id ? `${id}.${place}` : String(place));
+  };
+  walk(parse(SHOP).childNodes.find((child) => 'tagName' in child)!, '');
+  const inPage = await frame.evaluate(() => {
+    const { idOf } = Reflect.get(window, '__bmInspector') as { idOf: (element: Element) => string };
+    const own = [...document.querySelectorAll('*:not([data-bm-inspector])')];
+    return own.map((element) => `${idOf(element)} ${element.localName}`);
+  });
+  expect(inPage).toEqual(inFile);
+
+  await tell({ type: 'bm-inspect:mode', mode: 'inspect' });
+  await frame.click('#two span');
+  expect((await hear('bm-inspect:select')).node).toMatchObject({
+    tag: 'span',
+    text: 'Two',
+    editableText: true,
+  });
+  expect(await hear('bm-canvas:select')).toMatchObject({ selector: '#two > span', tag: 'span', text: 'Two' });
+  await frame.click('button', { force: true });
+  expect((await hear('bm-inspect:select')).node.path.map(({ tag }) => tag)).toEqual([
+    ...['html', 'body', 'form', 'button'],
+  ]);
+  expect([frame.url(), await frame.title()]).toEqual([`${origin}/?bm-inspect=n1`, 'Cake shop']);
+  await tell({ type: 'bm-inspect:mode', mode: 'pan' });
+  await frame.click('#down');
+  expect(await frame.title()).toBe('clicked');
+  await page.close();
+});
+
+test('changes are kept until they are saved or taken back, and one that was undone is none', async () => {
+  const { page, frame, hear, tell } = await open('bm-inspect');
+  const { tree } = await hear('bm-inspect:ready');
+  const nodeId = tree.children[0]!.children[0]!.id;
+  const edits = async () => {
+    await tell({ type: 'bm-inspect:collect' });
+    return (await hear('bm-inspect:edits')).edits;
+  };
+  const patch = async (styles: Record<string, string>, text?: string) => {
+    await tell({ type: 'bm-inspect:patch', nodeId, styles, text });
+    await hear('bm-inspect:patched');
+  };
+
+  await patch({ 'font-size': '48px' });
+  await patch({ 'font-size': '32px' });
+  expect(await edits()).toEqual([]);
+
+  await tell({ type: 'bm-inspect:patch', nodeId, text: 'Another frame’s' }, 'n2');
+  await patch({ 'font-size': '48px' }, '<i>Old</i>');
+  const edit = { nodeId, tag: 'h1', originalText: 'Fresh cakes', text: '<i>Old</i>' };
+  expect(await edits()).toEqual([{ ...edit, style: 'color: red; font-size: 48px;' }]);
+  await tell({ type: 'bm-inspect:saved', nodeIds: [] });
+  expect(await edits()).toHaveLength(1);
+  await tell({ type: 'bm-inspect:reset' });
+  await hear('bm-inspect:reset-done');
+  expect(await edits()).toEqual([]);
+  expect(await frame.locator('h1').evaluate((element) => element.outerHTML)).toBe(
+    '<h1 style="color:red">Fresh   cakes</h1>',
+  );
+
+  await patch({}, 'New cakes');
+  await tell({ type: 'bm-inspect:saved', nodeIds: [nodeId] });
+  expect(await edits()).toEqual([]);
+  await page.close();
+});
+
+test('a page in use tells of links beside it, and follows them itself when nobody else does', async () => {
+  const { page, frame, hear, tell } = await open('bm-flow');
+  expect(await hear('bm-flow:ready')).toMatchObject({ path: '/' });
+  await frame.click('#down');
+  expect(frame.url()).toContain('#down');
+  await frame.click('#two span');
+  expect(await hear('bm-flow:navigate')).toMatchObject({ path: '/two.html', search: '?a=1', hash: '#b' });
+  await tell({ type: 'bm-flow:unhandled', href: 'javascript:document.title="run"' });
+  await tell({ type: 'bm-flow:unhandled', href: '/two.html?a=1#b' });
+  await frame.waitForURL(`${origin}/two.html?a=1#b`);
+  await page.close();
+});
+
+test('a script comes only with a page, and only for a nonce that is one', async () => {
+  writeFileSync(join(folder, 'a.css'), 'h1 {}');
+  const length = async (path: string) => (await (await fetch(`${origin}/${path}`)).text()).length;
+  expect(await length('?bm-inspect=%22n%22&bm-flow=')).toBe(SHOP.length);
+  expect(await length('a.css?bm-inspect=n1')).toBe(5);
+  expect(await length('?bm-flow=n2&bm-inspect=n1')).toBe(await length('?bm-inspect=n1'));
+  const hostile = injectInspector('<p>$&</BODY></html>', '"</script>');
+  expect(hostile).toMatch(/^<p>\$&<script [\s\S]+<\/script><\/BODY><\/html>$/);
+  expect(hostile.match(/<\/script>/g)).toHaveLength(1);
+});
