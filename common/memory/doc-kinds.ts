@@ -11,3 +11,16 @@ export function isDocKind(value: unknown): value is DocKind {
 export function normalizeDocKind(value: unknown): DocKind | null {
   return isDocKind(value) ? value : null;
 }
+
+const LABELS: Record<DocKind, string> = {
+  architecture: 'Architecture',
+  'api-spec': 'API spec',
+  flow: 'Flow',
+  'tech-spec': 'Tech spec',
+  plan: 'Plan',
+  note: 'Note',
+};
+
+/** The kinds as one chooses among them. */
+export const DOC_KIND_OPTIONS = DOC_KINDS.map((kind) => ({ value: kind, label: LABELS[kind] }));
+export const docKindLabel = (kind: DocKind) => LABELS[kind];

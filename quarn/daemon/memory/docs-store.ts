@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@/common/daemon/json.pure';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
 import type { DocumentRow, RecordPage } from '@/common/memory/records';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { blocksToMarkdown } from './blocks-markdown';
+import { serialQueue } from '@/system/serial-queue';
 import {
   askCloud,
   type CloudRow,
@@ -49,6 +50,15 @@ export type DocumentFilters = ListFilters & { kind?: string };
 
 const DOCS: MirrorFolder = { path: '.brimlet/docs', what: 'document' };
 const at = (id: string) => `/documents${upstreamPath(id)}`;
+/** By document: whoever looks at what is there before writing must not be overtaken in between. */
+const writes = serialQueue();
+
+/** Somebody else wrote since the caller last read. */
+export class DocumentMovedOn extends Error {
+  constructor(readonly current: DocumentRow) {
+    super('This document was changed elsewhere in the meantime. Read it again, then save.');
+  }
+}
 
 export async function createDocument(document: NewDocument): Promise<DocumentRow> {
   const { projectId, workItemId, title, contentJson, markdown, cwd } = document;
@@ -103,10 +113,21 @@ export async function getDocumentForWorkItem(
   return readRows(answer?.data, toDocumentRow)[0];
 }
 
-/** Changes what is given and nothing else. */
-export async function updateDocument(id: string, changes: DocumentFields): Promise<DocumentRow | undefined> {
+/**
+ * Changes what is given and nothing else. A caller that names the state it started from, by its `updatedAt`, never
+ * writes over a newer one.
+ */
+export const updateDocument = (id: string, changes: DocumentFields, basedOn?: string) =>
+  writes(id, () => change(id, changes, basedOn));
+
+async function change(
+  id: string,
+  changes: DocumentFields,
+  basedOn: string | undefined,
+): Promise<DocumentRow | undefined> {
   const document = await getDocument(id);
   if (!document) return undefined;
+  if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
   const { title, contentJson, markdown, cwd } = changes;
   const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : markdownToBlocks(markdown));
   const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, id, markdown);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
-import { blocksToMarkdown } from './blocks-markdown';
 import { markdownToBlocks } from './markdown-blocks';
 
 /** A block as a line: its type, its distinguishing property, its runs with their marks. */

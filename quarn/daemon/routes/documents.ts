@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import {
   createDocument,
+  DocumentMovedOn,
   deleteDocument,
   getDocument,
   getDocumentForWorkItem,
@@ -81,13 +82,15 @@ async function answerOne(
     return true;
   }
   const fields = await readFields(request);
-  const changed = await updateDocument(id, {
-    ...documentFields(fields),
-    title: textField(fields.title)?.trim(),
-    cwd,
-  });
-  if (!changed) return sendNoRecord(response, 'document', id);
-  sendData(response, changed);
+  const changes = { ...documentFields(fields), title: textField(fields.title)?.trim(), cwd };
+  try {
+    const changed = await updateDocument(id, changes, textField(fields.basedOn));
+    if (!changed) return sendNoRecord(response, 'document', id);
+    sendData(response, changed);
+  } catch (error) {
+    if (!(error instanceof DocumentMovedOn)) throw error;
+    sendError(response, 'bad_request', error.message, 409, { document: error.current });
+  }
   return true;
 }
 

@@ -77,6 +77,15 @@ test('what somebody wrote into a file by hand is still there after the record ch
   expect(files.map((name) => mirror(`.brimlet/docs/${name}`)).sort()).toEqual(['four', 'two, by hand']);
 });
 
+test('who writes on the state they read never writes over a newer one', async () => {
+  const { id, updatedAt } = (await daemon.post(`${own}/documents`, { title: 'Ours' })).body.data;
+  const write = (title: string) => daemon.patch(`${own}/documents/${id}`, { title, basedOn: updatedAt });
+  const answers = await Promise.all(['One', 'Two'].map(write));
+  const [written, refused] = answers.sort((a, b) => a.status - b.status);
+  expect([written!.status, refused!.status]).toEqual([200, 409]);
+  expect(refused!.body.error.details.document).toEqual(written!.body.data);
+});
+
 test('documents are listed for the project that is asked about, not for the one that is open', async () => {
   await daemon.post(`${other}/documents`, { title: 'Theirs' });
   const [theirs, ...rest] = (await daemon.get(`${other}/documents?limit=abc&q=%20`)).body.data;

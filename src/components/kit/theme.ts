@@ -74,6 +74,20 @@ export function useThemePreference() {
   return { preference, setPreference, hint };
 }
 
+function watchTheme(onChange: () => void): () => void {
+  const observer = new MutationObserver(onChange);
+  observer.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  return () => observer.disconnect();
+}
+
+/** Which theme is in force, for foreign components that can't take their colours from the page. */
+export const useIsDark = () =>
+  useSyncExternalStore(
+    watchTheme,
+    () => document.documentElement.dataset.theme === 'dark',
+    () => false,
+  );
+
 const LABEL_HUES = [262, 300, 195, 152, 70, 27, 350, 280, 220, 50];
 
 /** A tag's colour: the stored one, otherwise always the same one for the same name. */

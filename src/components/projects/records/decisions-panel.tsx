@@ -1,16 +1,17 @@
 'use client';
 
-import { BookOpen, Cloud, FileText, Lock, Search, Tag, TriangleAlert, X } from 'lucide-react';
+import { BookOpen, Cloud, FileText, Tag, X } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
-import { EmptyState, labelChipStyle, Skeleton } from '@/src/components/kit';
+import { labelChipStyle } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { DecisionDetail } from './decision-detail';
 import { DecisionForm } from './decision-form';
 import { DeleteDecisionDialog } from './delete-decision-dialog';
 import {
+  NoRecords,
   RecordBadge,
   RecordColumns,
   RecordListFooter,
@@ -158,7 +159,9 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
           <RecordListFooter shown={rows.length} total={total} loading={list.busy} onMore={list.more} />
         </div>
       ) : (
-        <Nothing list={list} filtered={!isUnfiltered(query)} />
+        <NoRecords list={list} filtered={!isUnfiltered(query)} what="decisions" icon={<BookOpen />}>
+          Record the reasoning behind a choice and every agent that works here afterwards is given it.
+        </NoRecords>
       )}
       {asked ? (
         <DeleteDecisionDialog
@@ -169,48 +172,5 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
         />
       ) : null}
     </div>
-  );
-}
-
-/** Why no decision is shown. */
-function Nothing({
-  list: { paging, loading, awaitingApproval, error },
-  filtered,
-}: {
-  list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'loading' | 'awaitingApproval' | 'error'>;
-  filtered: boolean;
-}) {
-  if (!paging.loaded && (loading || !error)) {
-    return (
-      <div role="status" className="space-y-2">
-        <span className="sr-only">Loading decisions…</span>
-        {[1, 2, 3].map((line) => (
-          <Skeleton key={line} className="h-12" />
-        ))}
-      </div>
-    );
-  }
-  if (!paging.loaded && awaitingApproval) {
-    return (
-      <EmptyState icon={<Lock />} title="Waiting for approval">
-        This project has not been approved for reading yet.
-      </EmptyState>
-    );
-  }
-  if (!paging.loaded) {
-    return (
-      <EmptyState icon={<TriangleAlert className="text-danger" />} title="Couldn’t load the decisions">
-        {error?.message || 'The request failed.'}
-      </EmptyState>
-    );
-  }
-  return filtered ? (
-    <EmptyState icon={<Search />} title="Nothing matches">
-      Decision titles are searched. Try a shorter phrase, or clear the search.
-    </EmptyState>
-  ) : (
-    <EmptyState icon={<BookOpen />} title="Nothing recorded yet">
-      Record the reasoning behind a choice and every agent that works here afterwards is given it.
-    </EmptyState>
   );
 }

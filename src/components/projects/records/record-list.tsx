@@ -1,9 +1,10 @@
 'use client';
 
-import { ChevronDown, Plus, Search, Tag, Trash2 } from 'lucide-react';
+import { ChevronDown, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Chip, cn, Input, labelChipStyle, Spinner } from '@/src/components/kit';
-import { PAGE_SIZE } from './record-paging.pure';
+import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
+import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
+import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
 
 /** The pieces that all lists of a project's records are made of. */
@@ -170,6 +171,57 @@ export function RecordListFooter({
   );
 }
 
+/** Why a list shows no record. */
+export function NoRecords({
+  list: { paging, loading, awaitingApproval, error },
+  filtered,
+  what,
+  icon,
+  children,
+}: {
+  list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'loading' | 'awaitingApproval' | 'error'>;
+  filtered: boolean;
+  /** "decisions" */
+  what: string;
+  /** With `children` for a project that has none yet. */
+  icon: ReactNode;
+  children: ReactNode;
+}) {
+  if (!paging.loaded && (loading || !error)) {
+    return (
+      <div role="status" className="space-y-2">
+        <span className="sr-only">Loading {what}…</span>
+        {[1, 2, 3].map((line) => (
+          <Skeleton key={line} className="h-12" />
+        ))}
+      </div>
+    );
+  }
+  if (!paging.loaded && awaitingApproval) {
+    return (
+      <EmptyState icon={<Lock />} title="Waiting for approval">
+        This project has not been approved for reading yet.
+      </EmptyState>
+    );
+  }
+  if (!paging.loaded) {
+    return (
+      <EmptyState icon={<TriangleAlert className="text-danger" />} title={`Couldn’t load the ${what}`}>
+        {error?.message || 'The request failed.'}
+      </EmptyState>
+    );
+  }
+  return filtered ? (
+    <EmptyState icon={<Search />} title="Nothing matches">
+      Titles are searched. Try a shorter phrase, or clear the filters.
+    </EmptyState>
+  ) : (
+    <EmptyState icon={icon} title="Nothing recorded yet">
+      {children}
+    </EmptyState>
+  );
+}
+
 const MOST_TAGS = 8;
 const FILTER =
   'bm-focus inline-flex h-6 items-center gap-1.5 rounded-sm border px-2 text-xs text-muted-foreground hover:border-input aria-pressed:border-primary/60 aria-pressed:bg-primary-soft aria-pressed:text-foreground';
@@ -215,5 +267,28 @@ export function RecordTagFilter({
         </Button>
       ) : null}
     </>
+  );
+}
+
+/** What a list is narrowed to besides its tags. */
+export function RecordFilterChips({
+  query,
+  appName,
+  onClear,
+}: {
+  query: RecordQuery;
+  appName: (id: string) => string;
+  onClear: (field: 'webAppId' | 'infra') => void;
+}) {
+  const set = [
+    { field: 'webAppId', text: query.webAppId && appName(query.webAppId) },
+    { field: 'infra', text: query.infra },
+  ] as const;
+  return set.map(({ field, text }) =>
+    text ? (
+      <RecordBadge key={field} icon={<X />} title="Remove this filter" onClick={() => onClear(field)}>
+        {text}
+      </RecordBadge>
+    ) : null,
   );
 }

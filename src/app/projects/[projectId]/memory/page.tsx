@@ -1,9 +1,5 @@
-import { DecisionsPanel } from '@/src/components/projects/records/decisions-panel';
+import { ProjectMemory } from '@/src/components/projects/records/project-memory';
 
 export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
-  return (
-    <div className="mx-auto w-full max-w-[56rem] px-8 pt-8 pb-12">
-      <DecisionsPanel {...(await params)} />
-    </div>
-  );
+  return <ProjectMemory {...(await params)} />;
 }

@@ -1,0 +1,57 @@
+import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import type { DocumentRow } from '@/common/memory/records';
+import { type Block, commonBlocks, type DocumentText } from './document-text.pure';
+
+const known = (blocks: readonly Block[]): Block[] =>
+  blocks.length > 0 ? BlockNoteEditor.create({ initialContent: blocks as PartialBlock[] }).document : [];
+
+/** Blocks with every property the editor gives them, so that equal ones look equal whoever wrote them. */
+function readBlocks(json: string): Block[] {
+  const blocks = JSON.parse(json) as Block[];
+  try {
+    return known(blocks);
+  } catch {
+    // A block of a kind that this editor doesn't have stands there as its words.
+    return blocks.flatMap((block) => {
+      try {
+        return known([block]);
+      } catch {
+        return known([{ type: 'paragraph', content: blocksToMarkdown([block]) }]);
+      }
+    });
+  }
+}
+
+export const textOfRow = ({ title, docKind, labels, contentJson }: DocumentRow): DocumentText => ({
+  ...{ title, kind: docKind, labels },
+  blocks: readBlocks(contentJson),
+});
+
+/** Puts other blocks into the editor, and leaves alone what stays: somebody may be writing there. */
+export function showBlocks(editor: BlockNoteEditor, next: readonly Block[]): void {
+  const now = editor.document;
+  const staying = new Map(commonBlocks(next, now));
+  const fresh = (block: Block) => ({ ...block, id: undefined }) as PartialBlock;
+  if (staying.size === 0) {
+    editor.replaceBlocks(now, next.map(fresh));
+    return;
+  }
+  const gone = now.filter((_, at) => ![...staying.values()].includes(at));
+  editor.transact(() => {
+    let added: PartialBlock[] = [];
+    let last = now[0]!;
+    next.forEach((block, at) => {
+      const place = staying.get(at);
+      if (place === undefined) {
+        added.push(fresh(block));
+        return;
+      }
+      last = now[place]!;
+      if (added.length > 0) editor.insertBlocks(added, last, 'before');
+      added = [];
+    });
+    if (added.length > 0) editor.insertBlocks(added, last, 'after');
+    if (gone.length > 0) editor.removeBlocks(gone);
+  });
+}

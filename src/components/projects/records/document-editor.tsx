@@ -1,0 +1,204 @@
+'use client';
+
+import '@blocknote/mantine/style.css';
+import './document-editor.css';
+import type { BlockNoteEditor, PartialBlock } from '@blocknote/core';
+import { BlockNoteView } from '@blocknote/mantine';
+import { useCreateBlockNote } from '@blocknote/react';
+import { ArrowLeft, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
+import type { DocumentRow } from '@/common/memory/records';
+import { uploadFileMultipart } from '@/src/actions/storage';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { Button, Chip, ErrorNote, labelChipStyle, labelColor, Select } from '@/src/components/kit';
+import { useIsDark } from '@/src/components/kit/theme';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useBrimletUserStore } from '@/src/stores/user';
+import { showBlocks, textOfRow } from './document-blocks';
+import { DocumentSaveStatus } from './document-save-status';
+import { createDocumentSaver, recoverDrafts, type SaveStatus } from './document-saver';
+import type { DocumentText } from './document-text.pure';
+
+const NO_KIND = 'none';
+const KINDS = [{ value: NO_KIND, label: 'No kind' }, ...DOC_KIND_OPTIONS];
+
+type Fields = Omit<DocumentText, 'blocks'>;
+
+/** A page of the project's, saved while it is written. */
+export function DocumentEditor({
+  document: row,
+  onSaved,
+  onBack,
+}: {
+  document: DocumentRow;
+  onSaved: (row: DocumentRow) => void;
+  onBack: () => void;
+}) {
+  const call = useQuarnAction();
+  const dark = useIsDark();
+  const upload = useUpload();
+  const [{ opened, start, keys }] = useState(() => {
+    const opened = textOfRow(row);
+    const { text, keys } = recoverDrafts(row.id, opened);
+    return { opened, start: text, keys };
+  });
+  const initialContent = start.blocks.length > 0 ? (start.blocks as PartialBlock[]) : undefined;
+  const editor = useCreateBlockNote({ initialContent, uploadFile: upload });
+  const { blocks: _, ...written } = start;
+  const [fields, setFields] = useState<Fields>(written);
+  const [status, setStatus] = useState<SaveStatus>('idle');
+  const [reason, setReason] = useState<string>();
+  const current = useRef(fields);
+  const saver = useRef<ReturnType<typeof createDocumentSaver>>(null);
+
+  const change = (next: Partial<Fields>) => {
+    current.current = { ...current.current, ...next };
+    setFields(current.current);
+    saver.current?.changed();
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one saver for as long as the document is open
+  useEffect(() => {
+    const own = createDocumentSaver({
+      ...{ document: row, opened, recovered: keys, textOf: textOfRow, onSaved },
+      call,
+      read: () => ({ ...current.current, blocks: editor.document }),
+      show: ({ blocks, ...rest }) => {
+        current.current = rest;
+        setFields(rest);
+        showBlocks(editor as BlockNoteEditor, blocks);
+      },
+      onStatus: (next, why) => {
+        setStatus(next);
+        setReason(why);
+      },
+    });
+    saver.current = own;
+    if (keys.length > 0) void own.save();
+    const onHide = () => void own.save();
+    const onFocus = () => void own.refresh();
+    window.addEventListener('pagehide', onHide);
+    window.addEventListener('focus', onFocus);
+    return () => {
+      window.removeEventListener('pagehide', onHide);
+      window.removeEventListener('focus', onFocus);
+      own.leave();
+    };
+  }, []);
+
+  return (
+    <article aria-label={fields.title || 'Untitled'}>
+      <div className="mb-3 flex h-7 items-center gap-3">
+        <Button variant="ghost" size="xs" className="-ml-2" onClick={onBack}>
+          <ArrowLeft aria-hidden="true" />
+          Documents
+        </Button>
+        <span className="flex-1" />
+        <DocumentSaveStatus status={status} />
+      </div>
+      {status === 'error' ? (
+        <ErrorNote
+          compact
+          className="mb-3"
+          reason={`${reason || 'Brimlet can’t be reached.'} Your text is kept on this computer.`}
+          onRetry={() => void saver.current?.save()}
+        />
+      ) : null}
+      <input
+        aria-label="Title"
+        placeholder="Untitled"
+        maxLength={200}
+        value={fields.title}
+        onChange={({ target }) => change({ title: target.value })}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          editor.focus();
+        }}
+        className="w-full bg-transparent font-semibold text-2xl outline-none placeholder:text-faint"
+      />
+      <div className="mt-2 mb-5 flex flex-wrap items-center gap-1.5">
+        <Select
+          aria-label="Kind"
+          className="h-6 w-auto text-xs"
+          options={KINDS}
+          value={fields.kind ?? NO_KIND}
+          onChange={(kind) => change({ kind: kind === NO_KIND ? null : kind })}
+        />
+        <Tags labels={fields.labels} onChange={(labels) => change({ labels })} />
+      </div>
+      <BlockNoteView
+        editor={editor}
+        theme={dark ? 'dark' : 'light'}
+        className="document-editor"
+        onChange={() => saver.current?.changed()}
+      />
+    </article>
+  );
+}
+
+function Tags({
+  labels,
+  onChange,
+}: {
+  labels: readonly string[];
+  onChange: (labels: readonly string[]) => void;
+}) {
+  const [text, setText] = useState('');
+  const add = () => {
+    const label = text.trim();
+    setText('');
+    if (label && !labels.some((known) => known.toLowerCase() === label.toLowerCase())) {
+      onChange([...labels, label]);
+    }
+  };
+  return (
+    <>
+      {labels.map((label) => (
+        <button
+          key={label}
+          type="button"
+          title={`Remove the tag ${label}`}
+          onClick={() => onChange(labels.filter((known) => known !== label))}
+          className="bm-focus group max-w-40 rounded-sm"
+        >
+          <Chip style={labelChipStyle(labelColor(label))}>
+            {label}
+            <X aria-hidden="true" className="ml-1 inline size-3 opacity-60 group-hover:opacity-100" />
+          </Chip>
+        </button>
+      ))}
+      <input
+        aria-label="Add a tag"
+        placeholder="Add a tag"
+        maxLength={40}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onBlur={add}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' && event.key !== ',') return;
+          event.preventDefault();
+          add();
+        }}
+        className="h-6 w-24 bg-transparent px-1 text-xs outline-none placeholder:text-faint"
+      />
+    </>
+  );
+}
+
+/** Keeps pictures and files of a document where all who read it find them. */
+function useUpload() {
+  const userId = useBrimletUserStore(({ id }) => id);
+  const organizationId = useBrimletOrganizationStore(({ id }) => id);
+  return async (file: File): Promise<string> => {
+    const stored = await uploadFileMultipart({
+      ...{ file: await readAsDataUrl(file), file_name: file.name, file_type: file.type },
+      ...{ prefix: 'project-files', tags: ['document_file'] },
+      ...{ organization_id: organizationId, uploaded_by_user_id: userId },
+    });
+    if (!stored?.url) throw new Error(`Failed to upload ${file.name}`);
+    return stored.url;
+  };
+}

@@ -1,0 +1,167 @@
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { isRecord } from '@/common/daemon/json.pure';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import type { DocumentRow } from '@/common/memory/records';
+import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
+
+export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
+
+const TYPING_MS = 800;
+const AGAIN_MS = 2_000;
+const AGAIN_AT_MOST_MS = 60_000;
+
+interface Draft {
+  base: DocumentText;
+  text: DocumentText;
+}
+
+const draftsOf = (id: string) => `brimlet-document:${id}:`;
+
+/**
+ * What was written here and never reached the daemon, put into the document as it is now. Each editor keeps a draft of
+ * its own, so that two windows that were closed without a connection both find theirs again.
+ */
+export function recoverDrafts(id: string, now: DocumentText): { text: DocumentText; keys: string[] } {
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(draftsOf(id)));
+  const text = keys.reduce((known, key) => {
+    try {
+      const { base, text: mine } = JSON.parse(localStorage.getItem(key) ?? '') as Draft;
+      return isSameText(known, mine) ? known : mergeTexts(base, mine, known);
+    } catch {
+      return known;
+    }
+  }, now);
+  return { text, keys };
+}
+
+export interface SaverPorts {
+  document: DocumentRow;
+  /** What the document said when it was opened. */
+  opened: DocumentText;
+  /** Drafts that the text in the editor already holds. */
+  recovered: readonly string[];
+  call: (request: ApiFetchRequest) => Promise<ApiFetchResult<DocumentRow>>;
+  textOf: (row: DocumentRow) => DocumentText;
+  /** What stands in the editor. */
+  read: () => DocumentText;
+  show: (text: DocumentText) => void;
+  onStatus: (status: SaveStatus, reason?: string) => void;
+  onSaved: (row: DocumentRow) => void;
+}
+
+/**
+ * Keeps a document saved while it is written. Until the daemon has the text, a draft of it lies in this browser; what
+ * others wrote meanwhile is joined with it, never written over.
+ */
+export function createDocumentSaver(ports: SaverPorts) {
+  const { id, projectId } = ports.document;
+  const path = `/projects/${encodeURIComponent(projectId)}/documents/${encodeURIComponent(id)}`;
+  const draftKey = draftsOf(id) + crypto.randomUUID();
+  let { read, show } = ports;
+  let base = ports.opened;
+  let version = ports.document.updatedAt;
+  /** What was sent since the last good answer. It may have arrived although no answer said so. */
+  let sent: DocumentText[] = [];
+  let status: SaveStatus = 'idle';
+  let recovered = ports.recovered;
+  let busy = false;
+  let again = AGAIN_MS;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const tell = (next: SaveStatus, reason?: string) => {
+    status = next;
+    ports.onStatus(next, reason);
+  };
+  const soon = (ms: number) => {
+    clearTimeout(timer);
+    timer = setTimeout(save, ms);
+  };
+  const keepDraft = (text: DocumentText) => {
+    try {
+      localStorage.setItem(draftKey, JSON.stringify({ base, text } satisfies Draft));
+    } catch {
+      // Without room there the text still stands in the editor.
+    }
+  };
+  const settled = () => {
+    for (const key of [draftKey, ...recovered]) localStorage.removeItem(key);
+    recovered = [];
+  };
+  const accept = (row: DocumentRow, text: DocumentText) => {
+    base = text;
+    version = row.updatedAt;
+    sent = [];
+    ports.onSaved(row);
+  };
+  const join = (row: DocumentRow) => {
+    const theirs = ports.textOf(row);
+    if (!sent.some((text) => isSameText(text, theirs))) show(mergeTexts(base, read(), theirs));
+    accept(row, theirs);
+  };
+
+  async function save(): Promise<void> {
+    clearTimeout(timer);
+    if (busy) return;
+    const text = read();
+    if (isSameText(text, base)) {
+      settled();
+      return tell(status === 'idle' ? 'idle' : 'saved');
+    }
+    busy = true;
+    tell('saving');
+    keepDraft(text);
+    sent.push(text);
+    const { title, kind, labels, blocks } = text;
+    const reply = await ports
+      .call({
+        path,
+        method: 'PATCH',
+        body: {
+          ...{ title: title.trim() || 'Untitled', kind, labels },
+          ...{ contentJson: JSON.stringify(blocks), markdown: blocksToMarkdown(blocks), basedOn: version },
+        },
+      })
+      .catch(() => null);
+    busy = false;
+    const details = reply?.error?.details;
+    if (reply?.ok) {
+      again = AGAIN_MS;
+      accept(reply.data, text);
+      tell('saved');
+      if (isSameText(read(), text)) settled();
+      else soon(TYPING_MS);
+    } else if (reply?.status === 409 && isRecord(details) && details.document) {
+      join(details.document as DocumentRow);
+      await save();
+    } else {
+      tell('error', reply?.error?.message);
+      // A document that is gone won't come back.
+      if (reply?.status === 404) return;
+      soon(again);
+      again = Math.min(again * 2, AGAIN_AT_MOST_MS);
+    }
+  }
+
+  return {
+    changed: () => soon(TYPING_MS),
+    save,
+    /** Takes over what others wrote since. */
+    async refresh(): Promise<void> {
+      if (busy) return;
+      const reply = await ports.call({ path }).catch(() => null);
+      if (!reply?.ok || busy || reply.data.updatedAt === version) return;
+      join(reply.data);
+      await save();
+    },
+    /** The editor goes away; what it holds is still saved. */
+    leave(): void {
+      let last = read();
+      read = () => last;
+      show = (text) => {
+        last = text;
+      };
+      if (!isSameText(last, base)) keepDraft(last);
+      void save();
+    },
+  };
+}

@@ -1,0 +1,83 @@
+/** A block as the editor keeps it. Its id says nothing: every editor gives its own. */
+export type Block = object;
+
+/** What a person writes of a document. */
+export interface DocumentText {
+  title: string;
+  kind: string | null;
+  labels: readonly string[];
+  blocks: readonly Block[];
+}
+
+const withoutId = (key: string, value: unknown) => (key === 'id' ? undefined : value);
+const asText = (value: unknown) => JSON.stringify(value, withoutId);
+
+export const isSameText = (a: DocumentText, b: DocumentText) => a === b || asText(a) === asText(b);
+
+/**
+ * What two people made of the same document, in one. Blocks that only one of them changed are as that one left them; of
+ * a block that both rewrote, both versions stay, so that no sentence is lost.
+ */
+export function mergeTexts(base: DocumentText, mine: DocumentText, theirs: DocumentText): DocumentText {
+  const pick = <K extends keyof DocumentText>(field: K) =>
+    asText(mine[field]) === asText(base[field]) ? theirs[field] : mine[field];
+  return {
+    title: pick('title'),
+    kind: pick('kind'),
+    labels: pick('labels'),
+    blocks: mergeBlocks(base.blocks, mine.blocks, theirs.blocks),
+  };
+}
+
+function mergeBlocks(base: readonly Block[], mine: readonly Block[], theirs: readonly Block[]): Block[] {
+  const own = changesTo(base, mine);
+  const other = changesTo(base, theirs);
+  return Array.from({ length: base.length + 1 }, (_, at) => {
+    const written = own.added[at] ?? [];
+    const known = new Set(written.map(asText));
+    const further = (other.added[at] ?? []).filter((block) => !known.has(asText(block)));
+    const kept = at < base.length && own.kept.has(at) && other.kept.has(at);
+    return [...further, ...written, ...(kept ? [base[at]!] : [])];
+  }).flat();
+}
+
+/** Which blocks of the base are still there, and what was written before each; a changed block is a new one. */
+function changesTo(base: readonly Block[], now: readonly Block[]) {
+  const kept = new Set<number>();
+  const added: Block[][] = [];
+  let [from, gap] = [0, 0];
+  for (const [was, is] of [...commonBlocks(base, now), [base.length, now.length] as const]) {
+    if (is > from) added[gap] = now.slice(from, is);
+    kept.add(was);
+    from = is + 1;
+    gap = was + 1;
+  }
+  return { kept, added };
+}
+
+/** The places of the longest row of blocks that both lists have, in order. */
+export function commonBlocks(a: readonly Block[], b: readonly Block[]): [number, number][] {
+  const [as, bs] = [a.map(asText), b.map(asText)];
+  let start = 0;
+  while (start < as.length && start < bs.length && as[start] === bs[start]) start++;
+  let [endA, endB] = [as.length, bs.length];
+  while (endA > start && endB > start && as[endA - 1] === bs[endB - 1]) [endA, endB] = [endA - 1, endB - 1];
+
+  const width = endB - start + 1;
+  const longest = new Uint32Array((endA - start + 1) * width);
+  const at = (i: number, j: number) => (i - start) * width + j - start;
+  for (let i = endA - 1; i >= start; i--) {
+    for (let j = endB - 1; j >= start; j--) {
+      const [down, right] = [longest[at(i + 1, j)]!, longest[at(i, j + 1)]!];
+      longest[at(i, j)] = as[i] === bs[j] ? longest[at(i + 1, j + 1)]! + 1 : Math.max(down, right);
+    }
+  }
+  const pairs = Array.from({ length: start }, (_, i): [number, number] => [i, i]);
+  for (let [i, j] = [start, start]; i < endA && j < endB; ) {
+    if (as[i] === bs[j]) pairs.push([i++, j++]);
+    else if (longest[at(i + 1, j)]! >= longest[at(i, j + 1)]!) i++;
+    else j++;
+  }
+  for (let i = endA; i < as.length; i++) pairs.push([i, endB + i - endA]);
+  return pairs;
+}

@@ -1,0 +1,137 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import type { DocumentRow } from '@/common/memory/records';
+import { showBlocks, textOfRow } from './document-blocks';
+import { createDocumentSaver, recoverDrafts } from './document-saver';
+import { type DocumentText, mergeTexts } from './document-text.pure';
+
+const text = (...lines: string[]): DocumentText => ({
+  ...{ title: 'Plan', kind: null, labels: [] },
+  blocks: lines.map((content) => ({ type: 'paragraph', content })),
+});
+const linesOf = ({ blocks }: Pick<DocumentText, 'blocks'>) => blocksToMarkdown(blocks).split('\n\n');
+
+test.each([
+  ['each changed another block', 'a b c', 'A b c', 'a b C', 'A b C'],
+  ['next to each other', 'a b', 'A b', 'a B', 'A B'],
+  ['both changed the same one', 'a b c', 'a mine c', 'a theirs c', 'a theirs mine c'],
+  ['one wrote on where the other changed', 'a', 'A', 'a b', 'A b'],
+  ['one removed what the other left alone', 'a b c', 'a c', 'a b c d', 'a c d'],
+  ['one removed what the other rewrote', 'a b c', 'a c', 'a B c', 'a B c'],
+  ['both wrote the same', 'a', 'a b', 'a b', 'a b'],
+  ['nothing was there', '', 'mine', 'theirs', 'theirs mine'],
+])('joins two versions of a document: %s', (_, base, mine, theirs, joined) => {
+  const of = (words: string) => text(...words.split(' ').filter(Boolean));
+  expect(linesOf(mergeTexts(of(base), of(mine), of(theirs))).join(' ')).toBe(joined);
+});
+
+/** A daemon with one document, which can be gone. */
+function daemon(...lines: string[]) {
+  let stored: DocumentRow = {
+    ...{
+      id: 'd',
+      projectId: 'p',
+      title: 'Plan',
+      filePath: null,
+      createdAt: '',
+      updatedAt: '0',
+      workItemId: null,
+    },
+    ...{ labels: [], webAppId: null, infraRefs: [], docKind: null },
+    contentJson: JSON.stringify(text(...lines).blocks),
+  };
+  const fault = { before: false, after: false };
+  const gone = { ok: false, status: 0, error: { code: 'not_connected', message: 'Gone.' } } as const;
+  const call = async ({ method, body }: ApiFetchRequest): Promise<ApiFetchResult<DocumentRow>> => {
+    if (fault.before) return gone;
+    if (method === 'PATCH') {
+      const { basedOn, title, contentJson } = body as { basedOn: string; title: string; contentJson: string };
+      const error = { code: 'bad_request', message: 'Changed.', details: { document: stored } } as const;
+      if (basedOn !== stored.updatedAt) return { ok: false, status: 409, error };
+      stored = { ...stored, title, contentJson, updatedAt: String(Number(stored.updatedAt) + 1) };
+    }
+    return fault.after ? gone : { ok: true, status: 200, data: stored };
+  };
+  return { call, fault, row: () => stored, lines: () => linesOf(textOfRow(stored)) };
+}
+
+/** A window in which the document is open. */
+function open({ call, row }: ReturnType<typeof daemon>) {
+  const opened = textOfRow(row());
+  const { text: start, keys } = recoverDrafts('d', opened);
+  const editor = BlockNoteEditor.create({ initialContent: start.blocks as PartialBlock[] });
+  const onStatus = vi.fn();
+  const saver = createDocumentSaver({
+    ...{ document: row(), opened, recovered: keys, call, textOf: textOfRow, onStatus, onSaved: () => {} },
+    read: () => ({ ...opened, blocks: editor.document }),
+    show: ({ blocks }) => showBlocks(editor, blocks),
+  });
+  const write = (at: number, content: string) => editor.updateBlock(editor.document[at]!, { content });
+  return { saver, write, onStatus, editor, lines: () => linesOf({ blocks: editor.document }) };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  return () => vi.useRealTimers();
+});
+
+test('two windows that write in one document both keep what they wrote, and where they write', async () => {
+  const cloud = daemon('a', 'b', 'c');
+  const [one, two] = [open(cloud), open(cloud)];
+  one.write(0, 'from one');
+  await one.saver.save();
+  two.write(2, 'from two');
+  const place = two.editor.document[2]!.id;
+  await two.saver.save();
+  expect(cloud.lines()).toEqual(['from one', 'b', 'from two']);
+  expect(two.lines()).toEqual(cloud.lines());
+  expect(two.editor.document[2]!.id).toBe(place);
+  await one.saver.refresh();
+  expect(one.lines()).toEqual(cloud.lines());
+});
+
+test('what is written while the daemon is gone arrives once it is back, and only once', async () => {
+  const cloud = daemon('a');
+  const { saver, write, onStatus } = open(cloud);
+  cloud.fault.before = true;
+  write(0, 'first');
+  await saver.save();
+  expect(onStatus).toHaveBeenLastCalledWith('error', 'Gone.');
+  // It arrives, but nobody says so.
+  Object.assign(cloud.fault, { before: false, after: true });
+  await vi.advanceTimersByTimeAsync(2_000);
+  write(0, 'first and second');
+  cloud.fault.after = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(cloud.lines()).toEqual(['first and second']);
+  expect(onStatus).toHaveBeenLastCalledWith('saved', undefined);
+  expect(localStorage).toHaveLength(0);
+});
+
+test('windows that were closed without a daemon leave their text to who opens the document next', async () => {
+  const cloud = daemon('a', 'b');
+  const windows = [open(cloud), open(cloud)];
+  cloud.fault.before = true;
+  windows.forEach(({ saver, write }, at) => {
+    write(at, `from ${at}`);
+    saver.leave();
+  });
+  vi.clearAllTimers();
+  cloud.fault.before = false;
+  const next = open(cloud);
+  await next.saver.save();
+  expect(cloud.lines()).toEqual(['from 0', 'from 1']);
+  expect(localStorage).toHaveLength(0);
+});
+
+test('a block that the editor doesn’t know is shown as its words', () => {
+  const row = {
+    ...daemon().row(),
+    contentJson: '[{"type":"chart","content":"Sales"},{"type":"quote","content":"x"}]',
+  };
+  expect(linesOf(textOfRow(row))).toEqual(['Sales', '> x']);
+});

@@ -1,0 +1,28 @@
+'use client';
+
+import { useState } from 'react';
+import { SegmentedTabs } from '@/src/components/kit';
+import { DecisionsPanel } from './decisions-panel';
+import { DocsPanel } from './docs-panel';
+
+const VIEWS = [
+  { value: 'decisions', label: 'Decisions' },
+  { value: 'documents', label: 'Documents' },
+] as const;
+
+/** What a project's team works by. */
+export function ProjectMemory({ projectId }: { projectId: string }) {
+  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('decisions');
+  return (
+    <div className="mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12">
+      <SegmentedTabs
+        label="Project memory"
+        value={view}
+        onChange={setView}
+        options={VIEWS}
+        className="mb-5"
+      />
+      {view === 'decisions' ? <DecisionsPanel projectId={projectId} /> : <DocsPanel projectId={projectId} />}
+    </div>
+  );
+}
