@@ -4,6 +4,7 @@ import type {
   ConnectResult,
   RolesInjection,
 } from '@/common/agents/detection';
+import type { Environment } from '@/common/apps/ship-status';
 import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
@@ -58,8 +59,11 @@ export interface DeployProgressEvent {
   terminal?: boolean;
 }
 
+/** New lines of what an app's builds, and the published app itself, print in one environment. */
 export interface LogProgressEvent {
   projectId: string;
+  webAppId?: string;
+  environment?: Environment;
   entries: { ts?: string | number; level?: string; message?: string }[];
   cursor?: string | number | null;
 }

@@ -17,17 +17,25 @@ export function useDeployProgress(projectId: string | null, webAppId?: string): 
   return latest;
 }
 
-type LogLine = LogProgressEvent['entries'][number];
+export type LogLine = LogProgressEvent['entries'][number];
+export type LogSource = Partial<Pick<LogProgressEvent, 'webAppId' | 'environment'>>;
 
-/** A project's log as it is written, its last lines only. */
-export function useLogStream(projectId: string | null, maxLines = 500): LogLine[] {
+/** What a project's apps print while one is being published, or only one of them: each line as it is pushed. */
+export function useLogStream(
+  projectId: string | null,
+  { webAppId, environment }: LogSource = {},
+  maxLines = 500,
+): LogLine[] {
   const [lines, setLines] = useState<LogLine[]>([]);
   useEffect(() => {
     setLines([]);
     if (!projectId) return;
     return quarnApi()?.onLogProgress((event) => {
-      if (event.projectId === projectId) setLines((known) => [...known, ...event.entries].slice(-maxLines));
+      if (event.projectId !== projectId) return;
+      if (webAppId && event.webAppId !== webAppId) return;
+      if (environment && event.environment !== environment) return;
+      setLines((known) => [...known, ...event.entries].slice(-maxLines));
     });
-  }, [projectId, maxLines]);
+  }, [projectId, webAppId, environment, maxLines]);
   return lines;
 }

@@ -4,7 +4,8 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
-import { useDeployProgress } from './use-progress';
+import { linesSince } from './log-lines.pure';
+import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
 
 /** One build of an app for the test site or the live one, as the cloud lists it. */
@@ -30,7 +31,8 @@ export interface Sending {
 }
 
 const LOOK_MS = 15_000;
-const LOG_MS = 3_000;
+/** More of a log than anybody reads on a page. */
+const MAX_LINES = 500;
 const LISTED = 30;
 
 const projectPath = (projectId: string) => `/projects/${encodeURIComponent(projectId)}`;
@@ -43,17 +45,45 @@ export function useDeployments(projectId: string, webAppId: string | null | unde
   );
 }
 
-/** What one build printed, read on until it is through. */
-export function useBuildLog(projectId: string, build: DeploymentRow | null | undefined) {
-  const id = build?.id;
-  const { data } = useQuarnFetch<{ events: { type: string; text: string }[] }>(
-    id ? `${projectPath(projectId)}/deployments/${encodeURIComponent(id)}/logs` : null,
-    { refreshMs: isFinalStatus(build?.status) ? undefined : LOG_MS },
+interface StoredLog {
+  events: { type: string; text: string }[];
+}
+
+/**
+ * What one build printed. One that runs grows line by line as the lines are pushed; what came before this page was there
+ * is read once.
+ */
+export function useBuildLog(
+  projectId: string,
+  webAppId: string | null | undefined,
+  build: Pick<DeploymentRow, 'id' | 'environment' | 'status' | 'created_at'> | null | undefined,
+): LogLine[] {
+  const { id = null, environment, created_at: begun } = build ?? {};
+  const running = id !== null && !isFinalStatus(build?.status);
+  /** The build that was seen running: its lines stay as they are when it is through. */
+  const [watched, setWatched] = useState<string | null>(null);
+  useEffect(() => {
+    if (running) setWatched(id);
+  }, [running, id]);
+  const watching = id !== null && (running || watched === id);
+
+  const source = { webAppId: webAppId ?? undefined, environment };
+  const pushed = useLogStream(watching ? projectId : null, source, MAX_LINES);
+  const { data: earlier, reload } = useQuarnFetch<{ entries: LogLine[] }>(
+    watching ? `${projectPath(projectId)}/logs` : null,
+    // Nobody here follows a build that another computer began.
+    { query: { ...source, lines: MAX_LINES }, refreshMs: running ? LOOK_MS : undefined },
   );
-  return useMemo(
-    () => (data?.events ?? []).map(({ type, text }) => ({ level: type, message: text })),
-    [data],
+  useEffect(() => {
+    if (watching && !running) reload();
+  }, [watching, running, reload]);
+  const { data: stored } = useQuarnFetch<StoredLog>(
+    id && !watching ? `${projectPath(projectId)}/deployments/${encodeURIComponent(id)}/logs` : null,
   );
+  return useMemo(() => {
+    if (!watching) return (stored?.events ?? []).map(({ type, text }) => ({ level: type, message: text }));
+    return linesSince(begun, earlier?.entries ?? [], pushed);
+  }, [watching, stored, begun, earlier, pushed]);
 }
 
 /** Seconds until an app can be published again, when that is all that is in the way. */

@@ -10,7 +10,7 @@ import { emitDeployProgress } from './progress';
 import { markPublishStatus } from './publish-record';
 import { type DeploymentNow, readDeployment } from './ship-status';
 
-/** Follows deployments until they are through, and their project's log as long as one is on its way. */
+/** Follows deployments until they are through, and what their apps print meanwhile. */
 
 const DEPLOY_POLL_INTERVAL_MS = 2_500;
 const LOG_POLL_INTERVAL_MS = 3_000;
@@ -28,27 +28,32 @@ export interface FollowedDeployment {
   cwd?: string;
 }
 
+/** One site of one app. Each has a log of its own: what the live site prints doesn't belong to the build of a preview. */
+type LogSource = Pick<FollowedDeployment, 'projectId' | 'webAppId' | 'environment'>;
+const nameOf = ({ webAppId, environment }: LogSource) => `${webAppId}:${environment}`;
+
 /** By id. */
 const followed = new Map<string, FollowedDeployment>();
 const tails = new Set<string>();
-/** How far each project's log was read, so that no line is shown twice. */
+/** How far each log was read, so that no line is shown twice. */
 const cursors = new Map<string, LogProgressEvent['cursor']>();
 
 export const getProgressStatus = () => ({ deployPollers: followed.size, logTails: tails.size });
 
 /** Tells all windows how the deployment goes on, and settles what hangs on its end. */
 export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDeployment): void {
-  const { deployId, projectId } = deployment;
+  const { deployId } = deployment;
   if (!deployId || followed.has(deployId)) return;
   followed.set(deployId, deployment);
   follow(upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] deploy poll error:', error))
     .finally(() => followed.delete(deployId));
-  if (tails.has(projectId)) return;
-  tails.add(projectId);
-  tailLog(upstream, projectId)
+  const log = nameOf(deployment);
+  if (tails.has(log)) return;
+  tails.add(log);
+  tailLog(upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] log tail error:', error))
-    .finally(() => tails.delete(projectId));
+    .finally(() => tails.delete(log));
 }
 
 async function follow(upstream: UpstreamLike, deployment: FollowedDeployment): Promise<void> {
@@ -91,25 +96,26 @@ async function fileIncident(
   await openIncident(upstream, { source: 'deploy', key, projectId, appId: webAppId, ...words });
 }
 
-async function tailLog(upstream: UpstreamLike, projectId: string): Promise<void> {
-  const isWanted = () => [...followed.values()].some((deployment) => deployment.projectId === projectId);
+async function tailLog(upstream: UpstreamLike, source: LogSource): Promise<void> {
+  const isWanted = () => [...followed.values()].some((deployment) => nameOf(deployment) === nameOf(source));
   let wanted = true;
   while (wanted || isWanted()) {
     // Asked before reading: the last words of the last build are read too.
     wanted = isWanted();
-    await readNewLines(patient(upstream), projectId);
+    await readNewLines(patient(upstream), source);
     if (wanted) await pause(LOG_POLL_INTERVAL_MS);
   }
 }
 
-async function readNewLines(upstream: UpstreamLike, projectId: string): Promise<void> {
-  const after = cursors.get(projectId) ?? undefined;
+async function readNewLines(upstream: UpstreamLike, source: LogSource): Promise<void> {
+  const { projectId, webAppId, environment } = source;
+  const after = cursors.get(nameOf(source)) ?? undefined;
   const path = `${upstreamPath('projects', projectId)}/logs`;
-  const { data } = await upstream.call({ path, query: { after } });
+  const { data } = await upstream.call({ path, query: { after, webAppId, environment } });
   const { entries, cursor = after } = recordOf(data) as Partial<LogProgressEvent>;
-  if (cursor) cursors.set(projectId, cursor);
+  if (cursor) cursors.set(nameOf(source), cursor);
   if (!Array.isArray(entries) || entries.length === 0) return;
-  pageChannels().broadcast('quarn:logs:progress', { projectId, entries, cursor });
+  pageChannels().broadcast('quarn:logs:progress', { projectId, webAppId, environment, entries, cursor });
 }
 
 const patient = (upstream: UpstreamLike) => upstreamUntil(AbortSignal.timeout(ANSWER_MS), upstream);

@@ -77,7 +77,7 @@ export function PublishPanel({
   const { state, ship, progress, sending, error, reload, forget } = publishing;
   const { moving = null, build, failure, canPublish = false } = state ?? {};
   const shown = build ?? failure?.deployment;
-  const logs = useBuildLog(projectId, shown);
+  const logs = useBuildLog(projectId, app.id, shown);
   const stage = moving ? (build ? toStage(build.status) : 'queued') : failure?.deployment ? 'failed' : null;
 
   if (error) {

@@ -1,0 +1,57 @@
+// @vitest-environment jsdom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import type { LogProgressEvent } from '@/common/channels/quarn';
+import { clearSharedReads } from './shared-read';
+import { useBuildLog } from './use-publishing';
+
+afterEach(() => {
+  cleanup();
+  clearSharedReads();
+});
+
+const line = (second: number, message: string) => ({ ts: `2026-01-01T00:00:0${second}.000Z`, message });
+
+test('a build’s log grows with each push, holds no line twice and none of another build, and stays at the end', async () => {
+  let push: (event: LogProgressEvent) => void = () => {};
+  const asked: string[] = [];
+  const answers: Record<string, unknown> = {
+    '/projects/p/logs': { entries: [line(1, 'of the build before'), line(3, 'install')] },
+    '/projects/p/deployments/old/logs': { events: [{ type: 'error', text: 'No such module' }] },
+  };
+  window.quarnApi = {
+    fetch: async ({ path }: { path: string }) => {
+      asked.push(path);
+      return { ok: true, status: 200, data: answers[path] };
+    },
+    onLogProgress: (listener: typeof push) => {
+      push = listener;
+      return () => {};
+    },
+  } as never;
+  const build = { id: 'd', environment: 'preview' as const, created_at: line(2, '').ts };
+  const { result, rerender } = renderHook(({ shown }) => useBuildLog('p', 'shop', shown), {
+    initialProps: { shown: { ...build, status: 'building' } },
+  });
+  const words = () => result.current.map(({ message }) => message);
+  await act(async () => {});
+  expect(words()).toEqual(['install']);
+
+  const source = { projectId: 'p', webAppId: 'shop', environment: 'preview' as const };
+  act(() => {
+    push({ ...source, entries: [line(3, 'install'), line(4, 'compile')] });
+    push({ ...source, environment: 'production', entries: [line(5, 'a visitor')] });
+    push({ ...source, webAppId: 'blog', entries: [line(5, 'another app')] });
+  });
+  expect(words()).toEqual(['install', 'compile']);
+
+  rerender({ shown: { ...build, status: 'ready' } });
+  await act(async () => {});
+  expect(words()).toEqual(['install', 'compile']);
+
+  // One that was through before anybody looked is read as it was stored.
+  rerender({ shown: { ...build, id: 'old', status: 'error' } });
+  await act(async () => {});
+  expect(result.current).toEqual([{ level: 'error', message: 'No such module' }]);
+  expect(asked.filter((path) => path.includes('deployments'))).toHaveLength(1);
+});
