@@ -23,9 +23,12 @@ interface Reply {
 export class CdpSession {
   readonly #events = new EventEmitter();
   readonly send: Send;
+  /** The conversation with a part of the page that runs in a process of its own. */
+  readonly part: (sessionId: string) => CdpSession;
 
-  constructor(send: Send) {
+  constructor(send: Send, part: (sessionId: string) => CdpSession) {
     this.send = send;
+    this.part = part;
     this.#events.setMaxListeners(0);
   }
 
@@ -43,7 +46,10 @@ export class CdpSession {
  * The pipe opens no port, and the browser ends by itself when the other end is gone.
  */
 export class CdpConnection {
-  readonly browser = new CdpSession((method, ...params) => this.#send(undefined, method, params[0]));
+  readonly browser = new CdpSession(
+    (method, ...params) => this.#send(undefined, method, params[0]),
+    (id) => this.session(id),
+  );
   readonly #sessions = new Map<string, CdpSession>();
   readonly #waiting = new Map<number, { done(result: unknown): void; fail(error: Error): void }>();
   readonly #to: Writable;
@@ -75,7 +81,10 @@ export class CdpConnection {
   session(id: string): CdpSession {
     let session = this.#sessions.get(id);
     if (!session) {
-      session = new CdpSession((method, ...params) => this.#send(id, method, params[0]));
+      session = new CdpSession(
+        (method, ...params) => this.#send(id, method, params[0]),
+        (part) => this.session(part),
+      );
       this.#sessions.set(id, session);
     }
     return session;

@@ -138,6 +138,21 @@ test('requests reach the program with their host, cookies and files', async () =
   window.close();
 });
 
+test('the process reaches a frame of another site, wherever that goes', async () => {
+  const window = await open();
+  const frameTo = (url: string) => run(window, `void (document.querySelector('iframe').src = '${url}')`);
+  const title = () => window.webContents.mainFrame.frames[0]!.executeJavaScript('document.title');
+  await run(window, `void document.body.append(document.createElement('iframe'))`);
+  for (const url of ['http://one.localhost/a', 'http://two.localhost/b', `${origin}/c`]) {
+    await frameTo(url);
+    await vi.waitFor(() =>
+      expect(window.webContents.mainFrame.frames.map((frame) => frame.url)).toEqual([url]),
+    );
+    await vi.waitFor(async () => expect(await title()).toBe(new URL(url).pathname));
+  }
+  window.close();
+});
+
 test('a page goes nowhere without leave, and opens no window', async () => {
   const window = await open();
   const asked: string[] = [];

@@ -9,18 +9,28 @@ export class Frame
   origin = 'null';
   name = '';
   detached = false;
-  /** The script context in which the page's own scripts run. */
-  contextId: number | undefined;
+  #contextId: number | undefined;
   readonly id: string;
   readonly parent: Frame | null;
   readonly frames: Frame[] = [];
-  readonly #session: CdpSession;
+  #session: CdpSession;
 
   constructor(id: string, parent: Frame | null, session: CdpSession) {
     this.id = id;
     this.parent = parent;
     this.#session = session;
     parent?.frames.push(this);
+  }
+
+  /** The script context in which the page's own scripts run. */
+  get contextId(): number | undefined {
+    return this.#contextId;
+  }
+
+  /** A frame changes its process when it goes from one site to another. */
+  runsIn(session: CdpSession, contextId: number): void {
+    this.#session = session;
+    this.#contextId = contextId;
   }
 
   get top(): Frame {

@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import type { HandlerDetails, Rectangle, WebPreferences, WindowOpenHandlerResponse } from 'electron';
 import { APP_WINDOW, type PageTarget } from './browser';
+import type { CdpSession } from './cdp';
 import { ipcMain } from './channels';
 import { codec } from './codec';
 import { Frame } from './frames';
@@ -110,22 +111,7 @@ export class WebContents extends EventEmitter {
   }
 
   #listen({ session }: PageTarget, main: Frame): void {
-    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      const parent = this.#frames.get(parentFrameId);
-      if (parent && !this.#frames.has(frameId)) this.#addFrame(new Frame(frameId, parent, session));
-    });
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'swap') return;
-      this.#frames.get(frameId)?.detach();
-      this.#frames.delete(frameId);
-      pageOfFrame.delete(frameId);
-    });
-    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame, main));
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      const frame = this.#frames.get(frameId);
-      if (frame) frame.url = url;
-      this.emit('did-navigate-in-page', {}, url, frame === main, 1, 1);
-    });
+    this.#follow(session, main);
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId !== main.id) return;
       this.#loading = true;
@@ -144,11 +130,6 @@ export class WebContents extends EventEmitter {
         this.emit('did-finish-load', { loaderId });
       }
       if (name === 'firstPaint') this.emit('first-paint');
-    });
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      const data = context.auxData as { frameId?: string; isDefault?: boolean } | undefined;
-      const frame = data?.isDefault && data.frameId ? this.#frames.get(data.frameId) : undefined;
-      if (frame) frame.contextId = context.id;
     });
     session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
       // Only the page itself has a preload; a frame that found the function isn't heard.
@@ -177,6 +158,48 @@ export class WebContents extends EventEmitter {
       if (runtime.headless || this.preferences.disableDialogs)
         void this.#quietly('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' });
     });
+  }
+
+  /** Frames of other sites run in processes of their own, which are followed like the page's. */
+  #follow(session: CdpSession, main: Frame): void {
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      const parent = this.#frames.get(parentFrameId);
+      if (parent && !this.#frames.has(frameId)) this.#addFrame(new Frame(frameId, parent, session));
+    });
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'swap') return;
+      this.#frames.get(frameId)?.detach();
+      this.#frames.delete(frameId);
+      pageOfFrame.delete(frameId);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame, main));
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const frame = this.#frames.get(frameId);
+      if (frame) frame.url = url;
+      this.emit('did-navigate-in-page', {}, url, frame === main, 1, 1);
+    });
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const data = context.auxData as { frameId?: string; isDefault?: boolean } | undefined;
+      const frame = data?.isDefault && data.frameId ? this.#frames.get(data.frameId) : undefined;
+      frame?.runsIn(session, context.id);
+    });
+    session.on('Target.attachedToTarget', async ({ sessionId }) => {
+      const part = session.part(sessionId);
+      this.#follow(part, main);
+      for (const domain of ['Page.enable', 'Runtime.enable'] as const) part.send(domain).catch(() => {});
+      // It may have arrived at its address before anybody listened.
+      const shown = await part.send('Page.getFrameTree').catch(() => undefined);
+      if (shown) this.#navigated(shown.frameTree.frame, main);
+    });
+    const filter = [{ type: 'iframe' }, { exclude: true }];
+    session
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter,
+      })
+      .catch(() => {});
   }
 
   #navigated(
