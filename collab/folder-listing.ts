@@ -2,28 +2,8 @@ import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import type { FileTreeEntry } from '@/common/channels/files';
+import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
 import { validatePath } from './access-roots';
-
-/** Folders that are shown but only looked into when somebody opens them. */
-export const HEAVY_DIRS: ReadonlySet<string> = new Set([
-  'node_modules',
-  '.git',
-  '.next',
-  '.nuxt',
-  '.svelte-kit',
-  'dist',
-  'build',
-  '__pycache__',
-  '.cache',
-  '.turbo',
-  '.vercel',
-  '.output',
-  'coverage',
-  '.DS_Store',
-  'venv',
-  '.venv',
-  'env',
-]);
 
 const MAX_DEPTH = 15;
 

@@ -2,9 +2,9 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
 import type { FolderSearchResult, SearchHit, SearchOptions } from '@/common/channels/files';
+import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { validatePath } from './access-roots';
-import { HEAVY_DIRS } from './folder-listing';
 
 const SEARCH_MAX_FILE_BYTES = 1024 * 1024;
 const SEARCH_MAX_RESULTS = 500;

@@ -1,10 +1,10 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { sep } from 'node:path';
 import type { Done } from '@/common/channels/files';
+import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { validatePath } from './access-roots';
-import { HEAVY_DIRS } from './folder-listing';
 
 const QUIET_MS = 300;
 

@@ -27,6 +27,8 @@ export interface ChatSendOptions {
   uploads: TaskFiles;
   /** What is sent goes on from this task. */
   primaryTask?: AiAgentTask;
+  /** The folder of this computer that the request is about, where it isn't the project's own. */
+  folder?: { path: string; name: string };
   onCreated: (task: AiAgentTask) => void;
   /** An agent of this computer took the request; it answers at that address of the app. */
   onHandedOver?: (href: string) => void;
@@ -35,7 +37,7 @@ export interface ChatSendOptions {
 
 /** Hands a request to an agent of the cloud, or to one of this computer. What can't be sent stays in the field. */
 export function useChatSend(options: ChatSendOptions) {
-  const { projectId, model, tags, uploads, primaryTask, onCreated, onHandedOver, onWatch } = options;
+  const { projectId, model, tags, uploads, primaryTask, folder, onCreated, onHandedOver, onWatch } = options;
   const call = useQuarnAction();
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
@@ -53,20 +55,24 @@ export function useChatSend(options: ChatSendOptions) {
       ...{ type: 'file', label: name, value: url, note: description },
     }));
     const mentions = [...parseMentions(text), ...files];
-    const started = await local.send(contextBlock(tags) + stripMentions(text), { cwd, mentions });
+    // The agent starts in the project's folder, and is told where to go from there.
+    const told = folder && ({ type: 'main_directory', label: folder.name, value: folder.path } as const);
+    const context = contextBlock(told ? [told, ...tags] : tags);
+    const started = await local.send(context + stripMentions(text), { cwd: folder?.path ?? cwd, mentions });
     if (!started) throw new Error(); // The hook knows why.
     notifyLocalAgentStarted({ push: onWatch }, started.href, agent);
     onHandedOver?.(started.href);
   };
 
   const startInCloud = async (text: string, project: string) => {
-    const { data, error } = await createAiAgentTask(
-      cloudTaskRecord({
-        ...{ ...promptOf(text, tags), projectId: project, model, primaryTaskId: primaryTask?.id },
-        files: uploads.files.map(({ url, description, name }) => ({ url, description, name })),
-        deviceId: status?.deviceId,
-      }),
-    );
+    const record = cloudTaskRecord({
+      ...{ ...promptOf(text, tags), projectId: project, model, primaryTaskId: primaryTask?.id },
+      files: uploads.files.map(({ url, description, name }) => ({ url, description, name })),
+      deviceId: status?.deviceId,
+    });
+    // What follows on a task is about the same folder.
+    const about = folder && !primaryTask && { is_collab: true, directory: folder.path };
+    const { data, error } = await createAiAgentTask({ ...record, ...about });
     if (data) return onCreated(data);
     const what = primaryTask ? 'follow-up task' : 'task';
     throw new Error(error?.message || `Failed to create ${what}`);

@@ -26,7 +26,7 @@ export interface TaskFiles {
 }
 
 /** Uploads files while the request is still being written; those of one batch one after another. */
-export function useTaskFiles(organizationId: string | null): TaskFiles {
+export function useTaskFiles(organizationId: string | null, tag = 'task_file'): TaskFiles {
   const { user } = useAuth();
   const [files, setFiles] = useState<readonly TaskFileUpload[]>([]);
   const current = useRef(files);
@@ -50,7 +50,7 @@ export function useTaskFiles(organizationId: string | null): TaskFiles {
     try {
       const { url } = await uploadImage({
         ...{ file: (await readAsDataUrl(file)).split(',')[1] ?? '', file_name: name, file_type: type },
-        ...{ prefix: 'project-files', tags: ['task_file'] },
+        ...{ prefix: 'project-files', tags: [tag] },
         ...{ organization_id: organizationId ?? undefined, uploaded_by_user_id: user?.id },
       });
       if (!url) throw new Error('The cloud answered without an address.');

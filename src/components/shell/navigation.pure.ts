@@ -45,6 +45,13 @@ export const BOTTOM_ITEMS: Destination[] = [
     pattern: /^\/(projects|organization)(\/|$)/,
   },
   {
+    id: 'collab',
+    label: 'Collab',
+    href: '/collab',
+    icon: 'collab',
+    pattern: /^\/collab(\/|$)/,
+  },
+  {
     id: 'automations',
     label: 'Automations',
     href: '/quarn/workflow',

@@ -1,6 +1,7 @@
 import {
   Brain,
   Briefcase,
+  FolderCode,
   Hammer,
   House,
   KanbanSquare,
@@ -22,6 +23,7 @@ const ICONS: Record<string, LucideIcon> = {
   business: Briefcase,
   settings: Settings,
   projects: Layers,
+  collab: FolderCode,
   automations: Workflow,
   connections: Plug,
   library: Library,

@@ -1,0 +1,20 @@
+/** Folders that are shown but only looked into when somebody opens them. */
+export const HEAVY_DIRS: ReadonlySet<string> = new Set([
+  'node_modules',
+  '.git',
+  '.next',
+  '.nuxt',
+  '.svelte-kit',
+  'dist',
+  'build',
+  '__pycache__',
+  '.cache',
+  '.turbo',
+  '.vercel',
+  '.output',
+  'coverage',
+  '.DS_Store',
+  'venv',
+  '.venv',
+  'env',
+]);

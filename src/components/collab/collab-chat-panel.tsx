@@ -1,0 +1,183 @@
+'use client';
+
+import { Bot, Plus } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import { useEffect, useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
+import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
+import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { CloudTaskEntry } from '@/src/components/tasks/cloud/cloud-task-entry';
+import {
+  FilePreviewDrawer,
+  isLink,
+  type PreviewedFile,
+} from '@/src/components/tasks/cloud/file-preview-drawer';
+import { modelOfTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
+import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-actions';
+import { PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
+import { KeepsState } from '@/src/components/tasks/steps/kept-state';
+import { Conversation, ConversationContent } from '@/src/components/tasks/thread/conversation';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useProjectStore } from '@/src/stores/project';
+import { CollabEmptyState } from './collab-empty-state';
+import { CollabHistory } from './collab-history';
+import { useCollabStore } from './collab-store';
+
+/** An agent that works on the open folder, and all it was asked before. */
+export function CollabChatPanel() {
+  const taskId = useCollabStore(({ selectedCollabTaskId }) => selectedCollabTaskId);
+  const rootPath = useCollabStore((store) => store.rootPath);
+  const projectId = useProjectStore(({ id }) => id);
+  const uploads = useTaskFiles(useBrimletOrganizationStore(({ id }) => id) || null, 'collab_file');
+  // Each folder has its own words on the way.
+  return (
+    <PromptInputProvider key={rootPath} draft={`collab ${projectId} ${rootPath ?? ''}`}>
+      {taskId ? <Thread key={taskId} taskId={taskId} uploads={uploads} /> : <NewTask uploads={uploads} />}
+    </PromptInputProvider>
+  );
+}
+
+type Uploads = ReturnType<typeof useTaskFiles>;
+
+function useComposer(uploads: Uploads) {
+  const router = useRouter();
+  const { rootPath, rootName } = useCollabStore();
+  const folder = useMemo(
+    () => (rootPath ? { path: rootPath, name: rootName } : undefined),
+    [rootPath, rootName],
+  );
+  return { uploads, folder, onWatch: (href: string) => router.push(href) };
+}
+
+function NewTask({ uploads }: { uploads: Uploads }) {
+  const projectId = useProjectStore(({ id }) => id) || null;
+  const composer = useComposer(uploads);
+  const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
+  const [handedOver, setHandedOver] = useState<string | null>(null);
+  return (
+    <div className="flex h-full flex-col">
+      <Header title="New task" />
+      <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto">
+        {handedOver ? (
+          <EmptyState
+            icon={<Bot />}
+            title="Your agent is at work"
+            action={
+              <>
+                <Button size="sm" onClick={() => composer.onWatch(handedOver)}>
+                  Watch it run
+                </Button>
+                <Button size="sm" variant="outline" onClick={() => setHandedOver(null)}>
+                  Ask something else
+                </Button>
+              </>
+            }
+          >
+            It answers in the project’s channel. What it changes in this folder shows here.
+          </EmptyState>
+        ) : (
+          <CollabEmptyState projectId={projectId} />
+        )}
+      </div>
+      <div className="mx-auto w-full max-w-[46rem] shrink-0">
+        <ChatComposer
+          {...composer}
+          projectId={projectId}
+          onCreated={({ id }) => select(id)}
+          onHandedOver={setHandedOver}
+        />
+      </div>
+    </div>
+  );
+}
+
+function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
+  const thread = useCloudTask(taskId);
+  const { task, steps, artifacts, followUps, reload, error } = thread;
+  const actions = useThreadActions(reload);
+  const composer = useComposer(uploads);
+  const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
+  const projectId = useProjectStore(({ id }) => id);
+  const [file, setFile] = useState<PreviewedFile | null>(null);
+  const entries = useMemo<readonly ThreadEntry[]>(
+    () => (task ? [{ task, steps, artifacts }, ...followUps] : []),
+    [task, steps, artifacts, followUps],
+  );
+  const isElsewhere = Boolean(task && projectId && task.project_id !== projectId);
+  useEffect(() => {
+    // Remembered from another project, or deleted since.
+    if (isElsewhere || error?.status === 404) select(null);
+  }, [isElsewhere, error, select]);
+
+  if (!task) {
+    return (
+      <div className="grid h-full place-items-center p-4">
+        {error ? <ErrorNote reason={error.message} onRetry={reload} /> : <Spinner label="Loading..." />}
+      </div>
+    );
+  }
+  const working = entries.findLast((entry) => isWorking(entry.task))?.task;
+  const stop = async () => {
+    if (working && !(await actions.stop(working))) toast.error('Failed to cancel task');
+    reload();
+  };
+  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
+  return (
+    <div className="flex h-full flex-col">
+      <Header title={taskTitle(task)} />
+      <Conversation label="What happened">
+        <ConversationContent className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4">
+          <KeepsState>
+            {entries.map((entry) => (
+              <CloudTaskEntry
+                key={entry.task.id}
+                {...entry}
+                requests={thread.requests.filter((request) => request.task_id === entry.task.id)}
+                onRespondToRequest={actions.respond}
+                onCancelRequest={actions.dismiss}
+                onOpenArtifact={open}
+                activeArtifactId={file?.id}
+                onAnswered={reload}
+              />
+            ))}
+          </KeepsState>
+          {thread.stepsError ? <ErrorNote reason={thread.stepsError.message} onRetry={reload} /> : null}
+        </ConversationContent>
+      </Conversation>
+      <div className="mx-auto w-full max-w-[46rem] shrink-0">
+        <ChatComposer
+          {...composer}
+          projectId={task.project_id}
+          primaryTask={task}
+          usualModel={modelOfTask(entries.at(-1)!.task)}
+          running={Boolean(working)}
+          onStop={stop}
+          onCreated={reload}
+        />
+      </div>
+      <FilePreviewDrawer file={file} onClose={() => setFile(null)} />
+    </div>
+  );
+}
+
+function Header({ title }: { title: string }) {
+  const { selectedCollabTaskId, setSelectedCollabTaskId } = useCollabStore();
+  return (
+    <header className="flex h-9 shrink-0 items-center gap-1 border-b pr-1.5 pl-4">
+      <h2 className="min-w-0 flex-1 truncate font-medium" title={title}>
+        {title}
+      </h2>
+      {selectedCollabTaskId ? (
+        <Button size="xs" variant="ghost" onClick={() => setSelectedCollabTaskId(null)}>
+          <Plus aria-hidden="true" />
+          New task
+        </Button>
+      ) : null}
+      <CollabHistory />
+    </header>
+  );
+}

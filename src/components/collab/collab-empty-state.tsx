@@ -1,0 +1,64 @@
+'use client';
+
+import { BookOpenText, Bug, FileText, FolderTree, type LucideIcon } from 'lucide-react';
+import { FolderGlyph } from '@/src/components/common/file-icons';
+import { BrimletMark } from '@/src/components/kit/brand';
+import { usePromptInput } from '@/src/components/tasks/composer/prompt-input';
+import { useCollabStore } from './collab-store';
+
+const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
+  [BookOpenText, 'Explain this folder', 'Explain what is in this folder and how its parts belong together.'],
+  [
+    Bug,
+    'Look for mistakes',
+    'Look through this folder for mistakes and tell me about those that matter most.',
+  ],
+  [FileText, 'Write a README', 'Write a short README for this folder: what it is for, and how to use it.'],
+  [
+    FolderTree,
+    'Tidy it up',
+    'Suggest a clearer order for the files of this folder. Ask me before you move any.',
+  ],
+];
+
+/** What can be asked here, while nothing was. A suggestion goes into the field, to be changed or sent. */
+export function CollabEmptyState({ projectId }: { projectId: string | null }) {
+  const { rootPath, rootName } = useCollabStore();
+  const { setText } = usePromptInput();
+  return (
+    <div className="flex w-full max-w-lg flex-col items-center px-6 py-8 text-center">
+      <BrimletMark size={32} role="img" aria-label="Brimlet Logo" />
+      <h2 className="mt-4 font-semibold text-xl">What would you like Brimlet to work on?</h2>
+      <p className="mt-1.5 text-balance text-muted-foreground">
+        Describe a task and the AI agent will work on it using your {rootPath ? 'folder files' : 'computer'}.
+        You can browse files, preview results, and run commands.
+      </p>
+      {rootPath ? (
+        <span
+          title={rootPath}
+          className="mt-3 flex max-w-full items-center gap-1.5 rounded-full bg-muted px-2.5 py-1 text-xs"
+        >
+          <FolderGlyph size={13} />
+          <span className="truncate">{rootName}</span>
+        </span>
+      ) : null}
+      {projectId ? (
+        <div className="mt-6 grid w-full grid-cols-2 gap-2">
+          {SUGGESTIONS.map(([Icon, label, prompt]) => (
+            <button
+              key={label}
+              type="button"
+              onClick={() => setText(prompt)}
+              className="bm-focus flex items-center gap-2 rounded-lg border bg-raised px-3 py-2 text-left hover:border-input"
+            >
+              <Icon aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
+              <span className="truncate">{label}</span>
+            </button>
+          ))}
+        </div>
+      ) : (
+        <p className="mt-5 text-muted-foreground">Select a project from the sidebar to use AI Agent</p>
+      )}
+    </div>
+  );
+}

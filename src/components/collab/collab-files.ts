@@ -1,0 +1,119 @@
+'use client';
+
+import { useCallback } from 'react';
+import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
+import { getFilePreviewType, isBinaryPreviewFile } from '@/common/files/preview-kind.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { type CollabOpenFile, useCollabStore } from './collab-store';
+
+/** How the files of the open folder get into the workspace and back to the disk. */
+
+const fileWith = (id: string) => useCollabStore.getState().openFiles.find((file) => file.id === id);
+
+async function readFile(path: string): Promise<string> {
+  const desktop = desktopApi();
+  if (!desktop) throw new Error('Files can be opened in the desktop app only.');
+  const read = isBinaryPreviewFile(fileNameOf(path))
+    ? desktop.collabReadFileAsDataUrl
+    : desktop.collabReadFile;
+  return (await read(path)) ?? '';
+}
+
+/** Puts a text in place that is what the disk has. */
+function fill(id: string, content: string): void {
+  const { updateFileContent, markFileSaved } = useCollabStore.getState();
+  updateFileContent(id, content);
+  markFileSaved(id);
+}
+
+/** Shows a file of the folder in the right panel. One that is open already keeps what was written into it. */
+export function useOpenCollabFile() {
+  return useCallback(async (relativePath: string) => {
+    const { rootPath, openFiles, addOpenFile, openFileInPanel } = useCollabStore.getState();
+    if (!rootPath) return;
+    const known = openFiles.find((file) => file.relativePath === relativePath);
+    if (known) return openFileInPanel(known.id);
+
+    const id = crypto.randomUUID();
+    const absolutePath = joinPath(rootPath, relativePath);
+    addOpenFile({
+      ...{ id, relativePath, absolutePath, content: '', savedContent: '', language: '' },
+      ...{ isDirty: false, isLoading: true, fileType: getFilePreviewType(fileNameOf(relativePath)) },
+    });
+    openFileInPanel(id);
+    try {
+      fill(id, await readFile(absolutePath));
+    } catch (error) {
+      console.error('[useOpenCollabFile] Failed to read file:', error);
+      fill(id, `// Error reading file: ${messageOf(error) || 'Unknown error'}`);
+      useCollabStore.getState().setFileUnreadable(id);
+    }
+    useCollabStore.getState().setFileLoading(id, false);
+  }, []);
+}
+
+/** Follows what others, agents above all, change in the open files. What is being written here stays. */
+export async function refreshOpenFiles(): Promise<void> {
+  const shown = useCollabStore
+    .getState()
+    .openFiles.filter((file) => !file.isLoading && !['video', 'audio'].includes(file.fileType));
+  await Promise.all(
+    shown.map(async ({ id, absolutePath, isDirty, isUnreadable }) => {
+      if (isDirty || isUnreadable) return;
+      // A file that is gone stays as it was last seen.
+      const content = await readFile(absolutePath).catch(() => null);
+      const now = fileWith(id);
+      if (content !== null && now && !now.isDirty && now.content !== content) fill(id, content);
+    }),
+  );
+}
+
+export type SaveOutcome =
+  { saved: true } | { saved: false; changedOnDisk: true } | { saved: false; reason: string };
+
+/** Writes a file, unless somebody else changed it since it was read; `overwrite` says that this doesn't matter. */
+export async function saveFile(id: string, overwrite = false): Promise<SaveOutcome> {
+  const file = fileWith(id);
+  const desktop = desktopApi();
+  if (!file?.isDirty || file.isUnreadable || !desktop) return { saved: true };
+  const { absolutePath, content, savedContent } = file;
+  try {
+    if (!overwrite) {
+      // One that was deleted meanwhile is written anew.
+      const onDisk = await desktop.collabReadFile(absolutePath).catch(() => null);
+      if (onDisk !== null && onDisk !== savedContent && onDisk !== content) {
+        return { saved: false, changedOnDisk: true };
+      }
+    }
+    const answer = await desktop.collabWriteFile(absolutePath, content);
+    if (!answer.success) return { saved: false, reason: answer.error };
+    // Not what was typed while it was being written.
+    useCollabStore.getState().markFileSaved(id, content);
+    return { saved: true };
+  } catch (error) {
+    return { saved: false, reason: messageOf(error) };
+  }
+}
+
+/** Takes what the disk has in place of what was written here. */
+export async function reloadFile({ id, absolutePath }: CollabOpenFile): Promise<void> {
+  fill(id, await readFile(absolutePath));
+}
+
+/** Gives an entry of the folder another name or place. Nothing that is there already is replaced. */
+export async function renameEntry(rootPath: string, from: string, to: string): Promise<void> {
+  const desktop = desktopApi();
+  if (!desktop) return;
+  const target = joinPath(rootPath, to);
+  const name = fileNameOf(to);
+  const there = await desktop.collabListDirectoryShallow(parentPathOf(target) || '/').catch(() => []);
+  const isSame = (other: string) => other === name || other.toLowerCase() === name.toLowerCase();
+  const own = parentPathOf(from) === parentPathOf(to) ? fileNameOf(from) : null;
+  if (there.some((entry) => entry.name !== own && isSame(entry.name))) {
+    throw new Error(`There is already something called ${name} here. Choose another name.`);
+  }
+  const answer = await desktop.collabRenameEntry(joinPath(rootPath, from), target);
+  if (!answer.success) throw new Error(answer.error);
+  useCollabStore.getState().moveOpenFiles(from, to);
+}

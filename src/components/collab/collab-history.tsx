@@ -1,0 +1,74 @@
+'use client';
+
+import { History } from 'lucide-react';
+import { useState } from 'react';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { ageLabel } from '@/common/text/relative-time.pure';
+import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import {
+  Button,
+  cn,
+  ErrorNote,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  Spinner,
+} from '@/src/components/kit';
+import { useProjectStore } from '@/src/stores/project';
+import { useCollabStore } from './collab-store';
+import { TaskStatusIcon } from './task-status-icon';
+
+/** The tasks that were started here, to go back to them. */
+export function CollabHistory() {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button size="xs" variant="ghost">
+          <History aria-hidden="true" />
+          History
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent align="end" className="max-h-96 w-80 overflow-y-auto p-1">
+        <Tasks onChosen={() => setOpen(false)} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function Tasks({ onChosen }: { onChosen: () => void }) {
+  const projectId = useProjectStore(({ id }) => id);
+  const { selectedCollabTaskId: selected, setSelectedCollabTaskId: select } = useCollabStore();
+  const { data, error, reload } = useCloudRead(
+    projectId ? `collab-tasks ${projectId}` : null,
+    () => getAiAgentTasksByProjectId(projectId, true, { is_collab: true, limit: 50, sort: 'desc' }),
+    5_000,
+  );
+  if (error && !data) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!data && projectId) return <Spinner label="Loading..." className="m-2" />;
+  if (!data?.length) {
+    return (
+      <p className="p-2 text-muted-foreground">What you ask the cloud’s agents here is kept in this list.</p>
+    );
+  }
+  return data.map((task) => (
+    <button
+      key={task.id}
+      type="button"
+      aria-current={task.id === selected || undefined}
+      onClick={() => {
+        select(task.id);
+        onChosen();
+      }}
+      className={cn(
+        'bm-focus flex w-full items-center gap-2 rounded-sm px-2 py-1.5 text-left hover:bg-accent',
+        task.id === selected && 'bg-accent',
+      )}
+    >
+      <TaskStatusIcon status={task.status} />
+      <span className="min-w-0 flex-1 truncate">{taskTitle(task)}</span>
+      <span className="shrink-0 text-faint text-xs">{ageLabel(task.created_at)}</span>
+    </button>
+  ));
+}

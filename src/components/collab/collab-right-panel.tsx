@@ -1,0 +1,41 @@
+'use client';
+
+import { ExternalLink, X } from 'lucide-react';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { activeFile, useCollabStore } from './collab-store';
+import { CollabFileTabs } from './file-tabs';
+import { CollabFileViewer } from './file-viewer';
+import { PreviewSummaryPanel } from './preview-summary';
+import { ToolButton } from './tool-button';
+
+/** Beside the talk: the open files, or what came of the tasks. */
+export function CollabRightPanel() {
+  const mode = useCollabStore(({ rightPanelContent }) => rightPanelContent.type);
+  const setContent = useCollabStore(({ setRightPanelContent }) => setRightPanelContent);
+  const file = useCollabStore(activeFile);
+  return (
+    <section aria-label="Preview" className="flex h-full min-w-0 flex-col">
+      <header className="flex h-9 shrink-0 items-center gap-0.5 border-b pr-1.5">
+        {mode === 'file' && file ? (
+          <>
+            <CollabFileTabs />
+            <ToolButton
+              label="Open in native app"
+              onClick={() => void desktopApi()?.collabOpenInNativeApp(file.absolutePath)}
+            >
+              <ExternalLink aria-hidden="true" />
+            </ToolButton>
+          </>
+        ) : (
+          <h2 className="min-w-0 flex-1 truncate pl-3 font-medium">
+            {mode === 'file' ? 'File' : 'Preview & Files'}
+          </h2>
+        )}
+        <ToolButton label="Close panel" onClick={() => setContent({ type: 'none' })}>
+          <X aria-hidden="true" />
+        </ToolButton>
+      </header>
+      <div className="min-h-0 flex-1">{mode === 'file' ? <CollabFileViewer /> : <PreviewSummaryPanel />}</div>
+    </section>
+  );
+}

@@ -1,0 +1,159 @@
+'use client';
+
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { CollabChatPanel } from './collab-chat-panel';
+import { CollabRightPanel } from './collab-right-panel';
+import { CollabSidebar } from './collab-sidebar';
+import { useCollabStore } from './collab-store';
+import { CollabToolbar } from './collab-toolbar';
+import { hasUnsavedFiles } from './folders';
+import { NewProjectFolderDialog } from './new-project-folder-dialog';
+import {
+  draggedRight,
+  draggedSidebar,
+  draggedTerminal,
+  fitPanels,
+  START_TERMINAL_HEIGHT,
+  START_WIDTHS,
+} from './panel-sizes.pure';
+import { PanelSplitter } from './panel-splitter';
+import { detectProjectType } from './project-type.pure';
+import { QuickOpenDialog } from './quick-open';
+import { TerminalPanel } from './terminal-panel';
+
+/** One folder of this computer: its files, its shells, and an agent that works on it. */
+export function CollabWorkspace() {
+  const { showSidebar, showTerminal, rightPanelContent } = useCollabStore();
+  const [quickOpen, setQuickOpen] = useState(false);
+  const [newFolder, setNewFolder] = useState(false);
+  const [terminalHeight, setTerminalHeight] = useState(START_TERMINAL_HEIGHT);
+  const showRight = rightPanelContent.type !== 'none';
+  const place = useRef<HTMLDivElement>(null);
+  const { widths, setWidths, total } = useFittedPanels(place, showSidebar, showRight);
+  const dragged = useRef(0);
+
+  useWorkspaceKeys(() => setQuickOpen((shown) => !shown));
+  useLeavingGuard();
+  useProjectType();
+
+  return (
+    <div className="flex h-full min-h-0 flex-col border-t bg-surface">
+      <CollabToolbar onNewFolder={() => setNewFolder(true)} />
+      <NewProjectFolderDialog open={newFolder} onClose={() => setNewFolder(false)} />
+      <div ref={place} className="flex min-h-0 flex-1">
+        {showSidebar ? (
+          <>
+            <div className="min-h-0 shrink-0" style={{ width: widths.sidebar }}>
+              <CollabSidebar />
+            </div>
+            <PanelSplitter
+              direction="col"
+              onDragStart={() => {
+                dragged.current = widths.sidebar;
+              }}
+              onDrag={(moved) =>
+                setWidths((now) => ({ ...now, sidebar: draggedSidebar(dragged.current, moved) }))
+              }
+            />
+          </>
+        ) : null}
+        <div className="flex min-w-0 flex-1 flex-col">
+          <div className="min-h-0 flex-1">
+            <CollabChatPanel />
+          </div>
+          {showTerminal ? (
+            <>
+              <PanelSplitter
+                direction="row"
+                onDragStart={() => {
+                  dragged.current = terminalHeight;
+                }}
+                onDrag={(moved) => setTerminalHeight(draggedTerminal(dragged.current, moved))}
+              />
+              <div className="min-h-0 shrink-0" style={{ height: terminalHeight }}>
+                <TerminalPanel />
+              </div>
+            </>
+          ) : null}
+        </div>
+        {showRight ? (
+          <>
+            <PanelSplitter
+              direction="col"
+              onDragStart={() => {
+                dragged.current = widths.right;
+              }}
+              onDrag={(moved) =>
+                setWidths((now) => ({
+                  ...now,
+                  right: draggedRight(dragged.current, moved, total(), showSidebar ? now.sidebar : 0),
+                }))
+              }
+            />
+            <div className="min-h-0 shrink-0" style={{ width: widths.right }}>
+              <CollabRightPanel />
+            </div>
+          </>
+        ) : null}
+      </div>
+      <QuickOpenDialog open={quickOpen} onClose={() => setQuickOpen(false)} />
+    </div>
+  );
+}
+
+/** Widths of the panels; they give way when the workspace gets narrower. */
+function useFittedPanels(place: RefObject<HTMLDivElement | null>, sidebar: boolean, right: boolean) {
+  const [widths, setWidths] = useState(START_WIDTHS);
+  const total = () => place.current?.clientWidth ?? window.innerWidth;
+  useEffect(() => {
+    const element = place.current!;
+    const observer = new ResizeObserver(() =>
+      setWidths((now) => fitPanels(now, { sidebar, right }, element.clientWidth)),
+    );
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [place, sidebar, right]);
+  return { widths, setWidths, total };
+}
+
+function useWorkspaceKeys(toggleQuickOpen: () => void): void {
+  const toggle = useRef(toggleQuickOpen);
+  toggle.current = toggleQuickOpen;
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (!event.metaKey && !event.ctrlKey) return;
+      const { showTerminal, setShowTerminal, rootPath } = useCollabStore.getState();
+      if (event.code === 'Backquote') {
+        event.preventDefault();
+        setShowTerminal(!showTerminal);
+      } else if (event.key === 'p') {
+        // Nobody wants to print the workspace.
+        event.preventDefault();
+        if (rootPath) toggle.current();
+      }
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, []);
+}
+
+let guarded = false;
+
+/** A reload or a closed window would take along what isn't saved, also while another page is shown. */
+function useLeavingGuard(): void {
+  useEffect(() => {
+    if (guarded) return;
+    guarded = true;
+    window.addEventListener('beforeunload', (event) => {
+      if (hasUnsavedFiles()) event.preventDefault();
+    });
+  }, []);
+}
+
+function useProjectType(): void {
+  const entries = useCollabStore(({ fileEntries }) => fileEntries);
+  useEffect(() => {
+    if (entries.length === 0) return;
+    useCollabStore.getState().setProjectType(detectProjectType(new Set(entries.map(({ name }) => name))));
+  }, [entries]);
+}

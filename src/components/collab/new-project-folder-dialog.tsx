@@ -1,0 +1,75 @@
+'use client';
+
+import { FolderPlus } from 'lucide-react';
+import { useState } from 'react';
+import { joinPath } from '@/common/files/path-text.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { Button, ErrorNote, Input, Modal, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { openFolder } from './folders';
+
+const FAILED = 'Failed to create folder';
+
+/** Makes a folder where the user wants it, and opens it. */
+export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const [name, setName] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  if (!open) return null;
+
+  const wanted = name.trim();
+  const create = async () => {
+    const desktop = desktopApi();
+    if (!desktop) throw new Error('Folders can be created in the desktop app only.');
+    if (/[\\/]|^\.{1,2}$/.test(wanted)) {
+      throw new Error('A folder’s name can’t hold slashes. Choose another one.');
+    }
+    const parent = await desktop.selectFolder();
+    if (!parent.path) return;
+    const folder = joinPath(parent.path, wanted);
+    await desktop.collabApproveDirectory(parent.path);
+    const made = await desktop.collabCreateDirectory(folder);
+    if (!made.success) throw new Error(made.error);
+    await desktop.collabApproveDirectory(folder);
+    openFolder(folder, wanted);
+    setName('');
+    onClose();
+  };
+  const submit = async () => {
+    if (!wanted || busy) return;
+    setBusy(true);
+    setError(null);
+    await create().catch((failure) => setError(messageOf(failure) || FAILED));
+    setBusy(false);
+  };
+
+  return (
+    <Modal
+      title="New Project Folder"
+      description="Create a new folder for your project. You'll be asked to choose where to save it."
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" disabled={!wanted || busy} onClick={submit}>
+            {busy ? <Spinner className="text-inherit" /> : <FolderPlus aria-hidden="true" />}
+            Create & Open
+          </Button>
+        </>
+      }
+    >
+      <Input
+        aria-label="Name of the folder"
+        placeholder="e.g. trading-bot, stock-analysis, my-web-app"
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+        onKeyDown={({ key }) => key === 'Enter' && void submit()}
+      />
+      {error ? <ErrorNote compact reason={error} className="mt-2" /> : null}
+    </Modal>
+  );
+}

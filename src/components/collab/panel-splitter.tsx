@@ -1,0 +1,50 @@
+'use client';
+
+import type { PointerEvent } from 'react';
+import { cn } from '@/src/components/kit';
+
+/** The line between two areas, to be dragged. `onDrag` hears how far it has gone since the drag began. */
+export function PanelSplitter({
+  direction,
+  onDragStart,
+  onDrag,
+}: {
+  /** "col" stands between columns, "row" between rows. */
+  direction: 'col' | 'row';
+  onDragStart: () => void;
+  onDrag: (moved: number) => void;
+}) {
+  const place = (event: { clientX: number; clientY: number }) =>
+    direction === 'col' ? event.clientX : event.clientY;
+  const begin = (event: PointerEvent<HTMLDivElement>) => {
+    event.preventDefault();
+    onDragStart();
+    const from = place(event);
+    const bar = event.currentTarget;
+    // The bar gets every move, also those over frames of other pages.
+    bar.setPointerCapture(event.pointerId);
+    const { cursor, userSelect } = document.body.style;
+    document.body.style.cursor = `${direction}-resize`;
+    document.body.style.userSelect = 'none';
+    const move = (moved: globalThis.PointerEvent) => onDrag(place(moved) - from);
+    const end = () => {
+      bar.removeEventListener('pointermove', move);
+      document.body.style.cursor = cursor;
+      document.body.style.userSelect = userSelect;
+    };
+    bar.addEventListener('pointermove', move);
+    bar.addEventListener('lostpointercapture', end, { once: true });
+  };
+  return (
+    <div
+      aria-hidden="true"
+      onPointerDown={begin}
+      className={cn(
+        'relative z-10 shrink-0 transition-colors hover:bg-primary/50 active:bg-primary/50',
+        direction === 'col'
+          ? '-mx-px w-[3px] cursor-col-resize bg-[linear-gradient(to_right,transparent_1px,var(--bm-separator)_1px,var(--bm-separator)_2px,transparent_2px)]'
+          : '-my-px h-[3px] cursor-row-resize bg-[linear-gradient(to_bottom,transparent_1px,var(--bm-separator)_1px,var(--bm-separator)_2px,transparent_2px)]',
+      )}
+    />
+  );
+}

@@ -1,0 +1,130 @@
+'use client';
+
+import { ChevronRight, Folder, Globe, SquareTerminal } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import { getAppIcon } from '@/src/components/common/app-icons';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import {
+  deduplicateArtifacts,
+  getActionButtonLabel,
+  getSubtitle,
+  isLocalArtifact,
+  loadResolvedApps,
+  openLocalArtifact,
+} from '@/src/components/tasks/artifacts/local-artifacts';
+import type { MergedArtifact } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+import { type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
+import { useCollabStore } from './collab-store';
+import { ToolButton } from './tool-button';
+
+/** What came of the shown task and of those that followed on it. */
+export function PreviewSummaryPanel() {
+  const taskId = useCollabStore(({ selectedCollabTaskId }) => selectedCollabTaskId);
+  const [, setAppsKnown] = useState(false);
+  useEffect(() => {
+    void loadResolvedApps().then(() => setAppsKnown(true));
+  }, []);
+  if (taskId) return <Groups taskId={taskId} />;
+  return (
+    <EmptyState icon={<Folder />} title="Nothing to look at yet">
+      The files and pages that a task makes are listed here.
+    </EmptyState>
+  );
+}
+
+function Groups({ taskId }: { taskId: string }) {
+  const { task, artifacts, followUps, error, reload } = useCloudTask(taskId);
+  if (!task)
+    return error ? <ErrorNote reason={error.message} onRetry={reload} /> : <Spinner className="m-4" />;
+  return (
+    <div className="h-full space-y-1 overflow-y-auto p-2">
+      <Group task={task} artifacts={artifacts} />
+      {followUps.map((entry) => (
+        <Group key={entry.task.id} {...entry} />
+      ))}
+    </div>
+  );
+}
+
+const DOT: Readonly<Record<string, string>> = {
+  completed: 'bg-(--bm-success-dot)',
+  in_progress: 'animate-brimlet-blink bg-primary',
+  failed: 'bg-(--bm-danger-dot)',
+};
+
+function Group({ task, artifacts }: Pick<ThreadEntry, 'task' | 'artifacts'>) {
+  const [open, setOpen] = useState(true);
+  const items = deduplicateArtifacts(artifacts);
+  return (
+    <section>
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="bm-focus flex h-8 w-full items-center gap-2 rounded-md px-2 text-left hover:bg-accent"
+      >
+        <ChevronRight
+          aria-hidden="true"
+          className={cn('size-3.5 shrink-0 text-faint transition-transform', open && 'rotate-90')}
+        />
+        <span
+          aria-hidden="true"
+          className={cn('size-2 shrink-0 rounded-full', DOT[task.status] ?? 'bg-(--bm-border-control)')}
+        />
+        <span className="min-w-0 flex-1 truncate font-medium">{taskTitle(task)}</span>
+        <span className="text-faint text-xs">{items.length}</span>
+      </button>
+      {open && items.length === 0 ? <p className="py-1 pl-9 text-faint text-xs">No artifacts</p> : null}
+      {open && items.map((item) => <Item key={item.artifact.id} {...item} />)}
+    </section>
+  );
+}
+
+function iconOf({ type, name, metadata }: TaskArtifact): ReactNode {
+  const look = 'size-4 shrink-0 text-muted-foreground';
+  if (type === 'terminal_session') return <SquareTerminal aria-hidden="true" className={look} />;
+  if (type === 'url') return <Globe aria-hidden="true" className={look} />;
+  if (type === 'directory') return getFileIcon(name, true);
+  return appIcon(metadata) ?? getFileIcon(name);
+}
+
+const appIcon = (metadata: TaskArtifact['metadata'], size?: number) =>
+  typeof metadata?.app_type === 'string' ? getAppIcon(metadata.app_type, size) : null;
+
+function Item({ artifact, r2Url }: MergedArtifact) {
+  const local = isLocalArtifact(artifact);
+  const open = async () => {
+    if (!local) return openExternalUrl(artifact.url);
+    const answer = await openLocalArtifact(artifact);
+    if (!answer.success) toast.error(answer.error);
+  };
+  return (
+    <div className="group flex items-center gap-2.5 rounded-md py-1.5 pr-2 pl-9 hover:bg-accent">
+      {iconOf(artifact)}
+      <div className="min-w-0 flex-1">
+        <p className="truncate" title={artifact.name}>
+          {artifact.name}
+        </p>
+        <p className="truncate text-faint text-xs">{getSubtitle(artifact)}</p>
+      </div>
+      {r2Url ? (
+        <ToolButton
+          label="View Online"
+          className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+          onClick={() => openExternalUrl(r2Url)}
+        >
+          <Globe aria-hidden="true" />
+        </ToolButton>
+      ) : null}
+      <Button size="xs" variant="outline" onClick={() => void open()}>
+        {local ? appIcon(artifact.metadata, 13) : null}
+        {local ? getActionButtonLabel(artifact) : 'Open'}
+      </Button>
+    </div>
+  );
+}

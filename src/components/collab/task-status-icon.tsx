@@ -1,0 +1,14 @@
+import { CircleCheck, CircleX, Clock, Hand, LoaderCircle } from 'lucide-react';
+
+const LOOK = 'size-3.5 shrink-0';
+
+export function TaskStatusIcon({ status }: { status: string }) {
+  if (status === 'completed') return <CircleCheck aria-label="Done" className={`${LOOK} text-success`} />;
+  if (status === 'failed') return <CircleX aria-label="Failed" className={`${LOOK} text-danger`} />;
+  if (status === 'waiting_human')
+    return <Hand aria-label="Waiting for you" className={`${LOOK} text-warning`} />;
+  if (status === 'in_progress') {
+    return <LoaderCircle aria-label="Working" className={`${LOOK} animate-spin text-link`} />;
+  }
+  return <Clock aria-label="Waiting" className={`${LOOK} text-faint`} />;
+}
