@@ -3,8 +3,9 @@
 import { ExternalLink, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { IconButton, Mono, Spinner } from '@/src/components/kit';
+import { IconButton, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { PointButton, PreviewAddress, usePointing } from './use-pointing';
 
 interface Preview {
   url?: string;
@@ -33,12 +34,12 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
   }, [call, path, shows]);
 
   const { url, error } = preview ?? {};
+  const { setFrame, ...point } = usePointing(url);
   return (
     <div className="flex h-full flex-col">
       <div className="flex h-9 shrink-0 items-center gap-1 border-b px-3">
-        <Mono className="min-w-0 flex-1 truncate text-muted-foreground text-xs" title={path}>
-          {path}
-        </Mono>
+        <PreviewAddress pointing={point.pointing} address={path} />
+        {url ? <PointButton {...point} /> : null}
         <IconButton
           size="md"
           className="size-7"
@@ -64,6 +65,7 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
         </p>
       ) : url ? (
         <iframe
+          ref={setFrame}
           key={shows}
           src={url}
           title={title}

@@ -23,12 +23,15 @@ export function ReviewBox({
   projectId,
   task,
   steps,
+  onOpenApp,
   onPost,
   onChanged,
 }: {
   projectId: string;
   task: TaskDetail;
   steps: readonly ConversationStep[];
+  /** Shows an app beside the conversation. */
+  onOpenApp: (appId: string) => void;
   /** Writes into the task's conversation; `starts`: the manager has to act on it. */
   onPost: (text: string, starts: boolean) => unknown;
   onChanged: () => void;
@@ -85,7 +88,7 @@ export function ReviewBox({
           Accept
         </Button>
       </div>
-      <SeeItActions projectId={projectId} targets={task.targets} />
+      <SeeItActions projectId={projectId} targets={task.targets} onOpenInApp={onOpenApp} />
       {text !== null ? (
         <>
           <Textarea

@@ -213,7 +213,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onOpenPage={openPage}
           onOpenApp={openApp}
           onOpenProjectTab={openProjectTab}
-          onOpenEntity={openTab}
+          onOpenEntity={(type, id) => openTab(`${type}/${id}`)}
           onLoadStepDetail={talk.loadStep}
           renderSubtaskBrief={(subtask) => (
             <SubtaskBrief items={byId(subtask)?.attachments ?? []} onOpen={openAttachment} />
@@ -229,6 +229,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             <ReviewBox
               {...{ projectId, task }}
               steps={talk.steps}
+              onOpenApp={(appId) => openTab(`target:app:${appId}`)}
               onChanged={talk.refresh}
               onPost={(text, starts) =>
                 starts ? talk.send({ text, mentions: [] }, { autonomy: 'auto' }) : talk.post(text)

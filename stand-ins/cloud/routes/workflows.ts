@@ -31,6 +31,7 @@ const NODE: Fields = {
   position_x: number({ initial: 0 }),
   position_y: number({ initial: 0 }),
   parameters: record({ initial: {} }),
+  notes: text(),
 };
 const LINK: Fields = {
   source_node_id: text({ required: true }),
@@ -89,6 +90,7 @@ function create(call: Call) {
 const setStatus = (status: Workflow['status']) => (call: Call) =>
   view(call, call.store.change('workflow', current(call).id, { status }));
 
+/** Takes a node or a trigger away, with what leads to it and from it. */
 function removeNode(call: Call, id: string): void {
   const under = call.store.place(id)?.parent;
   for (const field of ['source_node_id', 'target_node_id'])
@@ -99,7 +101,10 @@ function removeNode(call: Call, id: string): void {
 
 type Drawn = 'workflow_node' | 'workflow_link';
 
-/** A batch of the editor's changes. It may arrive again, and names what it made by temporary ids. */
+/**
+ * A batch of the editor's changes. It names what it made by temporary ids, and may arrive again after it was applied: then
+ * changes of what it deleted later on mean nothing any more.
+ */
 function draw(call: Call) {
   const { id: under } = current(call);
   const { store } = call;
@@ -117,8 +122,7 @@ function draw(call: Call) {
     const trigger = store.get('workflow_trigger', String(name));
     const found =
       find('workflow_node', name) ?? (trigger && store.place(trigger.id)?.parent === under ? trigger : null);
-    if (!found) throw notFound('node');
-    return found.id;
+    return found?.id;
   };
 
   for (const operation of operations) {
@@ -134,8 +138,7 @@ function draw(call: Call) {
       }
       case 'UPDATE_NODE': {
         const node = find('workflow_node', operation.node_id);
-        if (!node) throw notFound('node');
-        store.change('workflow_node', node.id, readChanges(NODE, operation));
+        if (node) store.change('workflow_node', node.id, readChanges(NODE, operation));
         break;
       }
       case 'DELETE_NODE': {
@@ -146,10 +149,10 @@ function draw(call: Call) {
       case 'CREATE_CONNECTION': {
         const known = temp_id ? find('workflow_link', temp_id) : undefined;
         const fields = readNew(LINK, operation) as Partial<WorkflowLink>;
-        const ends = known ?? {
-          source_node_id: end(fields.source_node_id),
-          target_node_id: end(fields.target_node_id),
-        };
+        const source_node_id = end(fields.source_node_id);
+        const target_node_id = end(fields.target_node_id);
+        if (!known && !(source_node_id && target_node_id)) break;
+        const ends = { source_node_id, target_node_id };
         const link =
           known ?? store.insert('workflow_link', under, { workflow_id: under, ...fields, ...ends, temp_id });
         if (temp_id) created_connections[temp_id] = link.id;
@@ -267,11 +270,13 @@ function appEvent(call: Call) {
   return { execution_id: startWorkflow(call.cloud, workflow, call.body, found).execution.id };
 }
 
-const removed = (find: (call: Call) => { id: string }) => (call: Call) => {
-  const { id } = find(call);
-  call.store.remove(id);
-  return { deleted: true, id };
-};
+const removed =
+  (find: (call: Call) => { id: string }, remove = (call: Call, id: string) => call.store.remove(id)) =>
+  (call: Call) => {
+    const { id } = find(call);
+    remove(call, id);
+    return { deleted: true, id };
+  };
 
 const HOOK = { open: true, answer: hook };
 
@@ -295,11 +300,7 @@ export const workflowRoutes: Routes = {
   'GET /workflow/nodes/:node': (call) => plain(node(call)),
   'PATCH /workflow/nodes/:node': (call) =>
     plain(call.store.change('workflow_node', node(call).id, readChanges(NODE, call.body))),
-  'DELETE /workflow/nodes/:node': (call) => {
-    const { id } = node(call);
-    removeNode(call, id);
-    return { deleted: true, id };
-  },
+  'DELETE /workflow/nodes/:node': removed(node, removeNode),
   'GET /workflow/:workflow/connections': (call) => linksOf(call, current(call).id),
   'POST /workflow/:workflow/connections': addLink,
   'DELETE /workflow/connections/:link': removed((call) => call.need('workflow_link', call.param('link'))),
@@ -309,7 +310,7 @@ export const workflowRoutes: Routes = {
   'POST /workflow/:workflow/triggers': addTrigger,
   'PUT /workflow/triggers/:trigger': (call) =>
     call.store.change('workflow_trigger', trigger(call).id, readChanges(TRIGGER, call.body)),
-  'DELETE /workflow/triggers/:trigger': removed(trigger),
+  'DELETE /workflow/triggers/:trigger': removed(trigger, removeNode),
   'GET /workflow/project/:project/executions': executions((call) => ({ project: call.project })),
   'GET /workflow/:workflow/executions': executions((call) => ({ under: current(call).id })),
   'GET /workflow/executions/:execution': execution,

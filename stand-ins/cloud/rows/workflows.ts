@@ -16,6 +16,8 @@ export interface WorkflowNode extends Stamped {
   position_x: number;
   position_y: number;
   parameters: Record<string, unknown>;
+  /** What its makers want to remember about it. */
+  notes: string | null;
   /** What the canvas called it before it was saved. */
   temp_id: string | null;
 }

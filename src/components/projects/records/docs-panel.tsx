@@ -32,8 +32,15 @@ const ANY = 'any';
 const KINDS = [{ value: ANY, label: 'All kinds' }, ...DOC_KIND_OPTIONS];
 
 /** What people and agents write about a project, to read and to write on. */
-export function DocsPanel({ projectId }: { projectId: string }) {
-  const [openId, setOpenId] = useState<string | null>(null);
+export function DocsPanel({
+  projectId,
+  first = null,
+}: {
+  projectId: string;
+  /** The document to open with. */
+  first?: string | null;
+}) {
+  const [openId, setOpenId] = useState(first);
   return openId ? (
     <DocumentLoader projectId={projectId} documentId={openId} onBack={() => setOpenId(null)} />
   ) : (

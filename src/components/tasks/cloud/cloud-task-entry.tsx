@@ -55,7 +55,7 @@ export function CloudTaskEntry({
       {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
       <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
         <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
-        <GivenFiles files={task.files} onOpen={onOpenArtifact} />
+        <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
       <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
@@ -129,20 +129,16 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
 }
 
 /** What came with the request. */
-function GivenFiles({
-  files,
-  onOpen,
-}: {
-  files: AiAgentTask['files'] | null;
-  onOpen?: (file: PreviewedFile) => void;
-}) {
-  if (!files?.length) return null;
+function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: PreviewedFile) => void }) {
+  const files = task.files ?? [];
+  if (files.length === 0) return null;
+  const showsWorkflow = isLive(task) && /\bworkflow/i.test(task.task);
   const recordings = files.filter(isRecording);
   const others = files.filter((file) => !isRecording(file));
   return (
     <>
       {recordings.map((file) => (
-        <RecordingCard key={file.url} file={file} />
+        <RecordingCard key={file.url} {...{ file, showsWorkflow }} />
       ))}
       <ul className="flex flex-wrap gap-1.5 empty:hidden">
         {others.map(({ url, name, description }) => {

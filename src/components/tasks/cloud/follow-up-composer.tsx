@@ -10,6 +10,7 @@ import { uploadFileMultipart } from '@/src/actions/storage';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { trackTaskCreated } from '@/src/components/common/analytics';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
@@ -60,13 +61,15 @@ export function FollowUpComposer({
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
 
-  const upload = async ({ filename, mediaType, url, note }: PromptFile): Promise<AiAgentTaskFile> => {
+  const upload = async ({ file, ...attached }: PromptFile & { file: File }): Promise<PromptFile> => {
+    const { filename, mediaType } = attached;
     const stored = await uploadFileMultipart({
-      ...{ file: url, file_name: filename, file_type: mediaType, prefix: 'project-files' },
-      ...{ tags: ['subtask_file'], organization_id: organizationId, uploaded_by_user_id: userId },
+      ...{ file: await readAsDataUrl(file), file_name: filename, file_type: mediaType },
+      ...{ prefix: 'project-files', tags: ['subtask_file'] },
+      ...{ organization_id: organizationId, uploaded_by_user_id: userId },
     }).catch(() => null);
     if (!stored?.url) throw new Error(`Failed to upload ${filename}`);
-    return { url: stored.url, description: note || filename, name: filename };
+    return { ...attached, url: stored.url };
   };
 
   const start = async (text: string, files: AiAgentTaskFile[]): Promise<AiAgentTask> => {
@@ -100,7 +103,10 @@ export function FollowUpComposer({
         const most = LONGEST.toLocaleString('en-US');
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
-      const task = await start(prompt, await Promise.all(files.map(upload)));
+      const given = files.map(({ url, filename, note }) => ({
+        ...{ url, description: note || filename, name: filename },
+      }));
+      const task = await start(prompt, given);
       trackTaskCreated({
         ...{ task_id: task.id, project_id: projectId, is_followup: true },
         ...{ has_files: files.length > 0, has_context_tags: tags.length > 0, model },
@@ -116,6 +122,8 @@ export function FollowUpComposer({
   return (
     <PromptInputProvider>
       <PromptInput
+        early
+        convert={upload}
         onSubmit={send}
         onError={({ message }) => setError(message)}
         aria-label="Follow-up"

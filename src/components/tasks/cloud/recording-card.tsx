@@ -9,7 +9,14 @@ export const isRecording = ({ url, name }: AiAgentTaskFile) =>
   [url, name].some((place) => artifactViewer(null, place) === 'video');
 
 /** A recording that came with a request; it loads once somebody wants to see it. */
-export function RecordingCard({ file: { url, name, description } }: { file: AiAgentTaskFile }) {
+export function RecordingCard({
+  file: { url, name, description },
+  showsWorkflow = false,
+}: {
+  file: AiAgentTaskFile;
+  /** An agent is to make a workflow of what it shows. */
+  showsWorkflow?: boolean;
+}) {
   const [playing, setPlaying] = useState(false);
   const title = name || description || 'Screen Recording';
   return (
@@ -35,8 +42,13 @@ export function RecordingCard({ file: { url, name, description } }: { file: AiAg
           Click to play recording
         </button>
       )}
-      <figcaption className="truncate border-t px-3 py-2 font-medium" title={url}>
-        {title}
+      <figcaption className="border-t px-3 py-2" title={url}>
+        <p className="truncate font-medium">{title}</p>
+        {showsWorkflow ? (
+          <p className="text-muted-foreground text-xs">
+            AI will analyze this recording to build your workflow
+          </p>
+        ) : null}
       </figcaption>
     </figure>
   );

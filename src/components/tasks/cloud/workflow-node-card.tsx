@@ -1,8 +1,6 @@
 'use client';
 
-import { Workflow } from 'lucide-react';
 import { isRecord } from '@/common/daemon/json.pure';
-import { titleCase } from '@/common/text/title-case.pure';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
   getNodeType,
@@ -11,6 +9,8 @@ import {
   getWorkflowNodeRuns,
   getWorkflowNodes,
 } from '@/src/actions/workflow-service';
+import { cn, IconRenderer } from '@/src/components/kit';
+import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/constants/node-types';
 import { TriggerPayload } from './trigger-payload';
 
 /** The kind of node that hands work to an agent. */
@@ -30,6 +30,7 @@ async function readRun(executionId: string) {
     run ? getWorkflowNodes(execution.workflow_id) : [],
     run ? getNodeType(run.node_type) : null,
   ]);
+  const node = nodes.find(({ id }) => id === run?.node_id);
   const input = [run?.input, execution.input].find((each) => isRecord(each) && 'body' in each);
   return {
     name: workflow?.name ?? execution.workflow_name,
@@ -37,7 +38,9 @@ async function readRun(executionId: string) {
     body: isRecord(input) ? input.body : undefined,
     node: run && {
       name: run.node_name,
-      type: type?.display_name ?? titleCase(run.node_type.replaceAll('_', ' ')),
+      kind: run.node_type,
+      type: type?.display_name ?? getNodeTypeDisplayName(run.node_type),
+      notes: typeof node?.notes === 'string' ? node.notes.trim() : '',
       at: nodes.findIndex(({ id }) => id === run.node_id) + 1,
       total: nodes.length,
     },
@@ -49,6 +52,7 @@ export function WorkflowNodeCard({ executionId }: { executionId: string }) {
   const { data } = useCloudRead(`workflow-run ${executionId}`, () => readRun(executionId));
   if (!data) return null;
   const { name, description, node, body } = data;
+  const colors = getNodeColors(node?.kind ?? AGENT_NODE);
   const place = node && [
     node.name === node.type ? null : node.type,
     node.at > 0 ? `Node ${node.at} of ${node.total}` : null,
@@ -56,8 +60,8 @@ export function WorkflowNodeCard({ executionId }: { executionId: string }) {
   return (
     <section aria-label="Started by a workflow" className="space-y-2 rounded-lg border p-3">
       <div className="flex items-start gap-2.5">
-        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-muted">
-          <Workflow aria-hidden="true" className="size-4 text-muted-foreground" />
+        <span className={cn('grid size-8 shrink-0 place-items-center rounded-md', colors.bg, colors.icon)}>
+          <IconRenderer icon={getNodeIcon(node?.kind ?? AGENT_NODE)} size={16} />
         </span>
         <div className="min-w-0 flex-1">
           <p className="truncate font-medium">{name}</p>
@@ -65,6 +69,7 @@ export function WorkflowNodeCard({ executionId }: { executionId: string }) {
           {node ? (
             <p className="text-faint text-xs">{[node.name, ...(place ?? [])].filter(Boolean).join(' · ')}</p>
           ) : null}
+          {node?.notes ? <p className="mt-1 text-muted-foreground text-xs italic">{node.notes}</p> : null}
         </div>
       </div>
       {body === undefined ? null : <TriggerPayload body={body} />}

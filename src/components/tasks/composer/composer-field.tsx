@@ -9,7 +9,7 @@ import type { MentionItem } from '@/src/components/mention/mention-filter.pure';
 import { MentionPopup } from '@/src/components/mention/mention-popup';
 import { MentionTextarea } from '@/src/components/mention/mention-textarea';
 import { useMentionAutocomplete } from '@/src/components/mention/use-mention-autocomplete';
-import { SelectionChip } from './canvas-selection';
+import { SelectionChip, useCanvasSelection } from './canvas-selection';
 import { usePromptInput } from './prompt-input';
 import { isEmployee, roleLabel, type Teammates } from './send-target.pure';
 
@@ -54,7 +54,7 @@ export function ComposerField({
   locked,
   running,
 }: ComposerFieldProps) {
-  const { text, setText, files, remove, annotate, addFiles } = usePromptInput();
+  const { text, setText, files, pending, remove, annotate, addFiles } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
   const agents = useMemo(() => teammateItems(teammates), [teammates]);
   const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
@@ -86,6 +86,12 @@ export function ComposerField({
     return { focus, greet, fill, insert };
   });
 
+  // Whoever points at something has something to say about it.
+  const { selection } = useCanvasSelection();
+  useEffect(() => {
+    if (selection) textarea.current?.focus();
+  }, [selection]);
+
   // The form that was just answered, or the button that stopped the agent, went away with the focus.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only as an agent begins and ends
   useEffect(() => {
@@ -109,7 +115,7 @@ export function ComposerField({
         <AttachmentPreviews
           tone="surface"
           items={files.map(({ id, filename, mediaType, url, note }) => ({
-            ...{ id, name: filename, note },
+            ...{ id, name: filename, note, uploading: pending.has(id) },
             previewUrl: mediaType.startsWith('image/') ? url : undefined,
           }))}
           onRemove={remove}

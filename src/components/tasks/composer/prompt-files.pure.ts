@@ -8,7 +8,7 @@ export interface FileLimits {
 }
 
 export interface PromptFileError {
-  code: 'accept' | 'max_file_size' | 'max_files' | 'unreadable';
+  code: 'accept' | 'max_file_size' | 'max_files' | 'unreadable' | 'pending';
   message: string;
 }
 

@@ -18,6 +18,7 @@ import {
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn } from '@/src/components/kit';
 import { keepDraft, readDraft } from './drafts';
+import { useEarlyFiles } from './early-files';
 import { type FileLimits, type PromptFileError, takeFiles } from './prompt-files.pure';
 
 export interface PromptFile {
@@ -108,6 +109,8 @@ export function PromptInputProvider({ draft, children }: { draft?: string; child
 }
 
 interface PromptInputScope extends PromptStore {
+  /** Files that are still being handed over. */
+  pending: ReadonlySet<string>;
   /** Opens the system's file chooser. */
   chooseFiles: () => void;
   addFiles: (files: readonly File[]) => void;
@@ -144,6 +147,8 @@ export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
     ) => unknown | Promise<unknown>;
     /** How a file is handed over; by default with its whole content. */
     convert?: (file: PromptFile & { file: File }) => Promise<F>;
+    /** Hands files over while the message is still being written. */
+    early?: boolean;
   };
 
 /** A text and files that are sent together. */
@@ -166,6 +171,7 @@ function PromptForm<F extends PromptFile>({
   onError,
   onSubmit,
   convert = withContent as unknown as (file: PromptFile & { file: File }) => Promise<F>,
+  early = false,
   store,
   standalone = false,
   children,
@@ -179,17 +185,23 @@ function PromptForm<F extends PromptFile>({
     if (error) onError?.(error);
   };
   useFileDrop(globalDrop, form, addFiles);
+  const unreadable = ({ message }: Error) => onError?.({ code: 'unreadable', message });
+  const { pending, result } = useEarlyFiles(early, store, convert, unreadable);
 
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
+    if (pending.size > 0) {
+      onError?.({ code: 'pending', message: 'Please wait for files to finish uploading' });
+      return;
+    }
     const written = new FormData(event.currentTarget).get('message');
     const taken = store.take();
     const text = standalone && !taken.text && typeof written === 'string' ? written : taken.text;
     if (standalone) form.current?.reset();
     if (syncHiddenInput && chooser.current) chooser.current.value = '';
     try {
-      const files = await Promise.all(taken.files.map((file) => convert(file))).catch((error: Error) => {
-        onError?.({ code: 'unreadable', message: error.message });
+      const files = await Promise.all(taken.files.map(result)).catch((error: Error) => {
+        unreadable(error);
         throw error;
       });
       await onSubmit({ text, files }, event);
@@ -202,6 +214,7 @@ function PromptForm<F extends PromptFile>({
 
   const scope: PromptInputScope = {
     ...store,
+    pending,
     ...{ addFiles, chooseFiles: () => chooser.current?.click() },
   };
   return (

@@ -1,3 +1,6 @@
+import type { TaskTarget } from '@/common/tasks/project-task';
+import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
+
 /** The tabs beside a task's conversation. */
 export interface PanelTab {
   id: string;
@@ -5,6 +8,10 @@ export interface PanelTab {
   title: string;
   /** Of a tab that shows a local page. */
   pagePath?: string;
+  /** Of a tab about something that the task changes. */
+  target?: TaskTarget;
+  /** What of a list to open first. */
+  record?: string;
 }
 
 export interface PanelTabs {
@@ -15,23 +22,42 @@ export interface PanelTabs {
 const STEPS: PanelTab = { id: 'steps', kind: 'steps', title: 'Subtasks' };
 const DELIVERED: PanelTab = { id: 'delivered', kind: 'delivered', title: 'Delivered' };
 
-/** What can be opened besides; in this order in the menu. */
-export const OFFERED_TABS: readonly PanelTab[] = [
+/** What can be opened besides, for every task; in this order in the menu. */
+const COMMON_TABS: readonly PanelTab[] = [
   { id: 'team', kind: 'team', title: 'Team' },
   { id: 'checks', kind: 'checks', title: 'Check' },
+  { id: 'docs', kind: 'docs', title: 'Docs' },
   { id: 'memory', kind: 'memory', title: 'Decisions' },
+];
+
+export const targetTab = (target: TaskTarget): PanelTab => ({
+  id: `target:${target.kind}:${target.appId ?? target.ref}`,
+  kind: 'target',
+  title: targetLabel(target),
+  target,
+});
+
+/** What can be opened beside a task, what it changes first. */
+export const offeredTabs = (targets: readonly TaskTarget[]): PanelTab[] => [
+  ...new Map(targets.map(targetTab).map((tab) => [tab.id, tab])).values(),
+  ...COMMON_TABS,
 ];
 
 export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps' };
 
 export const CAPTIONS: Readonly<Record<string, string>> = {
   steps: 'Every subtask of this task, and who is on it.',
+  docs: 'What the team wrote down — notes, plans and reports.',
   memory: 'What the team decided, and why — so nobody re-litigates it by accident.',
 };
 
 /** Adds the tab at the end unless it is open, and shows it. */
 export function openTab({ tabs }: PanelTabs, tab: PanelTab): PanelTabs {
-  return { tabs: tabs.some(({ id }) => id === tab.id) ? tabs : [...tabs, tab], active: tab.id };
+  const known = tabs.some(({ id }) => id === tab.id);
+  return {
+    tabs: known ? tabs.map((open) => (open.id === tab.id ? tab : open)) : [...tabs, tab],
+    active: tab.id,
+  };
 }
 
 export function closeTab({ tabs, active }: PanelTabs, id: string): PanelTabs {
@@ -40,14 +66,18 @@ export function closeTab({ tabs, active }: PanelTabs, id: string): PanelTabs {
   return { tabs: left, active: active === id ? (left.at(-1)?.id ?? STEPS.id) : active };
 }
 
-/** Whether there is such a kind of tab. */
+/** Whether every task has such a kind of tab. */
 export const isPanelTab = (kind: string) =>
-  [...FIRST_TABS.tabs, ...OFFERED_TABS].some((tab) => tab.kind === kind);
+  [...FIRST_TABS.tabs, ...COMMON_TABS].some((tab) => tab.kind === kind);
 
-/** Brings a kind of tab forward; unchanged when there is no such tab. */
-export function focusKind(state: PanelTabs, kind: string): PanelTabs {
-  const tab = [...state.tabs, DELIVERED, ...OFFERED_TABS].find((candidate) => candidate.kind === kind);
-  return tab ? openTab(state, tab) : state;
+/**
+ * Brings a tab forward by its kind or its id, behind a slash with a record to open in it; unchanged when there is no
+ * such tab.
+ */
+export function focusTab(state: PanelTabs, wanted: string, offered: readonly PanelTab[]): PanelTabs {
+  const [name, record] = wanted.split('/', 2);
+  const tab = [...state.tabs, DELIVERED, ...offered].find(({ id, kind }) => id === name || kind === name);
+  return tab ? openTab(state, record ? { ...tab, record } : tab) : state;
 }
 
 export const pageTab = (path: string, title: string): PanelTab => ({

@@ -32,6 +32,14 @@ const DecisionsPanel = dynamic(
   () => import('@/src/components/projects/records/decisions-panel').then((module) => module.DecisionsPanel),
   { loading: opening },
 );
+const DocsPanel = dynamic(
+  () => import('@/src/components/projects/records/docs-panel').then((module) => module.DocsPanel),
+  { loading: opening },
+);
+const TargetBody = dynamic(
+  () => import('@/src/components/apps/target-body').then((module) => module.TargetBody),
+  { loading: opening },
+);
 
 /** What a tab beside the conversation shows. */
 export function TaskArtifactContent({
@@ -64,6 +72,14 @@ export function TaskArtifactContent({
       return (
         <div className="min-h-full bg-surface p-4">
           <ProjectTeamPage embedded projectId={projectId} />
+        </div>
+      );
+    case 'target':
+      return tab.target ? <TargetBody projectId={projectId} target={tab.target} /> : null;
+    case 'docs':
+      return (
+        <div className="min-h-full bg-surface p-4">
+          <DocsPanel key={tab.record} projectId={projectId} first={tab.record} />
         </div>
       );
     case 'memory':

@@ -2,7 +2,8 @@
 
 import { Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useState } from 'react';
-import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
+import { type ProjectTask, primaryApp, type TaskRunner } from '@/common/tasks/project-task';
+import { captionFor } from '@/src/components/apps/target-caption.pure';
 import {
   Button,
   cn,
@@ -19,11 +20,12 @@ import {
   CAPTIONS,
   closeTab,
   FIRST_TABS,
-  focusKind,
-  OFFERED_TABS,
+  focusTab,
+  offeredTabs,
   openTab,
   type PanelTab,
   pageTab,
+  targetTab,
 } from './panel-tabs.pure';
 import { type ArtifactContentProps, TaskArtifactContent } from './task-artifact-content';
 
@@ -36,7 +38,7 @@ export interface PageRequest {
 
 export interface TaskArtifactPanelProps
   extends Omit<ArtifactContentProps, 'stopped' | 'onStop' | 'onRetry' | 'onRemove' | 'onRunOn'> {
-  /** A kind of tab to bring forward, once. */
+  /** A kind of tab to bring forward, once; or the id of one. */
   focus?: string | null;
   onFocused?: () => void;
   pageRequest?: PageRequest | null;
@@ -63,11 +65,20 @@ export function TaskArtifactPanel({
   const { stopped, reload } = useStoppedSteps(content.task.id);
   const [state, setState] = useState(FIRST_TABS);
   const active = state.tabs.find((tab) => tab.id === state.active) ?? state.tabs[0]!;
-  const more = OFFERED_TABS.filter((tab) => !state.tabs.some((open) => open.id === tab.id));
+  const offered = offeredTabs(content.task.targets);
+  const more = offered.filter((tab) => !state.tabs.some((open) => open.id === tab.id));
 
+  // Once there is an app that the task is about, it has its tab, until that is closed.
+  const app = primaryApp(content.task.targets);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each answer brings the same app as a new object
+  useEffect(() => {
+    if (app) setState((known) => ({ ...openTab(known, targetTab(app)), active: known.active }));
+  }, [app?.appId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered counts at the moment of the wish
   useEffect(() => {
     if (!focus) return;
-    setState((known) => focusKind(known, focus));
+    setState((known) => focusTab(known, focus, offered));
     onFocused?.();
   }, [focus, onFocused]);
 
@@ -107,7 +118,7 @@ export function TaskArtifactPanel({
     setState({ ...state, active: next.id });
     document.getElementById(`${id}-${next.id}`)?.focus();
   };
-  const caption = CAPTIONS[active.kind];
+  const caption = active.target ? captionFor(active.target) : CAPTIONS[active.kind];
   return (
     <div className="flex h-full min-h-0 flex-col">
       <div className="flex h-10 shrink-0 items-center gap-0.5 border-b px-2">

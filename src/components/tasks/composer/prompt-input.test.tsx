@@ -1,0 +1,69 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { type PromptFile, PromptInput, PromptInputSubmit, usePromptInput } from './prompt-input';
+
+afterEach(cleanup);
+
+function Attached() {
+  const { text, setText, files, annotate } = usePromptInput();
+  return (
+    <>
+      <input aria-label="Text" value={text} onChange={({ target }) => setText(target.value)} />
+      {files.map(({ id, filename }) => (
+        <button key={id} type="button" onClick={() => annotate(id, 'the old one')}>
+          {filename}
+        </button>
+      ))}
+    </>
+  );
+}
+
+test('files travel while the message is written, and a message waits for them', async () => {
+  URL.createObjectURL = () => 'blob:x';
+  URL.revokeObjectURL = () => {};
+  const arrivals = new Map<string, { done: (file: PromptFile) => void; fail: (error: Error) => void }>();
+  const convert = vi.fn(
+    ({ filename }: PromptFile) =>
+      new Promise<PromptFile>((done, fail) => void arrivals.set(filename, { done, fail })),
+  );
+  const onSubmit = vi.fn();
+  const onError = vi.fn();
+  render(
+    <PromptInput early {...{ convert, onSubmit, onError }}>
+      <Attached />
+      <PromptInputSubmit />
+    </PromptInput>,
+  );
+  await userEvent.type(screen.getByLabelText('Text'), 'Like these');
+  await userEvent.upload(
+    screen.getByLabelText('Attach files'),
+    ['a.png', 'b.png'].map((name) => new File(['x'], name)),
+  );
+  expect([...arrivals.keys()]).toEqual(['a.png', 'b.png']);
+  const submit = screen.getByRole('button', { name: 'Submit' });
+  await userEvent.click(submit);
+  expect(onError.mock.lastCall![0].message).toBe('Please wait for files to finish uploading');
+  expect(screen.getByLabelText<HTMLInputElement>('Text').value).toBe('Like these');
+
+  const file = {
+    type: 'file',
+    id: '1',
+    filename: 'a.png',
+    mediaType: '',
+    url: 'https://files/a.png',
+  } as const;
+  arrivals.get('a.png')!.done(file);
+  arrivals.get('b.png')!.fail(new Error('Failed to upload b.png'));
+  await waitFor(() => expect(screen.queryByText('b.png')).toBeNull());
+  expect(onError.mock.lastCall![0].message).toBe('Failed to upload b.png');
+  await userEvent.click(screen.getByText('a.png'));
+  await userEvent.click(submit);
+  await waitFor(() => expect(onSubmit).toHaveBeenCalled());
+  expect(onSubmit.mock.calls[0]![0]).toEqual({
+    text: 'Like these',
+    files: [{ ...file, note: 'the old one' }],
+  });
+  expect(convert).toHaveBeenCalledTimes(2);
+});
