@@ -1,3 +1,4 @@
+import { lstatSync, realpathSync } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 
@@ -17,6 +18,28 @@ export async function resolveInside(root: string, path: string): Promise<string 
   if (!isInside(resolve(root), wanted)) return undefined;
   const [realRoot, realWanted] = await Promise.all([nearestReal(resolve(root)), nearestReal(wanted)]);
   return realRoot && realWanted && isInside(realRoot, realWanted) ? wanted : undefined;
+}
+
+/** The same in one step, for small files that are read, changed and written before anything else happens. */
+export function resolveInsideSync(root: string, path: string): string | undefined {
+  if (path.includes('\0')) return undefined;
+  const wanted = resolve(root, path);
+  if (!isInside(resolve(root), wanted)) return undefined;
+  const [realRoot, realWanted] = [nearestRealSync(resolve(root)), nearestRealSync(wanted)];
+  return realRoot && realWanted && isInside(realRoot, realWanted) ? wanted : undefined;
+}
+
+function nearestRealSync(path: string): string | undefined {
+  const missing: string[] = [];
+  for (let at = path; ; at = dirname(at)) {
+    try {
+      return join(realpathSync(at), ...missing);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(at) === at) return undefined;
+      if (lstatSync(at, { throwIfNoEntry: false })) return undefined;
+      missing.unshift(basename(at));
+    }
+  }
 }
 
 /** The path with its links followed; a link that leads nowhere gives nothing, since it could lead anywhere later. */

@@ -4,6 +4,7 @@ import { agent } from './agent';
 import { board } from './board';
 import { decision } from './decision';
 import { deploy, deployments, versions } from './deploy';
+import { design } from './design';
 import { doc } from './doc';
 import { env } from './env';
 import { goal } from './goal';
@@ -40,6 +41,7 @@ export const GROUPS: readonly Group[] = [
   memory,
   board,
   note,
+  design,
   artifact,
   ask,
   agent,

@@ -8,11 +8,8 @@ import { onceBuilt } from '@/common/workspace/coming-commands';
  */
 
 /** How a screen that somebody made reaches the owner. */
-const FILED_SCREEN = onceBuilt(
-  'design',
-  'photographed with `brimlet design shot` and filed with `brimlet artifact add <file>.png --kind design`',
-  'filed with `brimlet artifact add <file> --kind design`',
-);
+const FILED_SCREEN =
+  'photographed with `brimlet design shot <page>` and filed with `brimlet artifact add <picture> --kind design`';
 
 /** How big a plan and each of its steps are. */
 export const PLAN_SIZE_RULES: readonly string[] = [

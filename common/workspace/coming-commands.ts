@@ -9,7 +9,6 @@ export const COMING: ReadonlySet<string> = new Set([
   'business',
   'connection',
   'db',
-  'design',
   'image',
   'storage',
   // The screen on which an owner sets what an app is configured with.

@@ -17,6 +17,12 @@ import { handleCloud } from './cloud';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
 import { handleDeploy } from './deploy';
+import { handleDesignFiles } from './design-files';
+import { handleDesignImport } from './design-import';
+import { handleDesignOptions } from './design-options';
+import { handleDesignPages } from './design-pages';
+import { handleDesignShot } from './design-shot';
+import { handleDesignSync } from './design-sync';
 import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
 import { handleDomains } from './domains';
@@ -70,6 +76,9 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleAsks,
   handleAuthority,
   handleConversations,
+  handleDesignFiles,
+  handleDesignPages,
+  handleDesignShot,
   handleDevServer,
   handleJobs,
   handleLocalAgents,
@@ -91,6 +100,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Parts of apps/:appId/…
   handleAppKeys,
   handleAppVerify,
+  handleDesignOptions,
   handleHealth,
   handleManifests,
 
@@ -111,6 +121,8 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleCloud,
   handleConsole,
   handleDeploy,
+  handleDesignImport,
+  handleDesignSync,
   handleDocuments,
   handleDomains,
   handleEnv,

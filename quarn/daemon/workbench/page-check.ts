@@ -154,7 +154,7 @@ export function summarizePage({ ok, issues, unavailable }: PageCheckResult): str
   return parts.length > 0 ? `Opened, but ${parts.join(' and ')}.` : 'Opened with problems.';
 }
 
-// Photographs of several pages of one app
+// Photographs of several pages
 
 const SHOT_WIDTH = 640;
 const SHOT_TIMEOUT_MS = 12_000;
@@ -163,36 +163,58 @@ const SHOT_SETTLE_MS = 700;
 
 export type RouteShot = { route: string } & ({ dataUri: string } | { error: string });
 
-/** Photographs pages one after another in one window: the later ones are quick because the first has woken the server. */
 export async function captureRoutes(base: string, routes: readonly string[]): Promise<RouteShot[]> {
-  const without = (error: string) => routes.map((route) => ({ route, error }));
+  const addresses = routes.map((route) => async () => joinUrl(base, route));
+  // All of them travel in one answer.
+  const shots = await photographPages(addresses, VIEWPORT, SHOT_WIDTH);
+  return shots.map((shot, i) => ({
+    route: routes[i]!,
+    ...('png' in shot ? { dataUri: `data:image/png;base64,${shot.png.toString('base64')}` } : shot),
+  }));
+}
+
+export type PageShot = { png: Buffer } | { error: string };
+
+/**
+ * Photographs pages one after another in one window: the later ones are quick because the first has woken the server. Each
+ * address is asked for when its turn comes; one that can't be had fails alone, with its reason.
+ */
+export async function photographPages(
+  addresses: readonly (() => Promise<string>)[],
+  size: { width: number; height: number },
+  width?: number,
+): Promise<PageShot[]> {
+  const without = (error: string) => addresses.map(() => ({ error }));
   const open = daemonPorts().openPageWindow;
   if (!open) return without(NO_DESKTOP);
   let page: PageWindow;
   try {
-    page = open(VIEWPORT);
+    page = open(size);
   } catch (error) {
     return without((error as Error).message);
   }
   try {
-    const shots: RouteShot[] = [];
-    for (const route of routes) shots.push(await captureRoute(page, base, route));
+    const shots: PageShot[] = [];
+    for (const address of addresses) shots.push(await photographPage(page, address, width));
     return shots;
   } finally {
     page.close();
   }
 }
 
-async function captureRoute(page: PageWindow, base: string, route: string): Promise<RouteShot> {
-  const failed = { route, error: 'The page did not open.' };
+async function photographPage(
+  page: PageWindow,
+  address: () => Promise<string>,
+  width?: number,
+): Promise<PageShot> {
+  const failed = { error: 'The page did not open.' };
   try {
-    if (!(await loads(page, joinUrl(base, route), SHOT_TIMEOUT_MS))) return failed;
+    if (!(await loads(page, await address(), SHOT_TIMEOUT_MS))) return failed;
     await sleep(SHOT_SETTLE_MS);
-    // All of them travel in one answer.
-    const png = await within(page.capture(SHOT_WIDTH), PICTURE_TIMEOUT_MS, undefined);
-    return png ? { route, dataUri: `data:image/png;base64,${png.toString('base64')}` } : failed;
+    const png = await within(page.capture(width), PICTURE_TIMEOUT_MS, undefined);
+    return png ? { png } : failed;
   } catch (error) {
-    return { route, error: (error as Error).message };
+    return { error: (error as Error).message };
   }
 }
 

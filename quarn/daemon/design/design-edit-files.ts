@@ -1,0 +1,112 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { DesignPage, EditReport, SavedAsset } from '@/common/design/design-records';
+import type { DesignEdit } from '@/common/design/frame-messages';
+import { extensionOf, leafOf } from '@/common/files/extensions.pure';
+import { toSlashes } from '@/common/files/path-text.pure';
+import { writeWholeFileSync } from '@/system/whole-file';
+import { DesignRefusal, placeInside } from './board-files';
+import { applyEdits } from './design-edits.pure';
+
+// Changes
+
+const MAX_EDITS_PER_FILE = 500;
+const ADDRESS = /^\d*(?:\.\d+)*$/;
+const NAME = /^[a-z][a-z\d-]*$/i;
+
+/**
+ * The changes that a framed page reports, through a page of the app. They end up in the owner's files, so whatever hasn't
+ * exactly their shape is dropped and nothing is guessed.
+ */
+export function readEdits(value: unknown): DesignEdit[] {
+  if (!Array.isArray(value)) return [];
+  return value.slice(0, MAX_EDITS_PER_FILE).flatMap((entry) => {
+    if (!isRecord(entry)) return [];
+    const { nodeId, tag, originalText, style, text } = entry;
+    if (typeof nodeId !== 'string' || !ADDRESS.test(nodeId)) return [];
+    if (typeof tag !== 'string' || !NAME.test(tag)) return [];
+    const attrs = isRecord(entry.attrs) ? entry.attrs : {};
+    const named = Object.entries(attrs).flatMap(([name, content]) =>
+      NAME.test(name) && typeof content === 'string' ? [[name.toLowerCase(), content.slice(0, 8000)]] : [],
+    );
+    const changes = {
+      ...(typeof style === 'string' && { style: style.slice(0, 4000) }),
+      ...(typeof text === 'string' && { text: text.slice(0, 4000) }),
+      ...(named.length > 0 && { attrs: Object.fromEntries(named) }),
+    };
+    if (Object.keys(changes).length === 0) return [];
+    const fingerprint = typeof originalText === 'string' ? originalText.slice(0, 200) : null;
+    return [{ nodeId, tag: tag.toLowerCase(), originalText: fingerprint, ...changes }];
+  });
+}
+
+/** Writes the changes into the page's file. One that nothing changed is left alone, its time too. */
+export function writeEdits(path: string, edits: readonly DesignEdit[]): EditReport {
+  const bytes = readFileSync(path);
+  const source = bytes.toString('utf8');
+  if (!Buffer.from(source).equals(bytes)) {
+    const reason = 'This page is not saved as UTF-8 text. Save it as UTF-8 in an editor, then try again.';
+    const refused = edits.map(({ nodeId }) => ({ nodeId, reason }));
+    return { file: path, applied: 0, refused, changed: false };
+  }
+  const { html, ...report } = applyEdits(source, edits);
+  if (report.changed) writeWholeFileSync(path, html);
+  return { file: path, ...report };
+}
+
+// Pictures
+
+const ASSET_DIR = 'assets';
+const MAX_BYTES = 12 * 1024 * 1024;
+/** Of a picture as text. */
+export const MAX_ENCODED = 1.4 * MAX_BYTES;
+const ALLOWED: ReadonlySet<string> = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'svg']);
+const TOO_LARGE = 'That file is too large for a design — 12MB is the limit.';
+const MOST_OF_A_NAME = 499;
+
+/** Puts a picture beside the page that shows it, so that it travels with the page. */
+export function saveDesignAsset(
+  project: string,
+  page: DesignPage,
+  { name, dataBase64 }: { name: string; dataBase64: string },
+): SavedAsset {
+  const encoded = dataBase64.startsWith('data:') ? dataBase64.slice(dataBase64.indexOf(',') + 1) : dataBase64;
+  if (!encoded) throw new DesignRefusal('There was nothing in that file.');
+  if (encoded.length > MAX_ENCODED) throw new DesignRefusal(TOO_LARGE);
+  const bytes = Buffer.from(encoded, 'base64');
+  if (bytes.length === 0) throw new DesignRefusal('That file could not be read.');
+  if (bytes.length > MAX_BYTES) throw new DesignRefusal(TOO_LARGE);
+
+  const folder = placeInside(project, join(dirname(page.path), ASSET_DIR));
+  const free = freeName(folder, assetFileName(name));
+  const path = placeInside(project, join(folder, free));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path, bytes, { flag: 'wx' });
+  return { href: `${ASSET_DIR}/${free}`, file: toSlashes(relative(project, path)), bytes: bytes.length };
+}
+
+/** Months later the name is all that tells which picture is which. */
+export function assetFileName(name: string, fallback = 'image'): string {
+  const extension = extensionOf(name);
+  if (!ALLOWED.has(extension)) {
+    const what = extension ? `.${extension}` : 'file with no extension';
+    throw new DesignRefusal(`A design can hold a picture, not a ${what}.`);
+  }
+  const stem = leafOf(name)
+    .slice(0, -extension.length - 1)
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 48);
+  return `${stem || fallback}.${extension}`;
+}
+
+function freeName(folder: string, name: string): string {
+  const dot = name.lastIndexOf('.');
+  for (let n = 1; n <= MOST_OF_A_NAME; n++) {
+    const free = n === 1 ? name : `${name.slice(0, dot)}-${n}${name.slice(dot)}`;
+    if (!existsSync(join(folder, free))) return free;
+  }
+  throw new DesignRefusal('There are too many pictures of that name beside this page. Give it another name.');
+}

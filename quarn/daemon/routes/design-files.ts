@@ -1,0 +1,29 @@
+import type { ServerResponse } from 'node:http';
+import { homedir } from 'node:os';
+import type { DesignFiles } from '@/common/design/design-records';
+import { resolveProjectFolder } from '@/quarn/daemon/apps/app-workspace';
+import { scanDesignFiles } from '@/quarn/daemon/design/design-walk';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { textField } from './record-fields';
+
+/** The design files that lie in a project's folder, whether the board shows them or not. */
+export const handleDesignFiles: RouteHandler = async (_, response, { method, segments, query }) => {
+  if (method !== 'GET' || segments[0] !== 'design-files') return false;
+  const projectId = namedProject(response, query.get('projectId') ?? query.get('project'));
+  if (!projectId) return true;
+  const root = designFolder(projectId);
+  const answer: DesignFiles = { root, groups: scanDesignFiles(root) };
+  sendData(response, answer);
+  return true;
+};
+
+/** The project a request is about. When it gives nothing, the request has been answered. */
+export function namedProject(response: ServerResponse, value: unknown): string | undefined {
+  const projectId = textField(value)?.trim();
+  if (!projectId) sendError(response, 'bad_request', 'Which project?');
+  return projectId || undefined;
+}
+
+/** Where the project's design files lie, or would: nobody may have worked in it on this computer yet. */
+export const designFolder = (projectId: string) => resolveProjectFolder({ home: homedir() }, { projectId });

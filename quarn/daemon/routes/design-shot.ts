@@ -1,0 +1,51 @@
+import { relative, resolve } from 'node:path';
+import type { ShotsTaken } from '@/common/design/design-records';
+import { toSlashes } from '@/common/files/path-text.pure';
+import { isEditablePage } from '@/quarn/daemon/design/design-edits.pure';
+import { captureDesignFiles } from '@/quarn/daemon/design/design-shots';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { resolveInside } from '@/system/safe-path';
+import { designFolder, namedProject } from './design-files';
+
+/** More would hold the hidden window for minutes. */
+const MAX_FILES = 24;
+
+/** Photographs pages of a project; each picture lands beside its page. */
+export const handleDesignShot: RouteHandler = async (request, response, { method, segments }) => {
+  if (method !== 'POST' || segments[0] !== 'design-shot') return false;
+  const { projectId: named, files, width, height } = await readFields(request);
+  const projectId = namedProject(response, named);
+  if (!projectId) return true;
+  if (!Array.isArray(files) || files.length === 0) {
+    sendError(response, 'bad_request', 'Pass the files to photograph.');
+    return true;
+  }
+  const root = resolve(designFolder(projectId));
+  const accepted: string[] = [];
+  const refused: string[] = [];
+  for (const file of files.slice(0, MAX_FILES)) {
+    if (typeof file !== 'string' || !file.trim()) continue;
+    // The answer shows whatever was opened, so nothing outside the project is.
+    const path = isEditablePage(file.trim()) ? await resolveInside(root, file.trim()) : undefined;
+    if (path) accepted.push(path);
+    else refused.push(file);
+  }
+  if (accepted.length === 0) {
+    sendError(response, 'bad_request', 'None of those are pages inside this project.');
+    return true;
+  }
+  const fromRoot = (path: string) => toSlashes(relative(root, path));
+  const shots = await captureDesignFiles(accepted, { width, height });
+  sendData(response, {
+    root,
+    shots: shots.map(({ file, out, ...shot }) => ({
+      file: fromRoot(file),
+      ...(out && { out: fromRoot(out) }),
+      ...shot,
+    })),
+    refused,
+  } satisfies ShotsTaken);
+  return true;
+};
