@@ -13,6 +13,7 @@ type Query = Record<string, string | undefined>;
 export interface Daemon {
   get<T>(path: string, query?: Query): Promise<T>;
   post<T>(path: string, body?: object): Promise<T>;
+  put<T>(path: string, body: object): Promise<T>;
   patch<T>(path: string, body: object): Promise<T>;
   remove<T>(path: string): Promise<T>;
 }
@@ -59,6 +60,7 @@ export function connect(session: SessionHandshake | undefined, place: Place): Da
   return {
     get: (path, query = {}) => call('GET', path + queryText(query)),
     post: (path, body = {}) => call('POST', path, body),
+    put: (path, body) => call('PUT', path, body),
     patch: (path, body) => call('PATCH', path, body),
     remove: (path) => call('DELETE', path),
   };

@@ -136,6 +136,20 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
     'POST /tool/mouseClick',
     { x: 1 },
   ],
+  [
+    'the settling of what a customer asked',
+    ['business', 'action', 'support/conversations', 'c1', 'assign', '--body', '{"assigned_to": "ada"}'],
+    RUN,
+    'POST /projects/p1/support/conversations/c1/assign',
+    { assigned_to: 'ada' },
+  ],
+  [
+    'the one record of a business',
+    ['business', 'update', 'business-config', '--body', '{"currency": "eur"}'],
+    RUN,
+    'PUT /projects/p1/business-config',
+    { currency: 'eur' },
+  ],
 ])('sends %s', async (_name, args, env, at, body) => {
   await run(args, env);
   expect(calls).toMatchObject([{ at, body }]);
@@ -207,6 +221,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['too much is said', ['goal', 'show', 'g1', 'g2'], {}, 'usage'],
   ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], {}, 'usage'],
   ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
+  ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {
   const { out, exitCode } = await run([...args, '--json'], env);

@@ -3,6 +3,7 @@ import { search, status, whoami } from './account';
 import { agent } from './agent';
 import { board } from './board';
 import { decision } from './decision';
+import { business } from './business';
 import { deploy, deployments, versions } from './deploy';
 import { design } from './design';
 import { doc } from './doc';
@@ -41,6 +42,7 @@ export const GROUPS: readonly Group[] = [
   memory,
   board,
   note,
+  business,
   design,
   artifact,
   ask,

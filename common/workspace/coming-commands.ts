@@ -6,7 +6,6 @@
 export const COMING: ReadonlySet<string> = new Set([
   'agent-cloud',
   'auth',
-  'business',
   'connection',
   'db',
   'image',

@@ -188,6 +188,12 @@ test('an order is numbered and adds itself up', async () => {
   expect(await computer(`PATCH ${orders}/${order.id}`, { discount_amount: 100 })).toMatchObject({
     total_amount: 890,
   });
+  // A number of its own stays, and an emptied date is cleared.
+  const own = await computer(`POST ${orders}`, { order_number: 'A-7', due_date: '2026-03-05', mode: 'test' });
+  expect(await computer(`PATCH ${orders}/${own.id}`, { due_date: '' })).toMatchObject({
+    order_number: 'A-7',
+    due_date: null,
+  });
   expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
     totals: { revenue: 890, paid_orders: 1 },
     top_products: [{ name: 'Cup', units: 2 }],

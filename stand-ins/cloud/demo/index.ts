@@ -233,7 +233,7 @@ async function addWorkflows(ask: Send, project_id: string): Promise<void> {
   }
 }
 
-async function addBusiness(ask: Send, projectId: string): Promise<void> {
+async function addBusiness({ store }: Cloud, ask: Send, projectId: string): Promise<void> {
   const at = `/quarn/projects/${projectId}`;
   await ask(`PUT ${at}/business-settings`, {
     business_name: 'Example shop',
@@ -265,6 +265,14 @@ async function addBusiness(ask: Send, projectId: string): Promise<void> {
     amount: 45_000,
     customer_id: customer.id,
   });
+  // Customers write through the business's own apps, which no request of this computer can stand for.
+  for (const subject of ['Example: where is my order?', 'Example: a cup arrived broken'])
+    store.insert('support_conversation', projectId, {
+      subject,
+      customer_id: customer.id,
+      status: 'open',
+      assigned_to: null,
+    });
 }
 
 /** A month of small charges. They can't be made by requests, which always happen now. */
@@ -320,7 +328,7 @@ export async function addExamples(cloud: Cloud, user: User): Promise<Record<stri
   await addKnowledge(ask, project);
   await addConnections(cloud, ask, project);
   await addWorkflows(ask, project);
-  await addBusiness(ask, project);
+  await addBusiness(cloud, ask, project);
   await ask('POST /v1/ai-automations', {
     project_id: project,
     name: 'Example: answer customers',

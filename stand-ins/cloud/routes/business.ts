@@ -1,17 +1,17 @@
 import type { Call } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
 import {
+  number as anyNumber,
+  time as anyTime,
   type Body,
   type Field,
   type Fields,
   flag,
   list,
-  number,
   readChanges,
   readNew,
   record,
   text,
-  time,
 } from '@/stand-ins/cloud/fields';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -20,6 +20,19 @@ import type { Row } from '@/stand-ins/cloud/rows';
 
 const each = (names: string, field: Field): Fields =>
   Object.fromEntries(names.split(' ').map((name) => [name, field]));
+
+/** Editors send what was typed: an emptied number or date arrives as an empty text, and clears the field. */
+const clearable =
+  (kind: typeof anyNumber) =>
+  (options?: Parameters<typeof kind>[0]): Field => {
+    const rule = kind(options);
+    return {
+      ...rule,
+      read: (value, name) => (value === '' ? (rule.initial ?? null) : rule.read(value, name)),
+    };
+  };
+const number = clearable(anyNumber);
+const time = clearable(anyTime);
 
 const CONFIG: Fields = {
   ...each('business_type business_subtype display_name timezone locale', text()),
@@ -69,6 +82,7 @@ const PRODUCT: Fields = {
 };
 
 const ORDER: Fields = {
+  order_number: text(),
   ...each('order_type status payment_status', text({ initial: 'pending' })),
   order_type: text({ initial: 'online' }),
   currency: text({ initial: 'usd' }),
@@ -105,8 +119,9 @@ function withTotals(call: Call, fields: Body, old: Row | null): Body {
     0,
   );
   const total_amount = subtotal + extra - amount(order, 'discount_amount');
-  const order_number = old ? {} : { order_number: String(1000 + call.store.next(`order:${call.project}`)) };
-  return { ...fields, ...(line_items && { line_items }), ...order_number, subtotal, total_amount };
+  const order_number =
+    fields.order_number || old?.order_number || String(1000 + call.store.next(`order:${call.project}`));
+  return { ...fields, ...(line_items && { line_items }), order_number, subtotal, total_amount };
 }
 
 const RECORDS: Record<string, Fields> = {
