@@ -115,7 +115,7 @@ asked, and it exits with 5 when the owner has not allowed it.`,
 };
 
 /** The app in whose folder one stands, or the only one there is. */
-async function meantApp(input: Input, { place, get }: Desk): Promise<string> {
+export async function meantApp(input: Input, { place, get }: Desk): Promise<string> {
   const named = input.text('app') ?? place.appId;
   if (named) return named;
   const [only, ...more] = await get<App[]>('/apps', { project: needProject(place) });

@@ -1,9 +1,10 @@
 import type { Group } from '@/cli/command';
 import { search, status, whoami } from './account';
 import { agent } from './agent';
+import { agentApp } from './agent-app';
 import { board } from './board';
-import { decision } from './decision';
 import { business } from './business';
+import { decision } from './decision';
 import { deploy, deployments, versions } from './deploy';
 import { design } from './design';
 import { doc } from './doc';
@@ -41,12 +42,13 @@ export const GROUPS: readonly Group[] = [
   doc,
   memory,
   board,
-  note,
   business,
+  note,
   design,
   artifact,
   ask,
   agent,
+  agentApp,
   skills,
   tool,
 ];

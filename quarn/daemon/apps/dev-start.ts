@@ -20,10 +20,9 @@ import {
   stopDevServer,
   stopped,
 } from './dev-server-table';
-import { readAppEnv } from './env-file';
 import { liveNextDevServer, runningElsewhereFrom } from './next-dev-lock';
 import { listenerPids } from './port-listeners';
-import { commandExists, scriptsIn, systemRuntimeEnv } from './project-runtime';
+import { appRuntimeEnv, commandExists, scriptsIn } from './project-runtime';
 
 export interface StartOptions {
   webAppId: string;
@@ -98,7 +97,10 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
 
   evictForNewServer(webAppId);
   const entry = entryFor(options, plan, port);
-  const proc = await spawnDevProcess(plan.command, plan.args, { cwd, env: environmentOf(cwd, plan) });
+  const proc = await spawnDevProcess(plan.command, plan.args, {
+    cwd,
+    env: { ...appRuntimeEnv(cwd), ...plan.env },
+  });
   entry.proc = proc;
   noteStarting(entry);
   proc.onOutput((text) => addOutput(entry, text));
@@ -139,13 +141,6 @@ function entryFor(options: StartOptions, plan: DevServerPlan | null, port: numbe
     output: '',
   };
 }
-
-/** The app's own settings, and none of Brimlet's. */
-const environmentOf = (cwd: string, plan: DevServerPlan): Record<string, string> => ({
-  ...systemRuntimeEnv(),
-  ...Object.fromEntries(readAppEnv(cwd).map(({ key, value }) => [key, value])),
-  ...plan.env,
-});
 
 /** The port is asked first: what starts a server may end as soon as it has handed over. */
 export async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {

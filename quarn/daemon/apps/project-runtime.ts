@@ -4,6 +4,7 @@ import { parseRecord, recordOf } from '@/common/daemon/json.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
 import { resolveOnPath } from '@/quarn/cli/exec-target.pure';
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
+import { readAppEnv } from './env-file';
 
 /** What an app's own files say about the tools it is built with. Its declared type is never asked. */
 
@@ -54,6 +55,12 @@ export function systemRuntimeEnv(): Record<string, string> {
     INHERITED.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name] as string]])),
   );
 }
+
+/** What a program of an app runs with: the app's own settings, and none of Brimlet's. */
+export const appRuntimeEnv = (folder: string): Record<string, string> => ({
+  ...systemRuntimeEnv(),
+  ...Object.fromEntries(readAppEnv(folder).map(({ key, value }) => [key, value])),
+});
 
 /** Whether this computer can run the named program. */
 export function commandExists(name: string): boolean {

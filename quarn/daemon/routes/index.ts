@@ -1,6 +1,9 @@
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { handleActivity } from './activity';
+import { handleAgentChat } from './agent-chat';
 import { handleAgentCloud } from './agent-cloud';
+import { handleAgentScheduleScaffold } from './agent-schedule-scaffold';
+import { handleAgentShape } from './agent-shape';
 import { handleAgentsConfig } from './agents-config';
 import { handleAppEnv } from './app-env';
 import { handleAppFolders } from './app-folders';
@@ -12,6 +15,8 @@ import { handleAsks } from './asks';
 import { handleAuthority } from './authority';
 import { handleBilling } from './billing';
 import { handleBusiness } from './business';
+import { handleChannelScaffold } from './channel-scaffold';
+import { handleChannelSim } from './channel-sim';
 import { handleChannels } from './channels';
 import { handleCloud } from './cloud';
 import { handleConsole } from './console';
@@ -27,6 +32,7 @@ import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
 import { handleDomains } from './domains';
 import { handleEnv } from './env';
+import { handleEvalRun } from './eval-run';
 import { handleGit } from './git';
 import { handleHealth } from './health';
 import { handleImages } from './images';
@@ -39,6 +45,7 @@ import { handleManifests } from './manifests';
 import { handleMediaUnderstanding } from './media-understanding';
 import { handleMemory } from './memory';
 import { handleMemoryEntities } from './memory-entities';
+import { handleMemoryScaffold } from './memory-scaffold';
 import { handleMeta } from './meta';
 import { handlePayments } from './payments';
 import { handlePreview } from './preview';
@@ -49,7 +56,9 @@ import { handleProjectTasks } from './project-tasks';
 import { handleProjects } from './projects';
 import { handleRunJournal } from './run-journal';
 import { handleRuns } from './runs';
+import { handleSchedule } from './schedule';
 import { handleSkills } from './skills';
+import { handleSubagentScaffold } from './subagent-scaffold';
 import { handleSubtaskTrace } from './subtask-trace';
 import { handleTasks } from './tasks';
 import { handleTeamNotes } from './team-notes';
@@ -69,6 +78,7 @@ import { handleWorkflow } from './workflow';
 export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Paths of their own.
   handleActivity,
+  handleAgentChat,
   handleAgentCloud,
   handleAgentsConfig,
   handleAppEnv,
@@ -98,11 +108,19 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleMeta,
 
   // Parts of apps/:appId/…
+  handleAgentScheduleScaffold,
+  handleAgentShape,
   handleAppKeys,
   handleAppVerify,
+  handleChannelScaffold,
+  handleChannelSim,
   handleDesignOptions,
+  handleEvalRun,
   handleHealth,
   handleManifests,
+  handleMemoryScaffold,
+  handleSchedule,
+  handleSubagentScaffold,
 
   // apps and the rest of apps/:appId/… (app-types right before apps)
   handleAppTypes,

@@ -76,7 +76,7 @@ const catalogueView = ({ id, label, description, credentials }: ChatProvider) =>
   description,
   appTypes: ['ai-agent'],
   requiredSteps: credentials.length + 1,
-  scaffold: { produces: `agent/channels/${id}.ts` },
+  scaffold: { produces: `agent/channels/${id}.ts`, command: `eve channels add ${id}` },
 });
 
 function catalogue(call: Call) {

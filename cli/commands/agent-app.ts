@@ -1,0 +1,78 @@
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { lines } from '@/cli/print';
+import { meantApp } from './deploy';
+
+interface Scaffolded {
+  written: boolean;
+  skipped?: string;
+  path?: string;
+  detail?: string;
+}
+
+const APP = { '--app <id>': "another app than this folder's" };
+
+async function begin(input: Input, desk: Desk, part: string[], body: object): Promise<Scaffolded> {
+  return desk.post(to('apps', await meantApp(input, desk), ...part), body);
+}
+
+const ending = {
+  print: ({ written, skipped, path, detail }: Scaffolded) => {
+    if (written) return `Wrote ${path}. Now give it its substance.`;
+    if (skipped === 'no-plan') return 'This channel needs no file.';
+    return lines(skipped === 'already-exists' && 'It is there already; nothing was changed.', detail);
+  },
+  exitCode: ({ written, skipped }: Scaffolded) =>
+    written || skipped === 'already-exists' || skipped === 'no-plan' ? 0 : 1,
+};
+
+export const agentApp: Group = {
+  name: 'agent-app',
+  about: 'begin a new part of an app that is an AI agent: a channel, a subagent, a schedule, its memory',
+  guide: `Each command writes a valid start into the folder of the app, where the framework finds it at once, and never over a
+file that is there. What the part really does, you write.`,
+  commands: [
+    command<Scaffolded>({
+      usage: 'agent-app channel add <channel>',
+      about: 'The file through which people reach it on a channel, such as telegram',
+      options: APP,
+      run: (input, desk) => begin(input, desk, ['channels', input.need('channel'), 'scaffold'], {}),
+      ...ending,
+    }),
+    command<Scaffolded>({
+      usage: 'agent-app subagent add <id> <description...>',
+      about: 'A specialist; the description says when work is handed to it',
+      options: APP,
+      run: (input, desk) =>
+        begin(input, desk, ['subagents'], {
+          id: input.need('id'),
+          description: input.need('description'),
+        }),
+      ...ending,
+    }),
+    command<Scaffolded>({
+      usage: 'agent-app schedule add <id> <cron> <prompt...>',
+      about: 'Work it does by itself, at times such as "0 9 * * *" (UTC)',
+      options: APP,
+      run: (input, desk) =>
+        begin(input, desk, ['schedules'], {
+          id: input.need('id'),
+          cron: input.need('cron'),
+          prompt: input.need('prompt'),
+        }),
+      ...ending,
+    }),
+    command<Scaffolded>({
+      usage: 'agent-app memory add <description...>',
+      about: 'What it remembers from one conversation to the next',
+      options: { ...APP, '--backend <word>': "file, or db for the project's database; file when left out" },
+      run: (input, desk) =>
+        begin(input, desk, ['memory'], {
+          description: input.need('description'),
+          backend: input.text('backend') ?? 'file',
+        }),
+      ...ending,
+    }),
+  ],
+};

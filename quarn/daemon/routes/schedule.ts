@@ -1,0 +1,54 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readAppRecord } from '@/common/apps/app-record';
+import type { LastRun, ScheduleAnswer } from '@/common/apps/schedule';
+import { firstText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { sendData } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { buildSchedulePlan } from '@/quarn/daemon/workbench/schedule-plan';
+import { passApp } from './apps';
+
+/** When an app's job runs next, from the code on this computer: also before it was ever published. */
+export const handleSchedule: RouteHandler = async (_request, response, context) => {
+  const { method, segments } = context;
+  const [family, appId = '', part, ...more] = segments;
+  if (method !== 'GET' || family !== 'apps' || part !== 'schedule' || more.length > 0) return false;
+  if (!(await passApp(response, context, appId))) return true;
+  const [folder, { configured, lastRun }] = await Promise.all([
+    resolveAppFolder(context, appId),
+    readCloudSide(context, appId),
+  ]);
+  const vercelJson = folder ? await readFile(join(folder, 'vercel.json'), 'utf8').catch(() => null) : null;
+  const plan = buildSchedulePlan({ vercelJson, configured, now: new Date(), hasFolder: Boolean(folder) });
+  const answer: ScheduleAnswer = { appId, folder: folder ?? null, lastRun, ...plan };
+  sendData(response, answer);
+  return true;
+};
+
+/** All of it is secondary: what can't be read is left out, and the real schedule still shows. */
+async function readCloudSide({ upstream, host }: RouteContext, appId: string) {
+  const app = await upstream.call({ path: upstreamPath('apps', appId) });
+  const projectId = readAppRecord(app.data).projectId ?? host.getDefaultProjectId();
+  const setting = projectId
+    ? await upstream.call({
+        path: upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE'),
+        query: { webAppId: appId },
+      })
+    : undefined;
+  const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;
+  return { configured, lastRun: app.ok ? lastRunOf(app.data) : null };
+}
+
+/** The cloud notes it when it starts the job on somebody's demand. */
+function lastRunOf(app: unknown): LastRun | null {
+  const run = recordOf(recordOf(app).config).lastTriggeredByBrimlet;
+  if (!isRecord(run)) return null;
+  return {
+    at: textOf(run.at) ?? null,
+    ok: run.ok === true,
+    status: typeof run.status === 'number' ? run.status : null,
+    error: textOf(run.error) ?? null,
+  };
+}

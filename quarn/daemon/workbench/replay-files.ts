@@ -1,0 +1,25 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { resolveInside } from '@/system/safe-path';
+import { REPLAYS_DIR, type Replay, readReplay } from './channel-sim';
+
+const MAX_REPLAYS = 50;
+
+/** The text of a replay's file. The id comes from outside, and names one file of the folder whatever it says. */
+export async function loadReplay(folder: string, id: string): Promise<string | undefined> {
+  const stem = basename(id).replace(/[^\w.-]/g, '');
+  const path = await resolveInside(folder, join(REPLAYS_DIR, `${stem}.json`));
+  return path && readFile(path, 'utf8').catch(() => undefined);
+}
+
+export async function listReplays(folder: string): Promise<Replay[]> {
+  const names = await readdir(join(folder, REPLAYS_DIR)).catch(() => []);
+  const replays: Replay[] = [];
+  for (const name of names.filter((one) => one.endsWith('.json'))) {
+    const id = name.slice(0, -'.json'.length);
+    const replay = readReplay(id, await loadReplay(folder, id));
+    if (replay) replays.push(replay);
+    if (replays.length === MAX_REPLAYS) break;
+  }
+  return replays.sort((one, other) => one.id.localeCompare(other.id));
+}
