@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, type Stats, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { resolveInsideSync } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
@@ -16,6 +16,15 @@ export function placeInside(project: string, path: string): string {
   const place = resolveInsideSync(project, path);
   if (!place) throw new DesignRefusal('That file cannot be written there.');
   return place;
+}
+
+/** Nothing for what is gone or can't be looked at. */
+export function examine(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
 }
 
 export function readText(path: string): string | undefined {

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { isRecord, parseJson } from '@/common/daemon/json.pure';
 import type {
   BoardPlace,
+  DesignFile,
   DesignGroup,
   DesignKind,
   DesignPage,
@@ -18,8 +19,16 @@ import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { segment } from '@/quarn/daemon/apps/folder-names.pure';
 import { resolveInsideSync } from '@/system/safe-path';
 import { blankPage } from './blank-page.pure';
-import { DesignRefusal, placeInside, readText, removeBoardFile, writeBoardFile } from './board-files';
+import {
+  DesignRefusal,
+  examine,
+  placeInside,
+  readText,
+  removeBoardFile,
+  writeBoardFile,
+} from './board-files';
 import { byName, designKindOf, MAX_FILES, scanDesignFiles } from './design-walk';
+import { isShot } from './shot-signature';
 
 /**
  * The pages on a project's design board. What is on a page lies in its own file; a small manifest beside the pages, one in
@@ -86,7 +95,7 @@ export function derivePages(project: string, groups: readonly DesignGroup[], sta
   let y = startY;
   return [...groups]
     .sort((one, other) => byName(one.relative, other.relative))
-    .flatMap(({ files }) => files)
+    .flatMap(withoutShots)
     .slice(0, MAX_PAGES)
     .map(({ path, kind, modifiedAt }) => {
       const file = toProjectPath(project, path);
@@ -108,6 +117,13 @@ export function derivePages(project: string, groups: readonly DesignGroup[], sta
     });
 }
 
+/** A picture taken of a page would show the page a second time. */
+function withoutShots({ files }: DesignGroup): DesignFile[] {
+  const stem = ({ name }: DesignFile) => name.replace(/\.[^.]*$/, '');
+  const pages = new Set(files.filter(({ kind }) => kind === 'page').map(stem));
+  return files.filter((file) => !(file.kind === 'picture' && pages.has(stem(file)) && isShot(file.path)));
+}
+
 const toProjectPath = (project: string, path: string) => toSlashes(relative(project, path));
 
 /** An entry as agents, people or the board wrote it; nothing when it is no page of this project. */
@@ -123,7 +139,7 @@ export function readManifestPage(
   if (!file) return undefined;
   const kind: DesignKind =
     entry.kind === 'page' || entry.kind === 'picture' ? entry.kind : (designKindOf(file) ?? 'picture');
-  const found = statSync(path, { throwIfNoEntry: false });
+  const found = examine(path);
   const number = (value: unknown, otherwise: number) =>
     Number.isFinite(value) ? (value as number) : otherwise;
   const size = sizeOf(kind);

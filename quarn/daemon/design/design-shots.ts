@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { photographPages } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFile } from '@/system/whole-file';
 import { refusedByPreview } from './preview-files.pure';
 import { previewOriginFor, previewRootFor } from './preview-server';
+import { isShot, signShot } from './shot-signature';
 
 /**
  * Pictures of design pages, for where a page itself can't be shown. Agents wrote these pages: they are opened as a preview, so
@@ -61,9 +62,9 @@ export async function captureDesignFiles(
       continue;
     }
     try {
-      const out = options.outDir ? freeName(options.outDir, file, taken) : await ownPicture(file);
+      const out = options.outDir ? freeName(options.outDir, file, taken) : ownPicture(file);
       await mkdir(dirname(out), { recursive: true });
-      await writeWholeFile(out, signed(shot.png));
+      await writeWholeFile(out, signShot(shot.png));
       results.push({ ...result, out });
     } catch (error) {
       results.push({ ...result, error: (error as Error).message });
@@ -88,17 +89,10 @@ function freeName(folder: string, file: string, taken: Set<string>): string {
   return join(folder, `${free}.png`);
 }
 
-/** The text "Software: Brimlet" as PNG keeps it. It tells a picture taken here from somebody's own of the same name. */
-const SIGNATURE = Buffer.from('0000001074455874536f667477617265004272696d6c6574733153e5', 'hex');
-const END_OF_PNG = 12;
-
-const signed = (png: Buffer) =>
-  Buffer.concat([png.subarray(0, -END_OF_PNG), SIGNATURE, png.subarray(-END_OF_PNG)]);
-
 /** A picture of that name which somebody drew, or which the page itself shows, is never written over. */
-async function ownPicture(file: string): Promise<string> {
+function ownPicture(file: string): string {
   const path = shotPathFor(file);
-  if (existsSync(path) && !(await readFile(path)).includes(SIGNATURE))
+  if (existsSync(path) && !isShot(path))
     throw new Error(
       `${basename(path)} stands beside this page already and is no picture taken of it. Rename one of them, then try again.`,
     );

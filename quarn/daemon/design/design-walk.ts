@@ -1,7 +1,8 @@
-import { type Dirent, readdirSync, statSync } from 'node:fs';
+import { type Dirent, readdirSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import type { DesignFile, DesignGroup, DesignKind } from '@/common/design/design-records';
 import { EXTENSIONS, extensionOf } from '@/common/files/extensions.pure';
+import { examine } from './board-files';
 
 /** Finds the design files of a project. Its folder can hold whole checkouts, so the look around is a short one. */
 
@@ -45,7 +46,7 @@ export function scanDesignFiles(folder: string): DesignGroup[] {
       }
       const kind = entry.isFile() && designKindOf(name);
       if (!kind || taken >= MAX_FILES) continue;
-      const found = statSync(path, { throwIfNoEntry: false });
+      const found = examine(path);
       if (!found) continue;
       taken += 1;
       files.push({ path, name, kind, modifiedAt: found.mtimeMs, bytes: found.size });

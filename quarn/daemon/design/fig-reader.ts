@@ -89,6 +89,7 @@ interface Field {
   /** A definition's place in the schema, or below zero a simple type. */
   type: number;
   isList: boolean;
+  isWanted: boolean;
   value: number;
 }
 
@@ -104,8 +105,8 @@ function readSchema(bytes: Uint8Array): Definition[] {
   return Array.from({ length: reader.count() }, () => {
     const [name, kind] = [reader.string(), reader.byte()];
     const fields = Array.from({ length: reader.count() }, (): Field => {
-      const [fieldName, type] = [reader.string(), reader.int()];
-      return { name: fieldName, type, isList: (reader.byte() & 1) === 1, value: reader.uint() };
+      const [fieldName, type, isList] = [reader.string(), reader.int(), (reader.byte() & 1) === 1];
+      return { name: fieldName, type, isList, isWanted: WANTED.has(fieldName), value: reader.uint() };
     });
     return { name, kind, fields, byValue: new Map(fields.map((field) => [field.value, field])) };
   });
@@ -173,7 +174,7 @@ class Reader {
   }
 
   private skipLongInt(): void {
-    for (let i = 0; i < 8 && this.byte() >= 128; i++);
+    for (let i = 0; i < 9 && this.byte() >= 128; i++);
   }
 
   /** What isn't kept is only passed over. */
@@ -203,22 +204,23 @@ class Reader {
     if (!definition) throw new Error('it is built in a way that is not known');
     if (definition.kind === ENUM) return definition.byValue.get(this.uint())?.name;
 
-    const record: Record<string, unknown> = {};
-    const read = (field: Field) => {
-      const isWanted = keep && WANTED.has(field.name);
-      const value = field.isList ? this.list(field.type, isWanted) : this.value(field.type, isWanted);
-      if (isWanted) record[field.name] = value;
-    };
+    const record = keep ? {} : undefined;
     if (definition.kind === STRUCT) {
-      definition.fields.forEach(read);
+      for (const field of definition.fields) this.field(field, record);
       return record;
     }
     for (let id = this.uint(); id !== 0; id = this.uint()) {
       const field = definition.byValue.get(id);
       if (!field) throw new Error('it is built in a way that is not known');
-      read(field);
+      this.field(field, record);
     }
     return record;
+  }
+
+  private field({ name, type, isList, isWanted }: Field, record: Record<string, unknown> | undefined): void {
+    const keep = isWanted && record !== undefined;
+    const value = isList ? this.list(type, keep) : this.value(type, keep);
+    if (keep) record[name] = value;
   }
 
   private list(type: number, keep: boolean): unknown[] | undefined {
