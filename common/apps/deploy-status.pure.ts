@@ -56,3 +56,27 @@ export function toStage(status: Word): DeployStage | null {
   if (isCancelledStatus(status)) return 'cancelled';
   return isWaitingStatus(status) ? 'queued' : 'building';
 }
+
+export interface PublishWord {
+  word: string;
+  tone: 'live' | 'done' | 'failed' | 'busy';
+}
+
+/**
+ * How a deployment stands, to the owner of the app. Only one of an app's deployments is what its customers see: older ones and
+ * those on the test site were built as well, but aren't live.
+ */
+export function publishWord(status: Word, environment: string | undefined, isLive: boolean): PublishWord {
+  switch (toStage(status)) {
+    case 'ready':
+      if (environment === 'preview') return { word: 'On the test site', tone: 'done' };
+      return isLive ? { word: 'Live', tone: 'live' } : { word: 'Published', tone: 'done' };
+    case 'failed':
+    case 'cancelled':
+      return { word: 'Failed', tone: 'failed' };
+    case 'queued':
+      return { word: 'Queued', tone: 'busy' };
+    default:
+      return { word: 'Building…', tone: 'busy' };
+  }
+}

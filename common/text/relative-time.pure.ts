@@ -69,3 +69,29 @@ export function ageLabel(value: TimeValue, now = Date.now()): string {
   const days = Math.round(hours / 24);
   return days < 30 ? `${days}d ago` : new Date(time).toLocaleDateString();
 }
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+/** "5 minutes", for a length of a minute or more. */
+function inWords(length: number): string {
+  const [unit, name] = length < HOUR ? [MINUTE, 'minute'] : length < DAY ? [HOUR, 'hour'] : [DAY, 'day'];
+  const count = Math.round(length / (unit as number));
+  return `${count} ${name}${count === 1 ? '' : 's'}`;
+}
+
+/** "in 5 minutes", for the next run of a job. */
+export function untilLabel(value: TimeValue, now = Date.now()): string {
+  const left = readTime(value) - now;
+  if (Number.isNaN(left)) return '';
+  if (left <= 0) return 'now';
+  return left < MINUTE ? 'in under a minute' : `in ${inWords(left)}`;
+}
+
+/** "5 minutes ago", for its last run. */
+export function agoLabel(value: TimeValue, now = Date.now()): string {
+  const passed = now - readTime(value);
+  if (Number.isNaN(passed)) return '';
+  return passed < MINUTE ? 'just now' : `${inWords(passed)} ago`;
+}

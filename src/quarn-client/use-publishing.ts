@@ -19,6 +19,12 @@ export interface DeploymentRow {
   /** Why it failed. */
   message?: string | null;
   created_at?: string;
+  updated_at?: string;
+  web_app_id?: string | null;
+  webAppName?: string | null;
+  /** What began it, and who. */
+  trigger_type?: string | null;
+  triggered_by?: string | null;
 }
 
 /** A publish from this page, until the cloud has a build of it. */
@@ -43,6 +49,24 @@ export function useDeployments(projectId: string, webAppId: string | null | unde
     webAppId ? `${projectPath(projectId)}/deployments` : null,
     { query: { webAppId, limit: LISTED }, refreshMs: LOOK_MS },
   );
+}
+
+/** The same of all apps of a project, or of some deployments only; read again with each piece of news. */
+export function useProjectDeployments(
+  projectId: string | null,
+  { webAppId, environment }: { webAppId?: string; environment?: Environment } = {},
+) {
+  const list = useQuarnFetch<{ deployments: DeploymentRow[] }>(
+    projectId ? `${projectPath(projectId)}/deployments` : null,
+    { query: { webAppId, environment, limit: LISTED }, refreshMs: LOOK_MS },
+  );
+  const { reload } = list;
+  const { deployId, status } = useDeployProgress(projectId) ?? {};
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a deployment's new state is news
+  useEffect(() => {
+    if (deployId) reload();
+  }, [deployId, status, reload]);
+  return list;
 }
 
 interface StoredLog {

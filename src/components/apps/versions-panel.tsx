@@ -1,16 +1,15 @@
 'use client';
 
 import { Check, GitCommitHorizontal, History, RotateCcw } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { toast } from 'sonner';
+import { useEffect } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
 import { useDeployProgress } from '@/src/quarn-client/use-progress';
 import { type DeploymentRow, useDeployments } from '@/src/quarn-client/use-publishing';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useMakeLive } from './published/use-make-live';
 import { previewOf, shortRef, type VersionRow, versionTitle } from './versions.pure';
 
 /** The saved versions of an app, of a cloud agent's workspace, or of the whole project, and which one is live. */
@@ -34,7 +33,7 @@ export function VersionsPanel({
   const deployments = useDeployments(projectId ?? '', agentId ? null : projectId && appId);
   const builds = deployments.data?.deployments ?? [];
   const live = builds.find((row) => row.environment === 'production' && isReadyStatus(row.status));
-  const { returning, makeLive } = useMakeLive(projectId ?? '', appId ?? '', () => {
+  const { asking, makeLive } = useMakeLive(projectId ?? '', () => {
     reload();
     deployments.reload();
   });
@@ -54,8 +53,8 @@ export function VersionsPanel({
               version={version}
               build={previewOf(version, builds)}
               live={live}
-              returning={returning}
-              onMakeLive={makeLive}
+              asking={asking?.version}
+              onMakeLive={({ version }) => makeLive({ webAppId: appId ?? '', version })}
             />
           ))}
         </ol>
@@ -84,14 +83,15 @@ function VersionEntry({
   version,
   build,
   live,
-  returning,
+  asking,
   onMakeLive,
 }: {
   version: VersionRow;
   /** Its build on the test site. */
   build?: DeploymentRow;
   live?: DeploymentRow;
-  returning: string | null;
+  /** The version whose release the owner is asked about. */
+  asking: DeploymentRow['version'];
   onMakeLive: (build: DeploymentRow) => void;
 }) {
   const { ref, branch, createdAt, url, deployed } = version;
@@ -121,10 +121,15 @@ function VersionEntry({
         </p>
       </div>
       {build && live && !deployed ? (
-        returning === build.id ? (
+        asking === build.version ? (
           <Spinner label="Waiting for your approval…" />
         ) : (
-          <Button size="xs" variant="outline" disabled={returning !== null} onClick={() => onMakeLive(build)}>
+          <Button
+            size="xs"
+            variant="outline"
+            disabled={asking !== undefined}
+            onClick={() => onMakeLive(build)}
+          >
             {isEarlier ? <RotateCcw aria-hidden="true" /> : null}
             {isEarlier ? 'Go back to this' : 'Make live'}
           </Button>
@@ -137,22 +142,4 @@ function VersionEntry({
       ) : null}
     </li>
   );
-}
-
-/** Puts a version that was on the test site in front of the customers; the owner is asked first. */
-function useMakeLive(projectId: string, webAppId: string, onChanged: () => void) {
-  const call = useQuarnAction();
-  /** The build whose answer is awaited. */
-  const [returning, setReturning] = useState<string | null>(null);
-  const makeLive = async ({ id, version }: DeploymentRow) => {
-    setReturning(id);
-    const path = `/projects/${encodeURIComponent(projectId)}/deployments/promote`;
-    const reply = await call({ path, method: 'POST', body: { webAppId, version: String(version) } });
-    setReturning(null);
-    if (reply.ok) toast.success(`Version ${version} is going live.`);
-    else if (isAwaitingApproval(reply)) toast.info('It wasn’t approved, so nothing has changed.');
-    else toast.error(reply.error.message || 'That version couldn’t be made live. Try again.');
-    onChanged();
-  };
-  return { returning, makeLive };
 }

@@ -115,7 +115,7 @@ export function AppStudio({
   };
   const openArea = (id: AreaId) => {
     if (id !== place.area) track('lifecycle_area_changed', { area: id });
-    onPlace({ area: id, panel: areaOf(id).panels[0]!.id });
+    onPlace({ area: id, panel: areaOf(id, app.type).panels[0]!.id });
   };
 
   return (
@@ -145,7 +145,7 @@ export function AppStudio({
           <StudioPanelArea
             {...{ projectId, app, cwd }}
             onRestored={onChange}
-            area={areaOf(place.area)}
+            area={areaOf(place.area, app.type)}
             panel={place.panel}
             onPanel={(panel) => onPlace({ ...place, panel })}
             step={publishing.state?.next}

@@ -1,12 +1,19 @@
+import type { AppRecordType } from '@/common/apps/app-record';
+
 /** What one does with an app, from the first wish to what its customers see, and where in the studio. */
 
-export type PanelId = 'preview' | 'deploy' | 'versions' | 'domains' | 'logs';
+export type PanelId = 'preview' | 'deploy' | 'versions' | 'domains' | 'logs' | 'environment' | 'schedule';
 
 export interface LifecycleArea {
   id: 'build' | 'release' | 'operate';
   label: string;
   hint: string;
-  panels: readonly { id: PanelId; label: string }[];
+  panels: readonly {
+    id: PanelId;
+    label: string;
+    /** The kinds of apps it is about; all of them when left out. */
+    only?: readonly AppRecordType[];
+  }[];
 }
 
 export const LIFECYCLE: readonly LifecycleArea[] = [
@@ -30,14 +37,21 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     id: 'operate',
     label: 'Operate',
     hint: 'What the published app does',
-    panels: [{ id: 'logs', label: 'Logs' }],
+    panels: [
+      { id: 'logs', label: 'Logs' },
+      { id: 'schedule', label: 'Schedule', only: ['cron', 'worker'] },
+      { id: 'environment', label: 'Keys & secrets' },
+    ],
   },
 ];
 
 export type AreaId = LifecycleArea['id'];
 
-export const areaOf = (id: AreaId): LifecycleArea =>
-  LIFECYCLE.find((area) => area.id === id) ?? LIFECYCLE[0]!;
+/** An area with the panels that an app of this kind has. */
+export function areaOf(id: AreaId, type: AppRecordType): LifecycleArea {
+  const area = LIFECYCLE.find((one) => one.id === id) ?? LIFECYCLE[0]!;
+  return { ...area, panels: area.panels.filter(({ only }) => !only || only.includes(type)) };
+}
 
 /** Which part of the studio is open. */
 export interface StudioPlace {

@@ -6,6 +6,8 @@ import { DomainsPanel } from '@/src/components/apps/domains-panel';
 import { EarlierStates } from '@/src/components/apps/earlier-states';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
+import { JobSchedulePanel } from '@/src/components/cloud/job-schedule-panel';
+import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
 import { SegmentedTabs } from '@/src/components/kit';
 import type { LifecycleArea, PanelId } from './lifecycle.pure';
 import type { PublishStep } from './publish-state.pure';
@@ -15,7 +17,7 @@ export function StudioPanelArea({
   projectId,
   app,
   area,
-  panel,
+  panel: chosen,
   onPanel,
   step,
   publish,
@@ -37,12 +39,13 @@ export function StudioPanelArea({
   onRestored: () => void;
 }) {
   const frame = useRef<HTMLElement>(null);
+  // Another app may lack the panel that was open.
+  const { id: panel, label } = area.panels.find(({ id }) => id === chosen) ?? area.panels[0]!;
   // Whatever was pressed to come here may be gone; the keyboard goes on from here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: both take buttons away
   useEffect(() => {
     if (document.activeElement === document.body) frame.current?.focus({ preventScroll: true });
   }, [panel, step]);
-  const label = area.panels.find(({ id }) => id === panel)?.label ?? area.label;
   return (
     <section
       ref={frame}
@@ -71,6 +74,8 @@ export function StudioPanelArea({
         ) : null}
         {panel === 'domains' ? <DomainsPanel projectId={projectId} appId={app.id} /> : null}
         {panel === 'logs' ? <AppLogs projectId={projectId} appId={app.id} /> : null}
+        {panel === 'schedule' ? <JobSchedulePanel appId={app.id} appName={app.name} /> : null}
+        {panel === 'environment' ? <LocalEnvPanel key={app.id} webAppId={app.id} /> : null}
       </div>
     </section>
   );

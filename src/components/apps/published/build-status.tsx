@@ -3,14 +3,24 @@
 import { ChevronRight, CircleAlert, CircleCheck, Terminal } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
+import type { Environment } from '@/common/apps/ship-status';
 import { cn, Spinner } from '@/src/components/kit';
 
 const isRunning = (stage?: DeployStage | null) => stage === 'building' || stage === 'queued';
 const hasFailed = (stage?: DeployStage | null) => stage === 'failed' || stage === 'cancelled';
 
 /** How far a build has come, in three parts and a word. */
-export function DeployStageBar({ stage }: { stage?: DeployStage | null }) {
+export function DeployStageBar({
+  stage,
+  environment,
+}: {
+  stage?: DeployStage | null;
+  /** Where it goes. What only the test site shows isn't called live. */
+  environment?: Environment;
+}) {
   if (!stage) return null;
+  const label =
+    stage === 'ready' && environment === 'preview' ? 'On the test site' : DEPLOY_STAGE_LABELS[stage];
   const current = stage === 'ready' ? 3 : stage === 'queued' ? 1 : 2;
   const colour = (part: number) => {
     if (stage === 'ready' || part < current) return 'bg-primary';
@@ -26,7 +36,7 @@ export function DeployStageBar({ stage }: { stage?: DeployStage | null }) {
       </div>
       <div className="mt-1.5 flex items-center gap-1.5 text-sm">
         {isRunning(stage) ? (
-          <Spinner label={DEPLOY_STAGE_LABELS[stage]} />
+          <Spinner label={label} />
         ) : (
           <span
             role="status"
@@ -36,7 +46,7 @@ export function DeployStageBar({ stage }: { stage?: DeployStage | null }) {
             )}
           >
             {hasFailed(stage) ? <CircleAlert aria-hidden="true" /> : <CircleCheck aria-hidden="true" />}
-            {DEPLOY_STAGE_LABELS[stage]}
+            {label}
           </span>
         )}
       </div>

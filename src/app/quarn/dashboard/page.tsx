@@ -1,0 +1,10 @@
+import { QuarnDashboardPage } from '@/src/components/apps/quarn-dashboard';
+
+export default async function Page({
+  searchParams,
+}: {
+  searchParams: Promise<{ project?: string; projectId?: string; panel?: string; tab?: string }>;
+}) {
+  const { project, projectId, panel, tab } = await searchParams;
+  return <QuarnDashboardPage projectId={project ?? projectId} section={panel ?? tab} />;
+}

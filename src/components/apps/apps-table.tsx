@@ -1,0 +1,119 @@
+'use client';
+
+import { Folder, FolderCheck } from 'lucide-react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { Spinner, StatusPill } from '@/src/components/kit';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+
+const HEAD = ['App', 'Local', 'Preview', 'Production'];
+
+/** The apps of a project: what is on this computer, on the test site, and live. */
+export function AppsTable({
+  apps,
+  loading,
+  folderFor,
+  onOpenApp,
+}: {
+  apps: readonly AppRecord[];
+  loading: boolean;
+  /** Where an app's code lies on this computer. */
+  folderFor: (app: AppRecord) => string | null | undefined;
+  onOpenApp: (app: AppRecord) => void;
+}) {
+  if (loading && apps.length === 0) return <Spinner label="Loading apps…" />;
+  return (
+    <div className="overflow-x-auto rounded-lg border bg-surface">
+      <table className="w-full min-w-[45rem] text-left text-sm">
+        <thead>
+          <tr className="border-b text-faint text-xs">
+            {HEAD.map((name) => (
+              <th key={name} scope="col" className="px-4 py-2 font-medium">
+                {name}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody className="divide-y">
+          {apps.map((app) => (
+            <AppRow key={app.id} app={app} folder={folderFor(app)} onOpen={() => onOpenApp(app)} />
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function AppRow({
+  app,
+  folder,
+  onOpen,
+}: {
+  app: AppRecord;
+  folder: string | null | undefined;
+  onOpen: () => void;
+}) {
+  const { label, accent } = appTypeMeta(app.type, app.framework);
+  const FolderIcon = folder ? FolderCheck : Folder;
+  return (
+    <tr className="relative hover:bg-raised">
+      <td className="px-4 py-2.5">
+        <span className="flex items-center gap-3">
+          <span
+            className="grid size-8 shrink-0 place-items-center rounded-md"
+            style={{ background: accent.tint }}
+          >
+            <AppTypeIcon type={app.type} framework={app.framework} size={17} />
+          </span>
+          <span className="min-w-0">
+            {/* The whole row opens the app. */}
+            <button
+              type="button"
+              onClick={onOpen}
+              className="bm-focus block max-w-60 truncate rounded-sm font-medium after:absolute after:inset-0"
+            >
+              {app.name}
+            </button>
+            <span className="block text-muted-foreground text-xs">
+              {label}
+              {app.isPrimary ? ' · primary' : null}
+            </span>
+          </span>
+        </span>
+      </td>
+      <td className="px-4 py-2.5">
+        <span
+          title={folder ?? undefined}
+          className={`flex items-center gap-1.5 ${folder ? 'text-muted-foreground' : 'text-faint'}`}
+        >
+          <FolderIcon aria-hidden="true" className="size-4" />
+          {folder ? 'linked' : 'not linked'}
+        </span>
+      </td>
+      <td className="px-4 py-2.5">
+        <AppEnvironmentCell app={app} url={app.previewUrl} />
+      </td>
+      <td className="px-4 py-2.5">
+        <span className="flex items-center justify-between gap-4">
+          <AppEnvironmentCell app={app} url={app.productionUrl} />
+          {app.updatedAt ? <span className="text-faint text-xs">{timeAgo(app.updatedAt)}</span> : null}
+        </span>
+      </td>
+    </tr>
+  );
+}
+
+const TONE = { success: 'success', warning: 'warning', danger: 'danger', neutral: 'neutral' } as const;
+
+/** An address counts as what it is: only what has one can be live there. */
+function AppEnvironmentCell({ app, url }: { app: AppRecord; url?: string }) {
+  if (!url) return <span className="text-faint">not deployed</span>;
+  const { label, tone } = statusBadge(app.status);
+  return (
+    <span className="flex min-w-0 items-center gap-2">
+      {app.status === 'previewed' ? null : <StatusPill label={label} tone={TONE[tone]} />}
+      <span className="max-w-44 truncate text-muted-foreground">{url.replace(/^https?:\/\//i, '')}</span>
+    </span>
+  );
+}

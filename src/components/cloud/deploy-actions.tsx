@@ -1,0 +1,123 @@
+'use client';
+
+import { Rocket, Upload } from 'lucide-react';
+import { useState } from 'react';
+import type { AppFolder } from '@/common/apps/app-folder';
+import type { Environment } from '@/common/apps/ship-status';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
+import { Button, Card, Spinner } from '@/src/components/kit';
+import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** Publishes an app to its test site or to its customers, and answers an agent that wants to. */
+export function DeployActions({
+  projectId,
+  webAppId,
+  onDeployStarted,
+}: {
+  projectId: string;
+  /** May be left out where the project has one app only. */
+  webAppId?: string;
+  onDeployStarted?: (environment: Environment) => void;
+}) {
+  const call = useQuarnAction();
+  const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
+  const cwd = folderOf(folders ?? [], webAppId);
+  const [sending, setSending] = useState<Environment | null>(null);
+  const [notice, setNotice] = useState<Notice | null>(null);
+
+  const deploy = async (environment: Environment) => {
+    const prod = environment === 'production';
+    setSending(environment);
+    setNotice(null);
+    const reply = await call({
+      path: `/projects/${encodeURIComponent(projectId)}/deploy`,
+      method: 'POST',
+      body: { prod, webAppId, ...(!prod && { cwd }) },
+    });
+    setSending(null);
+    if (reply.ok) {
+      setNotice({ tone: 'success', text: `${prod ? 'Production' : 'Preview'} deploy started.` });
+      onDeployStarted?.(environment);
+    } else if (isAwaitingApproval(reply)) {
+      setNotice({ tone: 'approval', text: 'Approval requested — approve the prompt, then retry.' });
+    } else setNotice({ tone: 'error', text: reply.error.message || 'Deploy failed.' });
+  };
+  const button = (environment: Environment, disabled = false) => {
+    const Icon = environment === 'production' ? Rocket : Upload;
+    return (
+      <Button
+        size="sm"
+        variant={environment === 'production' ? 'default' : 'outline'}
+        disabled={disabled || sending !== null}
+        onClick={() => deploy(environment)}
+      >
+        {sending === environment ? <Spinner className="text-inherit" /> : <Icon aria-hidden="true" />}
+        {environment === 'production' ? 'Deploy Production' : 'Deploy Preview'}
+      </Button>
+    );
+  };
+
+  return (
+    <Card className="space-y-3 p-4">
+      <div>
+        <h3 className="flex items-center gap-2 font-medium">
+          <Rocket aria-hidden="true" className="size-4 text-muted-foreground" />
+          Deploy
+        </h3>
+        <p className="mt-1 max-w-prose text-muted-foreground text-sm">
+          Preview builds your current local code for review. Production promotes the latest ready preview; it
+          does not start another preview build.
+        </p>
+      </div>
+      <div className="flex flex-wrap gap-2">
+        {button('preview', !cwd)}
+        {button('production')}
+      </div>
+      <WaitingRelease projectId={projectId} />
+      {folders && !cwd ? (
+        <p className="text-sm text-warning">
+          The code of this app isn’t on this computer yet. Open the app to bring it here, and you can publish
+          a preview. Production can still promote an existing ready preview.
+        </p>
+      ) : null}
+      <NoticeLine notice={notice} />
+    </Card>
+  );
+}
+
+/** Never another app's folder: its code would be published under this one's name. */
+function folderOf(folders: readonly AppFolder[], webAppId?: string): string | null {
+  const own = folders.filter(({ web_app_id }) => web_app_id);
+  const folder = webAppId
+    ? own.find(({ web_app_id }) => web_app_id === webAppId)
+    : own.length === 1
+      ? own[0]
+      : null;
+  return folder?.local_path || null;
+}
+
+/** Somebody else, such as an agent, is about to make an app of this project live. */
+function WaitingRelease({ projectId }: { projectId: string }) {
+  const { requests, respond } = useApprovalRequests();
+  const request = requests.find((one) => one.action === 'deploy.prod' && one.projectId === projectId);
+  if (!request) return null;
+  return (
+    <div role="alert" className="rounded-md border border-(--bm-warning-dot)/45 bg-(--bm-warning-dot)/6 p-3">
+      <p className="font-medium">{request.summary || 'Make this app live for your customers?'}</p>
+      <p className="mt-1 text-muted-foreground text-sm">
+        Going live is customer-facing, so Brimlet asks first. The deploy is already running and waiting on
+        this answer.
+      </p>
+      <div className="mt-3 flex gap-2">
+        <Button size="sm" onClick={() => respond(request.id, 'allow')}>
+          Make it live
+        </Button>
+        <Button size="sm" variant="ghost" onClick={() => respond(request.id, 'deny')}>
+          Not now
+        </Button>
+      </div>
+    </div>
+  );
+}

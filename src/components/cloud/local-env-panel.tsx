@@ -1,0 +1,173 @@
+'use client';
+
+import { Eye, EyeOff, KeyRound, Plus, RotateCw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import {
+  Button,
+  Card,
+  ConfirmDialog,
+  cn,
+  ErrorNote,
+  Input,
+  Mono,
+  PanelCaption,
+  Spinner,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+interface LocalEnv {
+  /** Where new values are written. */
+  file: string;
+  vars: { key: string; value: string; file: string }[];
+}
+
+const SECRET_NAME = /token|secret|password|passwd|api_?key|credential|private/i;
+
+/** The settings with which an app runs on this computer. They stay here: published apps have their own. */
+export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
+  const call = useQuarnAction();
+  const { data, error, loading, refreshing, reload } = useQuarnFetch<LocalEnv>(webAppId ? '/app-env' : null, {
+    query: { webAppId },
+  });
+  const [removing, setRemoving] = useState<string | null>(null);
+
+  /** Why it failed, or null. */
+  const change = async (request: ApiFetchRequest, done: string): Promise<string | null> => {
+    const reply = await call<{ restarted: boolean }>(request);
+    if (!reply.ok) return reply.error.message || 'The setting couldn’t be saved. Try again.';
+    toast.success(reply.data?.restarted ? `${done} The app was started again with it.` : done);
+    reload();
+    return null;
+  };
+  const save = (key: string, value: string) =>
+    change(
+      { path: '/app-env', method: 'POST', body: { webAppId, vars: [{ key, value }] } },
+      `${key} was saved.`,
+    );
+  const remove = (key: string) =>
+    change({ path: '/app-env', method: 'DELETE', query: { webAppId, key } }, `${key} was deleted.`);
+
+  return (
+    <Card className="p-4">
+      <header className="flex items-center gap-2">
+        <h3 className="mr-auto flex items-center gap-2 font-medium">
+          <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
+          On this computer
+        </h3>
+        <Button size="icon-sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={reload}>
+          <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
+        </Button>
+      </header>
+      {data ? (
+        <>
+          <ul className="mt-1 divide-y">
+            {data.vars.map(({ key, value, file }) => (
+              <Variable key={key} name={key} {...{ value, file }} onRemove={() => setRemoving(key)} />
+            ))}
+          </ul>
+          <NewVariable onSave={save} />
+          <PanelCaption className="mt-2">
+            Kept in {data.file} of the app’s folder, which is never published.
+          </PanelCaption>
+        </>
+      ) : loading ? (
+        <Spinner className="mt-3" label="Reading the settings…" />
+      ) : error ? (
+        <ErrorNote className="mt-3" reason={error.message} onRetry={reload} />
+      ) : null}
+      {removing ? (
+        <ConfirmDialog
+          title={`Delete ${removing}?`}
+          description="The app runs without it on this computer from then on."
+          action="Delete"
+          onConfirm={() => remove(removing)}
+          onClose={() => setRemoving(null)}
+        />
+      ) : null}
+    </Card>
+  );
+}
+
+function Variable({
+  name,
+  value,
+  file,
+  onRemove,
+}: {
+  name: string;
+  value: string;
+  file: string;
+  onRemove: () => void;
+}) {
+  const [shown, setShown] = useState(!SECRET_NAME.test(name));
+  const Icon = shown ? EyeOff : Eye;
+  return (
+    <li className="flex min-h-10 items-center gap-3 py-1">
+      <Mono className="w-2/5 shrink-0 truncate" title={`${name} — ${file}`}>
+        {name}
+      </Mono>
+      <Mono className={cn('min-w-0 flex-1 text-muted-foreground', shown ? 'break-all' : 'select-none')}>
+        {shown ? value : '••••••••'}
+      </Mono>
+      <Button
+        size="icon-xs"
+        variant="ghost"
+        aria-label={`${shown ? 'Hide' : 'Show'} ${name}`}
+        onClick={() => setShown(!shown)}
+      >
+        <Icon aria-hidden="true" />
+      </Button>
+      <Button size="icon-xs" variant="ghost" aria-label={`Delete ${name}`} onClick={onRemove}>
+        <Trash2 aria-hidden="true" />
+      </Button>
+    </li>
+  );
+}
+
+function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promise<string | null> }) {
+  const [key, setKey] = useState('');
+  const [value, setValue] = useState('');
+  const [saving, setSaving] = useState(false);
+  const add = async () => {
+    if (!key.trim() || saving) return;
+    setSaving(true);
+    const failure = await onSave(key.trim(), value);
+    setSaving(false);
+    if (failure) return void toast.error(failure);
+    setKey('');
+    setValue('');
+  };
+  return (
+    <form
+      className="mt-2 flex gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void add();
+      }}
+    >
+      <Input
+        aria-label="Name"
+        placeholder="NAME"
+        className="w-2/5 font-mono"
+        spellCheck={false}
+        value={key}
+        onChange={(event) => setKey(event.target.value)}
+      />
+      <Input
+        aria-label="Value"
+        placeholder="Value"
+        type={SECRET_NAME.test(key) ? 'password' : 'text'}
+        autoComplete="off"
+        className="flex-1 font-mono"
+        value={value}
+        onChange={(event) => setValue(event.target.value)}
+      />
+      <Button type="submit" size="sm" variant="outline" className="h-9" disabled={!key.trim() || saving}>
+        {saving ? <Spinner /> : <Plus aria-hidden="true" />}
+        Add
+      </Button>
+    </form>
+  );
+}

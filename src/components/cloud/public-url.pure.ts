@@ -1,0 +1,14 @@
+import type { AppRecord } from '@/common/apps/app-record';
+import type { Environment } from '@/common/apps/ship-status';
+
+/** An app's address in one environment, or the one its customers know when none is meant. */
+export function resolvePublicUrl(
+  app: Pick<AppRecord, 'previewUrl' | 'productionUrl'> | null | undefined,
+  environment?: Environment,
+): string | null {
+  const { previewUrl, productionUrl } = app ?? {};
+  if (environment) return (environment === 'production' ? productionUrl : previewUrl) || null;
+  return productionUrl || previewUrl || null;
+}
+
+export const displayHost = (url: string): string => URL.parse(url)?.host || url;
