@@ -11,6 +11,7 @@ import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
@@ -27,7 +28,12 @@ import {
 import { configManager } from './config-manager';
 import { app, BrowserWindow, globalShortcut } from './desktop';
 import { registerDesktopAuthChannels } from './desktop-auth';
-import { createMainWindow, onMainWindowOpened, registerMainWindowChannels } from './main-window';
+import {
+  createMainWindow,
+  getMainWindow,
+  onMainWindowOpened,
+  registerMainWindowChannels,
+} from './main-window';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
 import { isQuitting, type QuitStep } from './quit';
@@ -81,6 +87,12 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', setupTerminalIPC);
   await step('Workspace channels', setupWorkspaceIPC);
+  void step('Scheduled workflows', () =>
+    setupWorkflowTriggers({
+      bridgeToken: async () => (await configManager.getConfig()).bridge.authToken,
+      hasMainWindow: () => getMainWindow() !== undefined,
+    }),
+  );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
   // News for the owner show over whatever application has the focus.
@@ -115,6 +127,7 @@ export function quitSteps(): QuitStep[] {
   return [
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
     { name: 'News for the owner', run: () => setAttentionListener(undefined) },
+    { name: 'Scheduled workflows', run: stopWorkflowTriggers },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     // One that is still starting would come up behind our back.

@@ -48,6 +48,7 @@ class WorkflowRun {
     private readonly cloud: Cloud,
     private readonly workflow: Workflow,
     private readonly execution: Execution,
+    private readonly trigger: WorkflowTrigger | null,
     private readonly onResponse: (response: NonNullable<NodeResult['response']>) => void,
   ) {
     this.data = {
@@ -95,11 +96,15 @@ class WorkflowRun {
     const nodes = store.list('workflow_node', { under });
     const links = store.list('workflow_link', { under });
     const own = new Set(nodes.map(({ id }) => id));
+    const others = links.filter(
+      (link) => this.trigger && !own.has(link.source_node_id) && link.source_node_id !== this.trigger.id,
+    );
     let output: unknown = null;
     for (const node of inOrder(nodes, links)) {
-      const incoming = links.filter(
-        (link) => link.target_node_id === node.id && own.has(link.source_node_id),
-      );
+      const leading = links.filter((link) => link.target_node_id === node.id);
+      const incoming = leading.filter((link) => own.has(link.source_node_id));
+      // It belongs to other triggers alone.
+      if (leading.length > 0 && leading.every((link) => others.includes(link))) continue;
       const reached = incoming.find((link) => this.taken.has(link.id));
       if (incoming.length > 0 && !reached) continue;
       const result = await this.one(node, reached ? this.taken.get(reached.id) : this.data.input);
@@ -154,7 +159,7 @@ export function startWorkflow(
     const duration_ms = Math.round(performance.now() - started);
     return store.change('execution', execution.id, { ...changes, ended_at: store.now(), duration_ms });
   };
-  const finished = new WorkflowRun(cloud, workflow, execution, answer)
+  const finished = new WorkflowRun(cloud, workflow, execution, trigger, answer)
     .work()
     .then(
       (output) => end({ status: 'success', output }),

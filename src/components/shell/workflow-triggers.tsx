@@ -3,6 +3,7 @@
 import { useEffect } from 'react';
 import { useAuth } from '@/src/auth/auth-context';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useProjectStore } from '@/src/stores/project';
 
 const TAG = '[Schedule Trigger]';
@@ -26,6 +27,7 @@ async function startWorkflow({ workflowId, workflowName }: { workflowId: string;
 export function WorkflowTriggers() {
   const projectId = useProjectStore(({ id }) => id);
   const token = useAuth().session?.access_token;
+  const signedIn = useBridgeStatus().status?.isLoggedIn === true;
 
   useEffect(() => desktopApi()?.onWorkflowTriggerFired(startWorkflow), []);
 
@@ -36,12 +38,13 @@ export function WorkflowTriggers() {
         .catch(() => {});
   }, [token]);
 
+  // The schedules are read with the computer's sign-in, which follows that of the person.
   useEffect(() => {
-    if (projectId)
+    if (projectId && signedIn)
       desktopApi()
         ?.workflowSyncTriggers(projectId)
         .catch(() => {});
-  }, [projectId]);
+  }, [projectId, signedIn]);
 
   return null;
 }

@@ -1,0 +1,5 @@
+import { WorkflowPage } from '@/src/components/workflow/workflow-page';
+
+export default function Page() {
+  return <WorkflowPage />;
+}

@@ -1,0 +1,300 @@
+'use client';
+
+import { ChevronDown, Circle, CircleCheck, CircleX, Clock, LoaderCircle, X } from 'lucide-react';
+import { Dialog as Primitive } from 'radix-ui';
+import { useEffect, useState } from 'react';
+import { formatDuration } from '@/common/text/duration.pure';
+import { titleCase } from '@/common/text/title-case.pure';
+import {
+  Button,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Spinner,
+  StatusDot,
+  StatusPill,
+  type Tone,
+} from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { isLive } from './workflow-badges.pure';
+import {
+  getExecutionNodes,
+  getWorkflowExecutionById,
+  type NodeRun,
+  type WorkflowExecution,
+} from './workflow-daemon-client';
+
+const POLL_MS = 3_000;
+const MOST = 50;
+
+const ICONS = { success: CircleCheck, error: CircleX, running: LoaderCircle, pending: Clock };
+const COLOURS: Record<string, string> = {
+  success: 'text-success',
+  error: 'text-danger',
+  running: 'text-link animate-spin',
+  pending: 'text-warning',
+};
+const TONES: Record<string, Tone> = {
+  success: 'success',
+  error: 'danger',
+  running: 'accent',
+  pending: 'warning',
+};
+
+function StatusIcon({ status }: { status: string }) {
+  const Icon = ICONS[status as keyof typeof ICONS] ?? Circle;
+  return <Icon aria-hidden="true" className={cn('size-4 shrink-0', COLOURS[status] ?? 'text-faint')} />;
+}
+
+const shortId = (id: string) => `${id.slice(0, 8)}...`;
+const seconds = (ms?: number | null) => (ms ? `${(ms / 1000).toFixed(1)}s` : '—');
+
+/** The runs of one workflow, the newest first. */
+export function ExecutionHistory({
+  workflowId,
+  onOpen,
+}: {
+  workflowId: string;
+  onOpen: (executionId: string) => void;
+}) {
+  const { data, error, loading, reload } = useQuarnFetch<WorkflowExecution[]>(
+    `/workflows/${workflowId}/executions`,
+  );
+  const live = data?.some(isLive) ?? false;
+  useEffect(() => {
+    if (!live) return;
+    const timer = setInterval(reload, POLL_MS);
+    return () => clearInterval(timer);
+  }, [live, reload]);
+
+  const executions = [...(data ?? [])]
+    .sort((a, b) => b.started_at.localeCompare(a.started_at))
+    .slice(0, MOST);
+  return (
+    <div className="h-full overflow-y-auto">
+      <h2 className="border-b px-4 py-3 font-medium text-sm">Executions</h2>
+      {error && !data ? <ErrorNote className="m-4" reason={error.message} onRetry={reload} /> : null}
+      {loading ? <Spinner className="w-full justify-center py-10" /> : null}
+      {data && executions.length === 0 ? (
+        <EmptyState icon={<Clock />} title="No executions yet">
+          Run your workflow to see execution history
+        </EmptyState>
+      ) : null}
+      {executions.length > 0 ? (
+        <table className="w-full text-left text-xs">
+          <thead className="text-faint">
+            <tr className="border-b [&>th]:px-2 [&>th]:py-2 [&>th]:font-normal [&>th:first-child]:pl-4">
+              <th>Status</th>
+              <th>ID</th>
+              <th>Mode</th>
+              <th>Started</th>
+              <th>Duration</th>
+            </tr>
+          </thead>
+          <tbody>
+            {executions.map((execution) => (
+              <tr
+                key={execution.id}
+                onClick={() => onOpen(execution.id)}
+                className="border-b hover:bg-accent [&>td]:px-2 [&>td]:py-2 [&>td:first-child]:pl-4"
+              >
+                <td>
+                  <button type="button" className="bm-focus flex items-center gap-1.5 rounded-sm">
+                    <StatusIcon status={execution.status} />
+                    {titleCase(execution.status)}
+                  </button>
+                </td>
+                <td className="font-mono text-muted-foreground">{shortId(execution.id)}</td>
+                <td>{titleCase(execution.trigger_type || execution.mode || '')}</td>
+                <td className="text-muted-foreground">
+                  {new Date(execution.started_at).toLocaleString([], {
+                    dateStyle: 'short',
+                    timeStyle: 'short',
+                  })}
+                </td>
+                <td className="tabular-nums">{seconds(execution.duration_ms)}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      ) : null}
+    </div>
+  );
+}
+
+/** Follows one run until it is over. */
+export function ExecutionOverlay({ executionId, onClose }: { executionId: string; onClose: () => void }) {
+  const [execution, setExecution] = useState<WorkflowExecution | null>(null);
+  const [loading, setLoading] = useState(true);
+
+  useEffect(() => {
+    let current = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const read = async (known: boolean) => {
+      const found = await getWorkflowExecutionById(executionId);
+      if (!current) return;
+      if (found) setExecution(found);
+      setLoading(false);
+      // A read that fails on the way says nothing about the run.
+      if (found ? isLive(found) : known) timer = setTimeout(() => void read(true), POLL_MS);
+    };
+    setExecution(null);
+    setLoading(true);
+    void read(false);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [executionId]);
+
+  const live = execution ? isLive(execution) : false;
+  return (
+    <Primitive.Root open onOpenChange={(open) => !open && onClose()}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/30 backdrop-blur-[3px]" />
+        <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center">
+          <Primitive.Content
+            aria-describedby={undefined}
+            className="dialog-motion pointer-events-auto flex h-[80vh] w-[85vw] max-w-[1200px] flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"
+          >
+            <header className="flex items-center gap-2.5 border-b px-5 py-3.5">
+              {loading ? <Spinner /> : execution ? <StatusIcon status={execution.status} /> : null}
+              <div className="min-w-0 flex-1">
+                <Primitive.Title className="flex items-center gap-2 font-semibold text-base">
+                  {loading
+                    ? 'Execution'
+                    : execution
+                      ? `Execution ${shortId(execution.id)}`
+                      : 'Execution not found'}
+                  {execution ? (
+                    <StatusPill
+                      label={titleCase(execution.status)}
+                      tone={TONES[execution.status] ?? 'neutral'}
+                    />
+                  ) : null}
+                  {live ? (
+                    <span className="inline-flex items-center gap-1.5 font-normal text-link text-xs">
+                      <StatusDot status="working" size={7} /> Live
+                    </span>
+                  ) : null}
+                </Primitive.Title>
+                {execution?.workflow_name ? (
+                  <p className="truncate text-muted-foreground text-xs">{execution.workflow_name}</p>
+                ) : null}
+              </div>
+              <Primitive.Close asChild>
+                <Button variant="ghost" size="icon-sm" aria-label="Close">
+                  <X />
+                </Button>
+              </Primitive.Close>
+            </header>
+            <div className="min-h-0 flex-1 overflow-y-auto p-5">
+              {loading ? (
+                <Spinner className="w-full justify-center py-16" />
+              ) : execution ? (
+                <ExecutionDetail execution={execution} />
+              ) : (
+                <p className="py-16 text-center text-muted-foreground">Could not load execution details.</p>
+              )}
+            </div>
+          </Primitive.Content>
+        </div>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+/** What a run was started with, what each of its nodes did, and what came out of it. */
+export function ExecutionDetail({ execution }: { execution: WorkflowExecution }) {
+  const { id, status, error, input, output } = execution;
+  const live = isLive(execution);
+  const [runs, setRuns] = useState<NodeRun[] | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once more when the run has ended
+  useEffect(() => {
+    let current = true;
+    const read = async () => {
+      const found = await getExecutionNodes(id);
+      if (current) setRuns(found.sort((a, b) => a.execution_order - b.execution_order));
+    };
+    void read();
+    const timer = live ? setInterval(read, POLL_MS) : undefined;
+    return () => {
+      current = false;
+      clearInterval(timer);
+    };
+  }, [id, live, status]);
+
+  return (
+    <div className="space-y-4">
+      {error ? <ErrorNote reason={error} /> : null}
+      <section>
+        <h3 className="mb-1.5 font-medium text-sm">Nodes</h3>
+        {runs === null ? <Spinner /> : null}
+        {runs?.length === 0 ? (
+          <p className="text-muted-foreground text-sm">
+            {live ? 'No node has started yet.' : 'No node ran.'}
+          </p>
+        ) : null}
+        <ol className="space-y-1.5">
+          {runs?.map((run) => (
+            <li key={run.id}>
+              <NodeRunCard run={run} />
+            </li>
+          ))}
+        </ol>
+      </section>
+      <section>
+        <h3 className="mb-1.5 font-medium text-sm">Run</h3>
+        <div className="space-y-3">
+          <Data title="Input" value={input} />
+          {live ? null : <Data title="Output" value={output} />}
+        </div>
+      </section>
+    </div>
+  );
+}
+
+function NodeRunCard({ run }: { run: NodeRun }) {
+  const failed = run.status === 'error';
+  const [open, setOpen] = useState(failed);
+  return (
+    <div className="rounded-lg border bg-surface">
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="bm-focus flex w-full items-center gap-2.5 rounded-lg px-3 py-2 text-left"
+      >
+        <StatusIcon status={run.status} />
+        <span className="min-w-0 flex-1 truncate text-sm">{run.node_name}</span>
+        <span className="text-muted-foreground text-xs tabular-nums">
+          {typeof run.duration_ms === 'number' ? formatDuration(run.duration_ms) : ''}
+        </span>
+        <ChevronDown
+          aria-hidden="true"
+          className={cn('size-4 text-faint transition-transform', open && 'rotate-180')}
+        />
+      </button>
+      {open ? (
+        <div className="space-y-3 border-t px-3 py-3">
+          {run.error ? <ErrorNote reason={run.error} /> : null}
+          <Data title="Input" value={run.input} />
+          {failed ? null : <Data title="Output" value={run.output} />}
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+function Data({ title, value }: { title: string; value: unknown }) {
+  const text = typeof value === 'string' ? value : JSON.stringify(value ?? null, null, 2);
+  return (
+    <div>
+      <p className="mb-1 text-faint text-xs">{title}</p>
+      <pre className="max-h-60 overflow-auto whitespace-pre-wrap break-words rounded-md bg-sunken px-3 py-2 font-mono text-xs">
+        {text}
+      </pre>
+    </div>
+  );
+}

@@ -1,0 +1,180 @@
+'use client';
+
+import { ArrowLeft } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button, cn, ErrorNote, IconRenderer, Input, Modal, Spinner } from '@/src/components/kit';
+import {
+  getNodeColors,
+  getNodeIcon,
+  NODE_CATEGORIES,
+  type NodeColors,
+  nodeCategory,
+} from '@/src/constants/node-types';
+import { getAllNodeTypes, type NodeType } from './workflow-daemon-client';
+
+/** Read once; a failed read is tried again at the next opening. */
+let known: NodeType[] = [];
+
+const placeOf = (id: string) => NODE_CATEGORIES.findIndex((category) => category.id === id);
+
+/** Asks which kind of node comes next. */
+export function NodePicker({
+  open,
+  onOpenChange,
+  onAddNode,
+}: {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  onAddNode: (type: NodeType) => void;
+}) {
+  if (!open) return null;
+  return (
+    <Picker
+      onClose={() => onOpenChange(false)}
+      onPick={(type) => {
+        onAddNode(type);
+        onOpenChange(false);
+      }}
+    />
+  );
+}
+
+function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeType) => void }) {
+  const [types, setTypes] = useState(known);
+  const [loading, setLoading] = useState(known.length === 0);
+  const [search, setSearch] = useState('');
+  const [category, setCategory] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (!loading) return;
+    let current = true;
+    void getAllNodeTypes().then((found) => {
+      known = found;
+      if (!current) return;
+      setTypes(found);
+      setLoading(false);
+    });
+    return () => {
+      current = false;
+    };
+  }, [loading]);
+
+  const categories = [...new Set(types.flatMap((type) => type.category || []))].sort(
+    (a, b) => placeOf(a) - placeOf(b),
+  );
+  const words = search.trim().toLowerCase();
+  const shown = types
+    .filter((type) =>
+      words
+        ? [type.display_name, type.name, type.description].some((text) => text?.toLowerCase().includes(words))
+        : type.category === category,
+    )
+    .sort((a, b) => a.display_name.localeCompare(b.display_name));
+  const listing = Boolean(words || category);
+
+  return (
+    <Modal
+      title={
+        <span className="flex items-center gap-1.5">
+          {search || category ? (
+            <Button
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Back"
+              className="-ml-1"
+              onClick={() => {
+                setSearch('');
+                setCategory(null);
+              }}
+            >
+              <ArrowLeft />
+            </Button>
+          ) : null}
+          {words ? 'Search Results' : category ? nodeCategory(category).label : 'What happens next?'}
+        </span>
+      }
+      onClose={onClose}
+    >
+      <Input
+        aria-label="Search nodes"
+        placeholder="Search nodes..."
+        value={search}
+        onChange={(event) => setSearch(event.target.value)}
+      />
+      <div className="mt-3 h-[min(26rem,55vh)] overflow-y-auto">
+        {loading ? (
+          <Spinner className="w-full justify-center py-10" />
+        ) : types.length === 0 ? (
+          <ErrorNote
+            reason="The kinds of nodes couldn’t be loaded. Check your connection."
+            onRetry={() => setLoading(true)}
+          />
+        ) : !listing ? (
+          categories.map((id) => {
+            const { label, description, icon, colors } = nodeCategory(id);
+            return (
+              <Row
+                key={id}
+                icon={icon}
+                colors={colors}
+                title={label}
+                note={description}
+                onClick={() => setCategory(id)}
+              />
+            );
+          })
+        ) : shown.length === 0 ? (
+          <p className="py-10 text-center text-muted-foreground">No nodes found</p>
+        ) : (
+          shown.map((type) => (
+            <Row
+              key={type.id}
+              icon={getNodeIcon(type.name)}
+              colors={getNodeColors(type.name)}
+              title={type.display_name}
+              note={type.description ?? ''}
+              onClick={() => onPick(type)}
+            />
+          ))
+        )}
+      </div>
+    </Modal>
+  );
+}
+
+function Row({
+  icon,
+  colors,
+  title,
+  note,
+  onClick,
+}: {
+  icon: string;
+  colors: NodeColors;
+  title: string;
+  note: string;
+  onClick: () => void;
+}) {
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="bm-focus -outline-offset-2 flex w-full items-center gap-3 rounded-md px-2 py-2 text-left hover:bg-accent"
+    >
+      <span
+        className={cn(
+          'grid size-9 shrink-0 place-items-center rounded-md border',
+          colors.bg,
+          colors.border,
+          colors.icon,
+        )}
+      >
+        <IconRenderer icon={icon} size={18} alt="" />
+      </span>
+      <span className="min-w-0">
+        <span className="block font-medium text-sm">{title}</span>
+        <span className="block truncate text-muted-foreground text-xs">{note}</span>
+      </span>
+    </button>
+  );
+}

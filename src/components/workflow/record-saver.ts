@@ -1,0 +1,62 @@
+const QUIET_MS = 800;
+const RETRY_MS = 5_000;
+
+/**
+ * Saves records that are typed in: the changes of each are merged, and leave once the person pauses. What couldn't be saved
+ * is kept, under newer changes, and sent again.
+ */
+export class RecordSaver<C extends object> {
+  private readonly pending = new Map<string, C>();
+  private readonly gone = new Set<string>();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private flight: Promise<void> | undefined;
+
+  constructor(
+    /** False when the record wasn't saved. */
+    private readonly send: (id: string, changes: C) => Promise<boolean>,
+    private readonly onStatus: (status: 'saving' | 'saved' | 'error') => void,
+  ) {}
+
+  change(id: string, changes: C): void {
+    this.pending.set(id, { ...this.pending.get(id), ...changes });
+    this.schedule(QUIET_MS);
+  }
+
+  /** The record is gone: nothing of it is to be saved. */
+  forget(id: string): void {
+    this.gone.add(id);
+    this.pending.delete(id);
+  }
+
+  /** True when all is saved. */
+  async flush(): Promise<boolean> {
+    clearTimeout(this.timer);
+    await this.flight;
+    if (!this.flight && this.pending.size > 0) {
+      this.flight = this.sendAll().finally(() => {
+        this.flight = undefined;
+      });
+    }
+    await this.flight;
+    return this.pending.size === 0;
+  }
+
+  private schedule(afterMs: number): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.flush(), afterMs);
+  }
+
+  private async sendAll(): Promise<void> {
+    this.onStatus('saving');
+    const batch = [...this.pending];
+    this.pending.clear();
+    let failed = false;
+    for (const [id, changes] of batch) {
+      if ((await this.send(id, changes).catch(() => false)) || this.gone.has(id)) continue;
+      failed = true;
+      this.pending.set(id, { ...changes, ...this.pending.get(id) });
+    }
+    this.onStatus(failed ? 'error' : 'saved');
+    if (failed) this.schedule(RETRY_MS);
+  }
+}

@@ -1,0 +1,96 @@
+'use client';
+
+import { Cloud, Monitor, Play } from 'lucide-react';
+import { useState } from 'react';
+import { parseJson } from '@/common/daemon/json.pure';
+import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { type ExecutionReply, triggerWorkflowExecution, type Workflow } from './workflow-daemon-client';
+
+interface RunDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  workflow: Pick<Workflow, 'id' | 'name' | 'workflow_type'>;
+  /** The page shows how the run goes: it closes as soon as the run has started, else when it is over. */
+  watched?: boolean;
+  /** Also called for a run that failed on its way. */
+  onExecuted: (run: ExecutionReply) => void;
+}
+
+/** Runs a workflow by hand. */
+export function RunDialog({ open, ...rest }: RunDialogProps) {
+  return open ? <Dialog {...rest} /> : null;
+}
+
+function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<RunDialogProps, 'open'>) {
+  const [text, setText] = useState('{}');
+  const [running, setRunning] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const unsupported = workflow.workflow_type === 'computer_use';
+
+  const run = async () => {
+    if (unsupported) return;
+    setError(null);
+    const inputData = parseJson(text);
+    if (inputData === undefined) return setError('Invalid JSON input');
+    setRunning(true);
+    const answer = await triggerWorkflowExecution({ workflowId: workflow.id, inputData, wait: !watched });
+    setRunning(false);
+    // A run has an id, also one that failed: its page says where. Anything else didn't start.
+    if (answer?.id || (answer && !answer.error)) {
+      onOpenChange(false);
+      onExecuted(answer);
+    } else setError(answer?.message ?? 'Failed to start workflow execution.');
+  };
+
+  const Icon = unsupported ? Monitor : Cloud;
+  return (
+    <Modal
+      title="Run Workflow"
+      description={`Execute "${workflow.name}" manually with optional input data.`}
+      onClose={() => onOpenChange(false)}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" onClick={() => onOpenChange(false)}>
+            Cancel
+          </Button>
+          <Button
+            size="sm"
+            disabled={running || unsupported}
+            title={unsupported ? 'Not supported in Brimlet Code yet' : undefined}
+            onClick={() => void run()}
+          >
+            {running ? <Spinner className="text-inherit" /> : <Play />}
+            Run
+          </Button>
+        </>
+      }
+    >
+      <p className="mb-4 flex items-center gap-2 text-muted-foreground text-sm">
+        <Icon aria-hidden="true" className="size-4 shrink-0" />
+        {unsupported
+          ? "Computer-use workflows can't be run from Brimlet Code yet"
+          : watched
+            ? 'Executes in the cloud'
+            : 'Executes in the cloud (sync)'}
+      </p>
+      <Field label="Input Data (JSON)">
+        {(control) => (
+          <Textarea
+            {...control}
+            rows={6}
+            placeholder='{"key": "value"}'
+            value={text}
+            disabled={unsupported}
+            spellCheck={false}
+            className="field-sizing-fixed font-mono text-xs"
+            onChange={(event) => {
+              setText(event.target.value);
+              setError(null);
+            }}
+          />
+        )}
+      </Field>
+      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
+    </Modal>
+  );
+}

@@ -1,0 +1,106 @@
+'use client';
+
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type CanvasOperation, CanvasSaveQueue, type CanvasSaveReply } from './canvas-save-queue';
+import { keepSaving } from './unsaved-work';
+
+/** "error" stays until a later save has worked. */
+export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
+
+const SAVED_MS = 2_000;
+
+/** The editor's way to save where nodes stand and how they are connected. */
+export function useCanvasSave(
+  workflowId: string,
+  clientVersion: string | undefined,
+  options: { onIdReconciled?: CanvasSaveQueue['onIdReconciled'] } = {},
+) {
+  const [saveStatus, setSaveStatus] = useState<SaveStatus>('idle');
+  const current = useRef<CanvasSaveQueue | null>(null);
+  /** The one that was left: it still finds out the ids of what it makes. */
+  const left = useRef<CanvasSaveQueue | null>(null);
+  const latest = useRef({ clientVersion, options });
+  useEffect(() => {
+    latest.current = { clientVersion, options };
+  });
+
+  const queueOf = useCallback(() => {
+    if (!workflowId) return null;
+    if (!current.current) {
+      const queue = new CanvasSaveQueue(workflowId, latest.current.clientVersion);
+      const shown = (status: SaveStatus) => () => current.current === queue && setSaveStatus(status);
+      queue.onSaveStart = shown('saving');
+      queue.onSaveComplete = shown('saved');
+      queue.onSaveError = shown('error');
+      queue.onIdReconciled = (...ids) => latest.current.options.onIdReconciled?.(...ids);
+      current.current = queue;
+    }
+    return current.current;
+  }, [workflowId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another workflow has a queue of its own
+  useEffect(() => {
+    const leave = () => void current.current?.flush();
+    window.addEventListener('pagehide', leave);
+    return () => {
+      window.removeEventListener('pagehide', leave);
+      const queue = current.current;
+      current.current = null;
+      left.current = queue;
+      if (queue)
+        void keepSaving(async () => {
+          await queue.flush();
+          return !queue.hasPendingOps;
+        }).finally(() => queue.destroy());
+      setSaveStatus('idle');
+    };
+  }, [workflowId]);
+
+  useEffect(() => {
+    if (clientVersion) current.current?.setClientVersion(clientVersion);
+  }, [clientVersion]);
+
+  useEffect(() => {
+    if (saveStatus !== 'saved') return;
+    const timer = setTimeout(() => setSaveStatus('idle'), SAVED_MS);
+    return () => clearTimeout(timer);
+  }, [saveStatus]);
+
+  const actions = useMemo(() => {
+    const add = (operation: CanvasOperation) => queueOf()?.queue(operation);
+    return {
+      updateNodePosition: (node_id: string, position_x: number, position_y: number) =>
+        add({ type: 'UPDATE_NODE', node_id, position_x, position_y }),
+      createNode: (
+        temp_id: string,
+        name: string,
+        node_type: string,
+        position_x: number,
+        position_y: number,
+      ) => add({ type: 'CREATE_NODE', temp_id, name, node_type, position_x, position_y }),
+      deleteNode: (node_id: string) => add({ type: 'DELETE_NODE', node_id }),
+      createConnection: (
+        temp_id: string,
+        source_node_id: string,
+        target_node_id: string,
+        source_output: string,
+        target_input: string,
+      ) =>
+        add({
+          type: 'CREATE_CONNECTION',
+          temp_id,
+          source_node_id,
+          target_node_id,
+          source_output,
+          target_input,
+        }),
+      deleteConnection: (connection_id: string) => add({ type: 'DELETE_CONNECTION', connection_id }),
+      flush: async (): Promise<CanvasSaveReply | null> =>
+        (await (current.current ?? left.current)?.flush()) ?? null,
+      /** Whether something still waits to be saved. */
+      hasUnsaved: () => current.current?.hasPendingOps ?? false,
+    };
+  }, [queueOf]);
+
+  return { saveStatus, ...actions };
+}

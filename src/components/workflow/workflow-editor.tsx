@@ -1,0 +1,457 @@
+'use client';
+
+import '@xyflow/react/dist/base.css';
+
+import {
+  addEdge,
+  Background,
+  BackgroundVariant,
+  type Connection,
+  Controls,
+  ReactFlow,
+  ReactFlowProvider,
+  useEdgesState,
+  useNodesState,
+  useReactFlow,
+} from '@xyflow/react';
+import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
+import Link from 'next/link';
+import { useCallback, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import {
+  Button,
+  ConfirmDialog,
+  EmptyState,
+  Input,
+  SidePane,
+  Spinner,
+  StatusPill,
+  useResizablePane,
+} from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
+import { ExecutionHistory, ExecutionOverlay } from './executions';
+import { type NodeChanges, NodePanelHost } from './node-panel-host';
+import { NodePicker } from './node-picker';
+import { TRIGGER_PANEL } from './panels';
+import { RunDialog } from './run-dialog';
+import { type SaveStatus, useCanvasSave } from './use-canvas-save';
+import { useNodeChanges } from './use-node-changes';
+import { VariableReferenceDialog } from './variable-menu';
+import { workflowStatusBadge } from './workflow-badges.pure';
+import {
+  activateWorkflow,
+  createWorkflowTrigger,
+  deactivateWorkflow,
+  deleteWorkflowTrigger,
+  getWorkflowTriggers,
+  type NodeType,
+  updateNode,
+  updateWorkflow,
+  updateWorkflowTrigger,
+  type Workflow,
+} from './workflow-daemon-client';
+import { freeName, freePlace, outputsOf, toCanvas, triggerNodes } from './workflow-graph.pure';
+
+const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
+const EDGE_LOOKS = { deletable: DeletableEdge };
+
+/** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
+const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
+  schedule: () => ({
+    schedule: { cron: '0 9 * * *', timezone: Intl.DateTimeFormat().resolvedOptions().timeZone },
+  }),
+  webhook: (workflowId) => ({
+    webhook: {
+      method: 'POST',
+      path: `/webhook/${workflowId}`,
+      headers: {},
+      authentication: false,
+      is_public: false,
+      body: {},
+      query: {},
+    },
+  }),
+};
+
+type Pane = 'node' | 'triggers' | 'history' | null;
+
+export default function WorkflowEditor(props: { workflow: Workflow; projectId: string }) {
+  return (
+    <ReactFlowProvider>
+      <Editor {...props} />
+    </ReactFlowProvider>
+  );
+}
+
+/** Draws one workflow. Every change is saved by itself. */
+function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string }) {
+  const { id: workflowId } = workflow;
+  const first = useMemo(() => toCanvas(workflow), [workflow]);
+  const [nodes, setNodes, onNodesChange] = useNodesState<CanvasNode>(first.nodes);
+  const [edges, setEdges, onEdgesChange] = useEdgesState<CanvasEdge>(first.edges);
+  const [name, setName] = useState(workflow.name);
+  const savedName = useRef(workflow.name);
+  const [status, setStatus] = useState(workflow.status);
+  const [pane, setPane] = useState<Pane>(null);
+  const [picking, setPicking] = useState(false);
+  const [running, setRunning] = useState(false);
+  const [shownRun, setShownRun] = useState<string | null>(null);
+  const [deleting, setDeleting] = useState<{ nodes: CanvasNode[]; answer: (yes: boolean) => void } | null>(
+    null,
+  );
+  const { fitView } = useReactFlow();
+  const side = useResizablePane('brimlet-workflow-pane', { initialRatio: 0.3 });
+
+  // The canvas keeps the ids that it gave; what leaves for the service has the real ones.
+  const realIds = useRef(new Map<string, string>());
+  const real = (id: string) => realIds.current.get(id) ?? id;
+  const isNew = (id: string) => id.startsWith('new-') && !realIds.current.has(id);
+
+  const { saver, status: recordStatus } = useNodeChanges<NodeChanges>(async (id, changes) => {
+    const { name: label, parameters, enabled } = changes;
+    const named = label === undefined ? {} : { name: label };
+    if (triggers.current.has(id)) {
+      const payload = {
+        ...named,
+        ...(parameters && { configuration: parameters }),
+        ...(enabled !== undefined && { enabled }),
+      };
+      const saved = await updateWorkflowTrigger({ triggerId: id, payload });
+      syncSchedules();
+      return saved !== null;
+    }
+    if (isNew(id)) await canvas.flush();
+    if (isNew(id)) return false;
+    const payload = { ...named, ...(parameters && { parameters }) };
+    return (await updateNode({ nodeId: real(id), payload })) !== null;
+  });
+  const canvas = useCanvasSave(workflowId, workflow.version, {
+    onIdReconciled: (tempId, id) => realIds.current.set(tempId, id),
+  });
+  const triggers = useRef(new Set(workflow.triggers?.map(({ id }) => id)));
+  const syncSchedules = () =>
+    void desktopApi()
+      ?.workflowSyncTriggers(projectId)
+      .catch(() => {});
+
+  const selected = nodes.filter((node) => node.selected);
+  const chosen = selected.length === 1 ? selected[0] : undefined;
+
+  const reloadTriggers = async () => {
+    const found = await getWorkflowTriggers(workflowId);
+    triggers.current = new Set(found.map(({ id }) => id));
+    setNodes((shown) => {
+      const own = shown.filter(({ type }) => type === 'workflowNode');
+      return [...triggerNodes(found, own), ...own];
+    });
+  };
+
+  const connect = useCallback(
+    ({ source, target, sourceHandle, targetHandle }: Connection) => {
+      const id = `new-${crypto.randomUUID()}`;
+      const [output, input] = [sourceHandle ?? 'main', targetHandle ?? 'main'];
+      const isTriggerConnection = triggers.current.has(source);
+      canvas.createConnection(
+        id,
+        realIds.current.get(source) ?? source,
+        realIds.current.get(target) ?? target,
+        output,
+        input,
+      );
+      setEdges((shown) =>
+        addEdge<CanvasEdge>(
+          {
+            id,
+            type: 'deletable',
+            source,
+            target,
+            sourceHandle: output,
+            targetHandle: input,
+            data: { isTriggerConnection },
+          },
+          shown,
+        ),
+      );
+    },
+    [canvas.createConnection, setEdges],
+  );
+
+  /** Chooses one node alone, and shows its panel. */
+  const choose = (id: string) => {
+    setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id })));
+    setPane('node');
+  };
+
+  const add = async ({ name: type, display_name: title }: NodeType) => {
+    const configuration = NEW_TRIGGERS[type]?.(workflowId);
+    if (configuration) {
+      const payload = { workflow_id: workflowId, type, name: title, enabled: true, configuration };
+      const trigger = await createWorkflowTrigger({ workflowId, payload });
+      if (!trigger) return void toast.error('The trigger couldn’t be added. Try again.');
+      await reloadTriggers();
+      syncSchedules();
+      choose(trigger.id);
+    } else {
+      const id = `new-${crypto.randomUUID()}`;
+      const label = freeName(title, nodes);
+      const position = freePlace(nodes, chosen);
+      canvas.createNode(id, label, type, position.x, position.y);
+      setNodes((shown) => [
+        ...shown,
+        { id, type: 'workflowNode', position, data: { label, nodeType: type, parameters: {} } },
+      ]);
+      if (chosen) {
+        const used = edges
+          .filter(({ source }) => source === chosen.id)
+          .map(({ sourceHandle }) => sourceHandle);
+        const outputs = outputsOf(chosen.data.nodeType, chosen.data.parameters);
+        const sourceHandle = outputs.find((output) => !used.includes(output)) ?? outputs[0]!;
+        connect({ source: chosen.id, target: id, sourceHandle, targetHandle: 'main' });
+      }
+      choose(id);
+    }
+    requestAnimationFrame(() => void fitView({ maxZoom: 1, padding: 0.3, duration: 200 }));
+  };
+
+  const change = (id: string, changes: NodeChanges) => {
+    setNodes((shown) =>
+      shown.map((node) => {
+        if (node.id !== id) return node;
+        const { name: label = node.data.label, parameters, enabled = node.data.enabled } = changes;
+        const { triggerData } = node.data;
+        return {
+          ...node,
+          data: {
+            ...node.data,
+            label,
+            enabled,
+            ...(triggerData
+              ? { triggerData: { ...triggerData, ...(parameters && { configuration: parameters }) } }
+              : parameters && { parameters }),
+          },
+        };
+      }),
+    );
+    saver.change(id, changes);
+  };
+
+  const forget = async (gone: CanvasNode[]) => {
+    for (const { id, type } of gone) {
+      saver.forget(id);
+      if (type !== 'triggerNode') canvas.deleteNode(real(id));
+      else if (!(await deleteWorkflowTrigger(id))) {
+        toast.error('The trigger couldn’t be deleted. Try again.');
+        await reloadTriggers();
+      } else syncSchedules();
+    }
+    setPane((shown) => (shown === 'node' ? null : shown));
+  };
+
+  const askToDelete = (asked: CanvasNode[]) =>
+    new Promise<boolean>((answer) => setDeleting({ nodes: asked, answer }));
+
+  const remove = async (node: CanvasNode) => {
+    if (!(await askToDelete([node]))) return;
+    setNodes((shown) => shown.filter(({ id }) => id !== node.id));
+    setEdges((shown) => shown.filter(({ source, target }) => source !== node.id && target !== node.id));
+    await forget([node]);
+  };
+
+  /** A run takes the workflow as it is stored. */
+  const run = async () => {
+    await canvas.flush();
+    const saved = await saver.flush();
+    if (saved && !canvas.hasUnsaved()) setRunning(true);
+    else toast.error('Your last changes aren’t saved yet, so the run would do without them. Try again soon.');
+  };
+
+  const rename = async () => {
+    const wanted = name.trim();
+    setName(wanted || savedName.current);
+    if (!wanted || wanted === savedName.current) return;
+    if (await updateWorkflow({ workflowId, payload: { name: wanted } })) savedName.current = wanted;
+    else toast.error('The name couldn’t be saved. Try again.');
+  };
+
+  const active = status?.toUpperCase() === 'ACTIVE';
+  const toggle = async () => {
+    const changed = await (active ? deactivateWorkflow : activateWorkflow)(workflowId);
+    if (!changed) return void toast.error('That couldn’t be changed. Try again.');
+    setStatus(active ? 'INACTIVE' : 'ACTIVE');
+    syncSchedules();
+  };
+
+  const badge = workflowStatusBadge(status);
+  return (
+    <div className="flex h-full min-h-0 flex-col bg-surface">
+      <header className="flex h-12 shrink-0 items-center gap-2 border-b px-3">
+        <Button variant="ghost" size="icon-sm" asChild>
+          <Link href="/quarn/workflow" aria-label="All workflows" title="All workflows">
+            <ArrowLeft />
+          </Link>
+        </Button>
+        <Input
+          aria-label="Name of the workflow"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          onBlur={() => void rename()}
+          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+          className="field-sizing-content h-7 w-auto min-w-24 max-w-80 border-transparent bg-transparent px-1.5 font-semibold"
+        />
+        <StatusPill {...badge} />
+        <SaveState status={worse(canvas.saveStatus, recordStatus)} />
+        <div className="ml-auto flex items-center gap-1.5">
+          <VariableReferenceDialog />
+          {TRIGGER_PANEL ? (
+            <Button
+              variant="ghost"
+              size="sm"
+              aria-pressed={pane === 'triggers'}
+              onClick={() => setPane(pane === 'triggers' ? null : 'triggers')}
+            >
+              <Zap /> Triggers
+            </Button>
+          ) : null}
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-pressed={pane === 'history'}
+            onClick={() => setPane(pane === 'history' ? null : 'history')}
+          >
+            <History /> Executions
+          </Button>
+          <Button variant="outline" size="sm" onClick={() => void toggle()}>
+            {active ? 'Deactivate' : 'Activate'}
+          </Button>
+          <Button variant="outline" size="sm" onClick={() => setPicking(true)}>
+            <Plus /> Add node
+          </Button>
+          <Button size="sm" onClick={() => void run()}>
+            <Play /> Run
+          </Button>
+        </div>
+      </header>
+      <div ref={side.containerRef} className="flex min-h-0 flex-1">
+        <div className="relative min-w-0 flex-1">
+          <ReactFlow<CanvasNode, CanvasEdge>
+            nodes={nodes}
+            edges={edges}
+            nodeTypes={NODE_LOOKS}
+            edgeTypes={EDGE_LOOKS}
+            onNodesChange={onNodesChange}
+            onEdgesChange={onEdgesChange}
+            onConnect={connect}
+            onNodeDragStop={(_event, _node, moved) => {
+              for (const { id, position } of moved)
+                canvas.updateNodePosition(real(id), position.x, position.y);
+            }}
+            onBeforeDelete={async ({ nodes: asked }) => asked.length === 0 || askToDelete(asked)}
+            onNodesDelete={(gone) => void forget(gone)}
+            onEdgesDelete={(gone) => {
+              for (const { id } of gone) canvas.deleteConnection(real(id));
+            }}
+            onNodeClick={(_event, node) => choose(node.id)}
+            onPaneClick={() => setPane((shown) => (shown === 'node' ? null : shown))}
+            isValidConnection={({ source, target }) => source !== target}
+            deleteKeyCode={['Delete', 'Backspace']}
+            fitView
+            fitViewOptions={{ maxZoom: 1, padding: 0.3 }}
+            minZoom={0.2}
+            proOptions={{ hideAttribution: true }}
+          >
+            <Background variant={BackgroundVariant.Dots} gap={20} color="var(--bm-border-control)" />
+            <Controls
+              showInteractive={false}
+              className="overflow-hidden rounded-md border bg-raised shadow-sm [&_button]:grid [&_button]:size-7 [&_button]:place-items-center [&_button]:border-0 [&_button]:bg-transparent [&_button]:hover:bg-accent [&_svg]:size-3 [&_svg]:fill-(--bm-text-secondary)"
+            />
+          </ReactFlow>
+          {nodes.length === 0 ? (
+            <div className="pointer-events-none absolute inset-0 grid place-items-center">
+              <EmptyState
+                className="pointer-events-auto"
+                icon={<Zap />}
+                title="An empty workflow"
+                action={
+                  <Button size="sm" onClick={() => setPicking(true)}>
+                    <Plus /> Add the first node
+                  </Button>
+                }
+              >
+                Nodes do the work, one after another. Add a trigger to have it start by itself.
+              </EmptyState>
+            </div>
+          ) : null}
+        </div>
+        {pane === 'node' && chosen ? (
+          <SidePane label="Settings of the node" pane={side}>
+            <NodePanelHost
+              key={chosen.id}
+              node={chosen}
+              {...{ nodes, edges, projectId, workflowId }}
+              onChange={(changes) => change(chosen.id, changes)}
+              onDelete={() => void remove(chosen)}
+              onClose={() => setPane(null)}
+            />
+          </SidePane>
+        ) : pane === 'history' ? (
+          <SidePane label="Executions" pane={side}>
+            <ExecutionHistory workflowId={workflowId} onOpen={setShownRun} />
+          </SidePane>
+        ) : pane === 'triggers' && TRIGGER_PANEL ? (
+          <SidePane label="Triggers" pane={side}>
+            <TRIGGER_PANEL
+              {...{ projectId, workflowId }}
+              workflowName={name}
+              workflowType={workflow.workflow_type ?? ''}
+              onChanged={() => void reloadTriggers()}
+            />
+          </SidePane>
+        ) : null}
+      </div>
+      <NodePicker open={picking} onOpenChange={setPicking} onAddNode={(type) => void add(type)} />
+      <RunDialog
+        open={running}
+        onOpenChange={setRunning}
+        workflow={{ ...workflow, name }}
+        watched
+        onExecuted={({ id }) => id && setShownRun(id)}
+      />
+      {shownRun ? <ExecutionOverlay executionId={shownRun} onClose={() => setShownRun(null)} /> : null}
+      {deleting ? (
+        <ConfirmDialog
+          title={
+            deleting.nodes.length === 1
+              ? `Delete “${deleting.nodes[0]!.data.label}”?`
+              : `Delete ${deleting.nodes.length} nodes?`
+          }
+          description="Its settings and connections go with it. This can’t be undone."
+          action="Delete"
+          onConfirm={async () => {
+            deleting.answer(true);
+            return null;
+          }}
+          onClose={() => {
+            // An answer that was given already stands.
+            deleting.answer(false);
+            setDeleting(null);
+          }}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+const GRAVITY: SaveStatus[] = ['idle', 'saved', 'saving', 'error'];
+const worse = (a: SaveStatus, b: SaveStatus) => (GRAVITY.indexOf(a) > GRAVITY.indexOf(b) ? a : b);
+
+function SaveState({ status }: { status: SaveStatus }) {
+  return (
+    <span role="status" className="text-faint text-xs">
+      {status === 'saving' ? <Spinner label="Saving..." className="text-xs [&_svg]:size-3" /> : null}
+      {status === 'saved' ? 'Saved' : null}
+      {status === 'error' ? <span className="text-danger">Save failed</span> : null}
+    </span>
+  );
+}

@@ -1,0 +1,99 @@
+import type { CanvasEdge, CanvasNode } from './canvas-records';
+import type { Workflow, WorkflowNode, WorkflowParameters, WorkflowTrigger } from './workflow-daemon-client';
+
+/** Between a workflow as it is stored and as it is drawn. */
+
+const COLUMN = 240;
+const ROW = 170;
+
+const TRIGGER_NAMES: Record<string, string> = {
+  schedule: 'Schedule',
+  webhook: 'Webhook',
+  app_event: 'App event',
+};
+
+const triggerLabel = ({ name, type }: WorkflowTrigger) => name || TRIGGER_NAMES[type] || type;
+
+/** Triggers have no place of their own: they stand before the first node, one below the other. */
+export function triggerNodes(
+  triggers: readonly WorkflowTrigger[],
+  nodes: readonly CanvasNode[],
+): CanvasNode[] {
+  const own = nodes.filter(({ type }) => type === 'workflowNode');
+  const x = own.length > 0 ? Math.min(...own.map(({ position }) => position.x)) - COLUMN : 0;
+  const y = own.length > 0 ? Math.min(...own.map(({ position }) => position.y)) : 0;
+  return triggers.map((trigger, i) => ({
+    id: trigger.id,
+    type: 'triggerNode',
+    position: { x, y: y + i * ROW },
+    draggable: false,
+    data: {
+      label: triggerLabel(trigger),
+      nodeType: trigger.type,
+      enabled: trigger.enabled,
+      triggerData: trigger,
+    },
+  }));
+}
+
+export const canvasNode = (node: WorkflowNode): CanvasNode => ({
+  id: node.id,
+  type: 'workflowNode',
+  position: { x: node.position_x, y: node.position_y },
+  data: { label: node.name, nodeType: node.node_type, parameters: node.parameters ?? {} },
+});
+
+export function toCanvas({ nodes = [], connections = [], triggers = [] }: Workflow): {
+  nodes: CanvasNode[];
+  edges: CanvasEdge[];
+} {
+  const own = nodes.map(canvasNode);
+  const starts = new Set(triggers.map(({ id }) => id));
+  return {
+    nodes: [...triggerNodes(triggers, own), ...own],
+    edges: connections.map((link) => ({
+      id: link.id,
+      type: 'deletable',
+      source: link.source_node_id,
+      target: link.target_node_id,
+      sourceHandle: link.source_output,
+      targetHandle: link.target_input,
+      data: { isTriggerConnection: starts.has(link.source_node_id) },
+    })),
+  };
+}
+
+/** The ways that lead on from a node, by the names that the workflow service gives them. */
+export function outputsOf(nodeType: string, parameters: WorkflowParameters = {}): string[] {
+  if (nodeType === 'condition') return ['true', 'false'];
+  if (nodeType !== 'switch') return ['main'];
+  const rules = Array.isArray(parameters.rules) ? parameters.rules : [];
+  const outputs = rules
+    .map((rule) => String((rule as { output?: unknown } | null)?.output ?? ''))
+    .filter(Boolean);
+  return [...new Set([...outputs, String(parameters.fallbackOutput || 'default')])];
+}
+
+/** A name that no other node has: references would lead to the wrong one. */
+export function freeName(wanted: string, nodes: readonly CanvasNode[]): string {
+  const taken = new Set(nodes.map(({ data }) => data.label));
+  let name = wanted;
+  for (let i = 2; taken.has(name); i++) name = `${wanted} ${i}`;
+  return name;
+}
+
+/** A place for a new node: right of the one it follows, below whatever stands there already. */
+export function freePlace(nodes: readonly CanvasNode[], after?: CanvasNode): { x: number; y: number } {
+  const last =
+    after ??
+    nodes.reduce<CanvasNode | undefined>(
+      (found, node) => (!found || node.position.x > found.position.x ? node : found),
+      undefined,
+    );
+  if (!last) return { x: 0, y: 0 };
+  const place = { x: last.position.x + COLUMN, y: last.position.y };
+  const stands = ({ position }: CanvasNode) =>
+    Math.abs(position.x - place.x) < COLUMN / 2 && Math.abs(position.y - place.y) < ROW / 2;
+  while (nodes.some(stands)) place.y += ROW;
+  return place;
+}

@@ -1,0 +1,307 @@
+'use client';
+
+import { Ellipsis, Pencil, Play, Plus, Power, Trash2, Workflow as WorkflowIcon } from 'lucide-react';
+import Link from 'next/link';
+import { useRouter } from 'next/navigation';
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import {
+  Button,
+  ConfirmDialog,
+  EmptyState,
+  ErrorNote,
+  Field,
+  Input,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuTrigger,
+  Modal,
+  Skeleton,
+  Spinner,
+  StatusPill,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+import { ExecutionsView } from './executions-view';
+import { RunDialog } from './run-dialog';
+import { executionStatusBadge, isLive, latestExecution, workflowStatusBadge } from './workflow-badges.pure';
+import {
+  activateWorkflow,
+  createWorkflow,
+  deactivateWorkflow,
+  deleteWorkflow,
+  type Workflow,
+  type WorkflowExecution,
+} from './workflow-daemon-client';
+
+const LIVE_MS = 3_000;
+
+export const editorHref = (workflowId: string) =>
+  `/quarn/workflow/editor?id=${encodeURIComponent(workflowId)}`;
+
+/** The workflows of the open project, and how their runs went. */
+export function WorkflowPage() {
+  const projectId = useProjectStore(({ id }) => id);
+  const [tab, setTab] = useState('management');
+  const workflows = useQuarnFetch<Workflow[]>(
+    projectId ? `/workflows?project=${encodeURIComponent(projectId)}` : null,
+  );
+  const executions = useQuarnFetch<WorkflowExecution[]>(
+    projectId ? `/projects/${projectId}/executions` : null,
+  );
+  const { reload } = executions;
+  const live = executions.data?.some(isLive) ?? false;
+  useEffect(() => {
+    if (!live) return;
+    const timer = setInterval(reload, LIVE_MS);
+    return () => clearInterval(timer);
+  }, [live, reload]);
+
+  return (
+    <div className="h-full overflow-y-auto">
+      <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
+        <h1 className="font-semibold text-2xl">Workflow</h1>
+        <p className="mt-1 text-muted-foreground">
+          Build, manage, and monitor automated workflows for your AI agents.
+        </p>
+        <Tabs value={tab} onValueChange={setTab} className="mt-5">
+          <TabsList>
+            <TabsTrigger value="management">Workflows</TabsTrigger>
+            <TabsTrigger value="executions">Executions</TabsTrigger>
+          </TabsList>
+          <TabsContent value="management" className="pt-5">
+            <Failure of={workflows} />
+            <ManagementView
+              projectId={projectId}
+              workflows={workflows.data}
+              executions={executions.data ?? []}
+              onChanged={workflows.reload}
+              onExecuted={() => {
+                reload();
+                setTab('executions');
+              }}
+            />
+          </TabsContent>
+          <TabsContent value="executions" className="pt-5">
+            <Failure of={executions} />
+            {executions.error && !executions.data ? null : (
+              <ExecutionsView
+                executions={executions.data ?? []}
+                loading={!executions.data}
+                refreshing={executions.refreshing}
+                onRefresh={reload}
+              />
+            )}
+          </TabsContent>
+        </Tabs>
+      </div>
+    </div>
+  );
+}
+
+const Failure = ({
+  of: { error, reload },
+}: {
+  of: Pick<ReturnType<typeof useQuarnFetch>, 'error' | 'reload'>;
+}) => (error ? <ErrorNote className="mb-4" reason={error.message} onRetry={reload} /> : null);
+
+function ManagementView({
+  projectId,
+  workflows,
+  executions,
+  onChanged,
+  onExecuted,
+}: {
+  projectId: string;
+  /** Null while they are read. */
+  workflows: Workflow[] | null;
+  executions: WorkflowExecution[];
+  onChanged: () => void;
+  onExecuted: () => void;
+}) {
+  const [creating, setCreating] = useState(false);
+  const [running, setRunning] = useState<Workflow | null>(null);
+  const [deleting, setDeleting] = useState<Workflow | null>(null);
+
+  const changed = () => {
+    onChanged();
+    desktopApi()
+      ?.workflowSyncTriggers(projectId)
+      .catch(() => {});
+  };
+  const toggle = async ({ id, status }: Workflow) => {
+    const act = status?.toUpperCase() === 'ACTIVE' ? deactivateWorkflow : activateWorkflow;
+    if (await act(id)) changed();
+    else toast.error('That couldn’t be changed. Try again.');
+  };
+
+  const add = (
+    <Button size="sm" onClick={() => setCreating(true)}>
+      <Plus /> New workflow
+    </Button>
+  );
+  return (
+    <>
+      {workflows === null ? (
+        <div className="space-y-2">
+          {['a', 'b', 'c'].map((row) => (
+            <Skeleton key={row} className="h-15" />
+          ))}
+        </div>
+      ) : workflows.length === 0 ? (
+        <EmptyState icon={<WorkflowIcon />} title="No workflows yet" action={add}>
+          A workflow does the same steps each time: at a set hour, when something happens, or when you run it.
+        </EmptyState>
+      ) : (
+        <>
+          <div className="mb-4 flex justify-end">{add}</div>
+          <ul className="divide-y rounded-lg border bg-raised">
+            {workflows.map((workflow) => {
+              const { id, name, description, status } = workflow;
+              const last = latestExecution(executions, id);
+              return (
+                <li key={id} className="group flex items-center gap-3 px-4 py-3">
+                  <div className="min-w-0 flex-1">
+                    <div className="flex items-center gap-2">
+                      <Link
+                        href={editorHref(id)}
+                        className="bm-focus truncate rounded-sm font-medium text-sm hover:underline"
+                      >
+                        {name}
+                      </Link>
+                      <StatusPill {...workflowStatusBadge(status)} />
+                    </div>
+                    {description ? (
+                      <p className="truncate text-muted-foreground text-xs">{description}</p>
+                    ) : null}
+                  </div>
+                  {last ? (
+                    <span className="flex shrink-0 items-center gap-2 text-faint text-xs">
+                      <StatusPill {...executionStatusBadge(last.status)} />
+                      {timeAgo(last.started_at)}
+                    </span>
+                  ) : (
+                    <span className="shrink-0 text-faint text-xs">Never run</span>
+                  )}
+                  <Button variant="outline" size="sm" onClick={() => setRunning(workflow)}>
+                    <Play /> Run
+                  </Button>
+                  <Menu>
+                    <MenuTrigger asChild>
+                      <Button variant="ghost" size="icon-sm" aria-label={`More about ${name}`}>
+                        <Ellipsis />
+                      </Button>
+                    </MenuTrigger>
+                    <MenuContent align="end">
+                      <MenuItem asChild>
+                        <Link href={editorHref(id)}>
+                          <Pencil /> Edit
+                        </Link>
+                      </MenuItem>
+                      <MenuItem onSelect={() => void toggle(workflow)}>
+                        <Power /> {status?.toUpperCase() === 'ACTIVE' ? 'Deactivate' : 'Activate'}
+                      </MenuItem>
+                      <MenuItem variant="destructive" onSelect={() => setDeleting(workflow)}>
+                        <Trash2 /> Delete…
+                      </MenuItem>
+                    </MenuContent>
+                  </Menu>
+                </li>
+              );
+            })}
+          </ul>
+        </>
+      )}
+      {creating ? <NewWorkflow projectId={projectId} onClose={() => setCreating(false)} /> : null}
+      {running ? (
+        <RunDialog
+          open
+          workflow={running}
+          onOpenChange={(open) => !open && setRunning(null)}
+          onExecuted={onExecuted}
+        />
+      ) : null}
+      {deleting ? (
+        <ConfirmDialog
+          title={`Delete “${deleting.name}”?`}
+          description="Its triggers and the history of its runs go with it. This can’t be undone."
+          action="Delete"
+          onConfirm={async () => {
+            if (!(await deleteWorkflow(deleting.id))) return 'It couldn’t be deleted. Try again.';
+            changed();
+            return null;
+          }}
+          onClose={() => setDeleting(null)}
+        />
+      ) : null}
+    </>
+  );
+}
+
+function NewWorkflow({ projectId, onClose }: { projectId: string; onClose: () => void }) {
+  const router = useRouter();
+  const [name, setName] = useState('');
+  const [description, setDescription] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [failed, setFailed] = useState(false);
+  const create = async () => {
+    setBusy(true);
+    setFailed(false);
+    const payload = { name: name.trim(), description: description.trim() || null };
+    const workflow = await createWorkflow({ projectId, payload });
+    if (workflow) router.push(editorHref(workflow.id));
+    else {
+      setBusy(false);
+      setFailed(true);
+    }
+  };
+  return (
+    <Modal
+      title="New workflow"
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" type="submit" form="new-workflow" disabled={busy || !name.trim()}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            Create
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="new-workflow"
+        className="space-y-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (name.trim() && !busy) void create();
+        }}
+      >
+        <Field label="Name">
+          {(control) => <Input {...control} value={name} onChange={(event) => setName(event.target.value)} />}
+        </Field>
+        <Field label="Description" hint="Optional">
+          {(control) => (
+            <Input
+              {...control}
+              value={description}
+              onChange={(event) => setDescription(event.target.value)}
+            />
+          )}
+        </Field>
+      </form>
+      {failed ? <ErrorNote className="mt-3" reason="The workflow couldn’t be created. Try again." /> : null}
+    </Modal>
+  );
+}

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { scheduleSummary } from './trigger-configuration.pure';
+import { nodeReference, schemaToVariableFields, upstreamNodes } from './variable-fields.pure';
+import { latestExecution } from './workflow-badges.pure';
+import type { WorkflowExecution } from './workflow-daemon-client';
+import { freeName, freePlace, outputsOf, toCanvas } from './workflow-graph.pure';
+
+test.each([
+  ['*/1 * * * *', 'Every minute'],
+  ['*/15 * * * *', 'Every 15 min'],
+  ['0 */6 * * *', 'Every 6h'],
+  ['5 9 */1 * *', 'Daily 9:05'],
+  ['0 9 */7 * *', 'Weekly 9:00'],
+  ['30 14 * * *', 'Daily 14:30'],
+  ['30 14 * * 1', '30 14 * * 1'],
+  ['0 * * * *', '0 * * * *'],
+  ['0,30 9 * * *', '0,30 9 * * *'],
+])('the schedule %s reads "%s"', (cron, summary) => {
+  const trigger = { id: 't', workflow_id: 'w', type: 'schedule' };
+  expect(scheduleSummary({ ...trigger, configuration: { schedule: { cron } } })).toBe(summary);
+  expect(scheduleSummary({ ...trigger, configuration: JSON.stringify({ cron }) })).toBe(summary);
+});
+
+test('references reach their node whatever it is called', () => {
+  expect(['Fetch', 'Send Mail', 'v1.2', "Ada's list"].map(nodeReference)).toEqual([
+    '$node.Fetch',
+    "$node['Send Mail']",
+    "$node['v1.2']",
+    '$node["Ada\'s list"]',
+  ]);
+});
+
+test('fields come from both kinds of schema, nested ones too', () => {
+  const fields = (schema: unknown) =>
+    schemaToVariableFields(schema).map(({ value, type }) => `${value} ${type}`);
+  expect(fields({ amount: { type: 'number', required: true }, properties: { type: 'object' } })).toEqual([
+    'amount number',
+    'properties object',
+  ]);
+  const buyer = { type: 'object', properties: { name: { type: 'string' } } };
+  expect(fields({ type: 'object', properties: { buyer } })).toEqual(['buyer object', 'buyer.name string']);
+  expect([fields(null), fields('x')]).toEqual([[], []]);
+});
+
+const node = (id: string, x: number, type: CanvasNode['type'] = 'workflowNode'): CanvasNode => ({
+  id,
+  type,
+  position: { x, y: 0 },
+  data: { label: id, nodeType: 'mapping' },
+});
+const edge = (source: string, target: string) => ({ id: source + target, source, target }) as CanvasEdge;
+
+test('a node can use the output of all nodes before it, and of no others', () => {
+  const nodes = [
+    node('start', 0, 'triggerNode'),
+    ...['a', 'b', 'c', 'side', 'after'].map((id) => node(id, 0)),
+  ];
+  const edges = [
+    edge('start', 'a'),
+    edge('a', 'b'),
+    edge('b', 'c'),
+    edge('a', 'side'),
+    edge('c', 'after'),
+    edge('b', 'a'),
+  ];
+  const ids = (current?: string) => upstreamNodes(nodes, edges, current).map(({ id }) => id);
+  expect(ids('c')).toEqual(['a', 'b']);
+  expect(ids()).toEqual(['a', 'b', 'c', 'side', 'after']);
+});
+
+test('a new node gets a name and a place of its own', () => {
+  const nodes = [node('Mapping', 0), node('Mapping 2', 240)];
+  expect(freeName('Mapping', nodes)).toBe('Mapping 3');
+  expect(freePlace(nodes, nodes[0])).toEqual({ x: 240, y: 170 });
+});
+
+test('a stored workflow is drawn with its triggers before it', () => {
+  const { nodes, edges } = toCanvas({
+    id: 'w',
+    name: 'W',
+    triggers: [{ id: 't', workflow_id: 'w', type: 'webhook', configuration: {}, enabled: false }],
+    nodes: [{ id: 'n', name: 'N', node_type: 'condition', position_x: 10, position_y: 20, parameters: null }],
+    connections: [
+      { id: 'c', source_node_id: 't', target_node_id: 'n', source_output: 'main', target_input: 'main' },
+    ],
+  });
+  expect(nodes).toMatchObject([
+    {
+      id: 't',
+      type: 'triggerNode',
+      position: { x: -230, y: 20 },
+      data: { label: 'Webhook', enabled: false },
+    },
+    { id: 'n', data: { parameters: {} } },
+  ]);
+  expect(edges).toMatchObject([{ source: 't', data: { isTriggerConnection: true } }]);
+  const rules = [{ output: 'big' }, { output: 'big' }, { output: '' }];
+  expect(outputsOf('switch', { rules, fallbackOutput: 'rest' })).toEqual(['big', 'rest']);
+});
+
+test('the latest run is that of the asked workflow', () => {
+  const run = (id: string, workflow_id: string, started_at: string) =>
+    ({ id, workflow_id, started_at, status: 'success' }) as WorkflowExecution;
+  const runs = [run('1', 'a', '2026-01-01'), run('2', 'a', '2026-01-03'), run('3', 'b', '2026-01-05')];
+  expect([latestExecution(runs, 'a')?.id, latestExecution(runs, 'c')]).toEqual(['2', null]);
+});

@@ -1,0 +1,39 @@
+import { pageChannels } from '@/system/page-channels';
+import { type TriggerPorts, WorkflowTriggerScheduler } from './workflow-trigger-scheduler';
+
+const DONE = { success: true } as const;
+
+let scheduler: WorkflowTriggerScheduler | undefined;
+
+/** Starts the clock of scheduled workflows, and lets the pages say what it has to know. */
+export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages'>): Promise<void> {
+  const { handle, broadcast } = pageChannels();
+  const clock = new WorkflowTriggerScheduler({
+    ...ports,
+    tellPages: (fired) => broadcast('workflow:triggerFired', fired),
+  });
+  scheduler = clock;
+
+  handle('workflow:syncTriggers', async (_page, projectId) => {
+    await clock.syncAllTriggers(projectId);
+    return { ...DONE, count: clock.activeCount };
+  });
+  handle('workflow:registerTrigger', (_page, ...trigger) => {
+    clock.registerTrigger(...trigger);
+    return DONE;
+  });
+  handle('workflow:unregisterTrigger', (_page, triggerId) => {
+    clock.unregisterTrigger(triggerId);
+    return DONE;
+  });
+  // Schedules are read with this computer's own sign-in, so a page's needn't be kept.
+  handle('workflow:setAuthToken', () => DONE);
+  handle('workflow:getTriggerStatus', () => clock.getStatus());
+
+  await clock.initialize();
+}
+
+export function stopWorkflowTriggers(): void {
+  scheduler?.destroy();
+  scheduler = undefined;
+}

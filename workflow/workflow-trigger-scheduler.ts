@@ -1,0 +1,214 @@
+import { Cron } from 'croner';
+import type { WorkflowTriggerFired, WorkflowTriggerStatus } from '@/common/channels/workspace';
+import { isRecord, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { workflowServiceUrl } from '@/common/service-urls.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+
+const TAG = '[WorkflowTriggerScheduler]';
+const RETRY_MS = 60_000;
+const READ_TIMEOUT_MS = 30_000;
+
+export interface TriggerPorts {
+  /** The sign-in of this computer; nothing while nobody is signed in. */
+  bridgeToken(): Promise<string | undefined>;
+  /** Tells every window. The one with the app's frame starts the workflow. */
+  tellPages(fired: WorkflowTriggerFired): void;
+  /** Whether that window is there. Where it was closed and the app goes on, the workflow is started from here. */
+  hasMainWindow(): boolean;
+}
+
+type Registered = Omit<WorkflowTriggerStatus, 'enabled'> & { task: Cron };
+
+/** A workflow whose owner switched it off, or put it away, isn't started by its schedule either. */
+const RESTING = ['INACTIVE', 'ARCHIVED'];
+
+/**
+ * The clock of scheduled workflows: it knows the schedules of one project, and says when one is due. They live as long as
+ * the process; what was due while it didn't run isn't made up for.
+ */
+export class WorkflowTriggerScheduler {
+  private readonly triggers = new Map<string, Registered>();
+  private initialized = false;
+  private projectId: string | undefined;
+  private lastSync = 0;
+  private retry: NodeJS.Timeout | undefined;
+
+  constructor(private readonly ports: TriggerPorts) {}
+
+  get activeCount(): number {
+    return this.triggers.size;
+  }
+
+  async initialize(): Promise<void> {
+    if (this.initialized) return;
+    this.initialized = true;
+    try {
+      if (!(await this.ports.bridgeToken())) {
+        console.log(`${TAG} No auth token — skipping initialization`);
+        return;
+      }
+      await this.syncAllTriggers();
+      console.log(`${TAG} Active triggers: ${this.activeCount}`);
+    } catch (error) {
+      console.error(`${TAG} Initialization failed:`, messageOf(error));
+    }
+  }
+
+  /**
+   * Puts the schedules of a project in the place of all that are registered; without one, those of the last project.
+   * While the service can't be reached, the schedules of the same project go on, and it is asked again.
+   */
+  async syncAllTriggers(projectId?: string): Promise<void> {
+    const token = await this.ports.bridgeToken();
+    if (!token) return;
+    const sync = ++this.lastSync;
+    clearTimeout(this.retry);
+    if (projectId && projectId !== this.projectId) this.clear();
+    this.projectId = projectId || this.projectId;
+    if (!this.projectId) {
+      console.log(`${TAG} No project ID — skipping sync`);
+      this.clear();
+      return;
+    }
+
+    const before = new Map(this.triggers);
+    let workflows: unknown[];
+    try {
+      workflows = await readWorkflows(this.projectId, token);
+    } catch (error) {
+      if (sync !== this.lastSync) return;
+      console.error(`${TAG} Failed to sync triggers:`, messageOf(error));
+      this.retry = setTimeout(() => void this.syncAllTriggers(), RETRY_MS);
+      this.retry.unref();
+      return;
+    }
+    if (sync !== this.lastSync) return;
+    console.log(`${TAG} Workflows found: ${workflows.length}`);
+    // What a page registered while the answer was under way is newer than the answer.
+    for (const [id, known] of before) if (this.triggers.get(id) === known) this.unregisterTrigger(id);
+    for (const workflow of workflows.map(recordOf)) {
+      if (!Array.isArray(workflow.triggers) || RESTING.includes(String(workflow.status).toUpperCase()))
+        continue;
+      for (const trigger of workflow.triggers.map(recordOf)) {
+        if (trigger.type !== 'schedule' || trigger.enabled !== true) continue;
+        const { cron, timezone } = scheduleOf(trigger.configuration);
+        if (!cron) continue;
+        const { id, name, workflow_type: type } = workflow;
+        this.registerTrigger(
+          String(trigger.id),
+          String(id),
+          String(name ?? ''),
+          String(type ?? ''),
+          cron,
+          timezone,
+        );
+      }
+    }
+  }
+
+  registerTrigger(
+    triggerId: string,
+    workflowId: string,
+    workflowName: string,
+    workflowType: string,
+    cronExpression: string,
+    timezone?: string,
+  ): void {
+    this.unregisterTrigger(triggerId);
+    let task: Cron | undefined;
+    try {
+      task = new Cron(cronExpression, { timezone, paused: true }, () => this.executeTrigger(triggerId));
+      // An unknown time zone shows only when a time is worked out.
+      task.nextRun();
+    } catch (error) {
+      task?.stop();
+      console.error(`${TAG} Invalid cron: ${cronExpression} for trigger ${triggerId} (${messageOf(error)})`);
+      return;
+    }
+    task.resume();
+    this.triggers.set(triggerId, {
+      task,
+      triggerId,
+      workflowId,
+      workflowName,
+      workflowType,
+      cronExpression,
+      timezone,
+      lastRunAt: null,
+      lastRunStatus: null,
+      lastRunError: null,
+    });
+    console.log(`${TAG} Registered: "${workflowName}" (${cronExpression}) [${workflowType}]`);
+  }
+
+  unregisterTrigger(triggerId: string): void {
+    this.triggers.get(triggerId)?.task.stop();
+    this.triggers.delete(triggerId);
+  }
+
+  executeTrigger(triggerId: string): void {
+    const trigger = this.triggers.get(triggerId);
+    if (!trigger) return;
+    const { workflowId, workflowName, workflowType } = trigger;
+    const timestamp = new Date().toISOString();
+    console.log(`${TAG} Fired: "${workflowName}" ${workflowId}`);
+    trigger.lastRunAt = timestamp;
+    trigger.lastRunStatus = 'success';
+    this.ports.tellPages({ triggerId, workflowId, workflowName, workflowType, timestamp });
+    if (!this.ports.hasMainWindow()) void this.start(workflowId);
+  }
+
+  getStatus(): WorkflowTriggerStatus[] {
+    return [...this.triggers.values()].map(({ task: _, ...trigger }) => ({ ...trigger, enabled: true }));
+  }
+
+  destroy(): void {
+    this.lastSync++;
+    clearTimeout(this.retry);
+    this.clear();
+    this.initialized = false;
+    console.log(`${TAG} Destroyed`);
+  }
+
+  private clear(): void {
+    for (const id of [...this.triggers.keys()]) this.unregisterTrigger(id);
+  }
+
+  private async start(workflowId: string): Promise<void> {
+    try {
+      const token = await this.ports.bridgeToken();
+      if (!token) throw new Error('Nobody is signed in.');
+      await ask(`/workflow/${encodeURIComponent(workflowId)}/execute?wait=false`, token, { method: 'POST' });
+    } catch (error) {
+      console.error(`${TAG} Failed to start ${workflowId}:`, messageOf(error));
+    }
+  }
+}
+
+async function ask(path: string, token: string, options: RequestInit = {}): Promise<unknown> {
+  const answer = await fetch(workflowServiceUrl() + path, {
+    ...options,
+    headers: { Authorization: `Bearer ${token}`, 'X-Auth-Provider': 'supabase' },
+    signal: AbortSignal.timeout(READ_TIMEOUT_MS),
+  });
+  if (!answer.ok) throw new Error(`The workflow service answered ${answer.status}.`);
+  return answer.json();
+}
+
+async function readWorkflows(projectId: string, token: string): Promise<unknown[]> {
+  const answer = await ask(`/workflow/project/${encodeURIComponent(projectId)}?includeDetails=true`, token);
+  if (!Array.isArray(answer)) throw new Error('The workflow service answered no list of workflows.');
+  return answer;
+}
+
+function scheduleOf(configuration: unknown): { cron?: string; timezone: string } {
+  const stored =
+    typeof configuration === 'string' ? parseRecord(configuration) : isRecord(configuration) && configuration;
+  const top = recordOf(stored);
+  const schedule = recordOf(top.schedule);
+  const timezone = textOf(schedule.timezone) ?? textOf(top.timezone);
+  return {
+    cron: textOf(schedule.cron) ?? textOf(top.cron),
+    timezone: timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+  };
+}
