@@ -133,6 +133,12 @@ export interface CaptureRect {
 
 export type CaptureReply = { ok: true; dataUrl: string } | { ok: false; reason: string };
 
+export interface InspectPreviewInput {
+  url: string;
+  /** The frame's own, for the messages between it and the page. */
+  nonce: string;
+}
+
 export interface QuarnRequests {
   'quarn:getStatus': () => DaemonStatus;
   'quarn:getDiagnostics': () => DaemonDiagnostics;
@@ -141,6 +147,8 @@ export interface QuarnRequests {
   'quarn:getActiveScope': () => ActiveScope;
   'quarn:setActiveProject': (input: SetProjectInput) => SetProjectReply;
   'quarn:registerPreviewUrl': (url: string) => boolean;
+  /** Has a framed preview tell which of its elements is clicked. False when it isn't there. */
+  'quarn:inspectPreview': (input: InspectPreviewInput) => boolean;
   'quarn:detectAgents': () => AgentDetection[];
   'quarn:connectAgent': (input: { agent: string; projectDir?: string }) => ConnectResult;
   'quarn:agentInstallStatus': () => AgentInstallStatus;

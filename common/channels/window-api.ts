@@ -48,6 +48,7 @@ export const WINDOW_API = {
     onScopeChanged: push('quarn:scope:changed'),
     setActiveProject: request('quarn:setActiveProject'),
     registerPreviewUrl: request('quarn:registerPreviewUrl'),
+    inspectPreview: request('quarn:inspectPreview'),
     detectAgents: request('quarn:detectAgents'),
     connectAgent: request('quarn:connectAgent', (agent: string, projectDir?: string) => [
       { agent, projectDir },

@@ -10,11 +10,14 @@ export const FLOW_PARAMETER = 'bm-flow';
 
 const MAX_NONCE = 64;
 
-/** The nonce in a request's address, as far as it is one: it ends up inside a script. */
+/** Whether it can be one: it ends up inside a script. */
+export const isNonce = (text: string): boolean => text.length <= MAX_NONCE && /^[\w-]+$/.test(text);
+
+/** The nonce in a request's address. */
 export function nonceIn(url: string, parameter: typeof INSPECT_PARAMETER | typeof FLOW_PARAMETER) {
   const [, query = ''] = /\?(.*)$/s.exec(url) ?? [];
   const nonce = new URLSearchParams(query).get(parameter)?.slice(0, MAX_NONCE) ?? '';
-  return /^[\w-]+$/.test(nonce) ? nonce : null;
+  return isNonce(nonce) ? nonce : null;
 }
 
 /**

@@ -16,6 +16,7 @@ import { activeScope, setActiveProject } from './active-project';
 import { pressedProductionDeploy, readReply, requestTarget } from './api-fetch.pure';
 import { ensureCliInstalled } from './cli-refresh';
 import { ensurePreviewReachable, registerQuarnPreviewUrl } from './preview-headers';
+import { inspectPreview } from './preview-inspector';
 import { injectRolesIntoMainAgent } from './roles-injection';
 
 type CurrentDaemon = () => QuarnDaemon | undefined;
@@ -75,6 +76,9 @@ export function registerChannels(current: CurrentDaemon): void {
     }
     return registerQuarnPreviewUrl(pageId, url) && ensurePreviewReachable(url);
   });
+  channels.handle('quarn:inspectPreview', ({ pageId }, input) =>
+    inspectPreview(windowOf(pageId)?.webContents.mainFrame.frames ?? [], input),
+  );
   channels.handle('quarn:design:captureRect', ({ pageId }, rect) => captureRect(pageId, rect));
 }
 

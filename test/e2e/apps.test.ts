@@ -49,6 +49,23 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   const shop = page.frameLocator('iframe[title="Cake shop"]');
   await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
   expect(await shop.getByText('Cookies').textContent()).toBe('Cookies: []');
+
+  // What one points at in the running app goes along with the next message, and is shown with it.
+  await page.getByRole('button', { name: 'Point at an element' }).click();
+  const pointedAt = page.getByRole('button', { name: "Don't include this" });
+  const point = () => shop.getByRole('heading', { name: 'Cakes' }).click();
+  await expect.poll(() => point().then(() => pointedAt.count())).toBe(1);
+  await page.keyboard.type('Say it in Welsh');
+  await page.keyboard.press('Enter');
+  const asked = () => agents.calls('claude').filter(({ prompt }) => prompt?.includes('Say it in Welsh'));
+  await expect.poll(() => asked().length).toBe(1);
+  const [before, after] = asked()[0]!.prompt!.split(
+    'Element: <h1>\nIts text: "Cakes"\nCSS path: body > h1\n',
+  );
+  expect(before).toMatch(/The user is pointing at something in the running app\.\n$/);
+  expect(after).toContain('Say it in Welsh');
+  await page.getByText('Say it in Welsh').waitFor();
+  expect(await page.getByText('The user is pointing').count()).toBe(0);
   await page.getByRole('button', { name: 'Stop the app' }).click();
   await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
 

@@ -160,7 +160,10 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
       const tag = tagOf(at);
       const parent = parentOf(at);
       const alike = parent ? childrenOf(parent).filter((child) => tagOf(child) === tag) : [];
-      steps.unshift(alike.length > 1 ? `${tag}:nth-of-type(${alike.indexOf(at) + 1})` : tag);
+      const place = alike.length > 1 ? `:nth-of-type(${alike.indexOf(at) + 1})` : '';
+      // Its class is what one finds it by in the code.
+      const style = /^\s*([a-z][\w-]*)(?:\s|$)/i.exec(at.getAttribute('class') ?? '')?.[1];
+      steps.unshift(tag + (style ? `.${style}` : '') + place);
     }
     while (steps.length > 1 && steps.join(' > ').length > LONGEST_SELECTOR) steps.shift();
     return steps.join(' > ') || tagOf(element);

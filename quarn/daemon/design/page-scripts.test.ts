@@ -81,6 +81,11 @@ test('elements have the place that they have in the file, and are told when they
     editableText: true,
   });
   expect(await hear('bm-canvas:select')).toMatchObject({ selector: '#two > span', tag: 'span', text: 'Two' });
+  await frame.click('b');
+  expect(await hear('bm-canvas:select')).toMatchObject({
+    selector: 'body > table > tbody > tr > td.price > b',
+  });
+  await hear('bm-inspect:select');
   await frame.click('button', { force: true });
   expect((await hear('bm-inspect:select')).node.path.map(({ tag }) => tag)).toEqual([
     ...['html', 'body', 'form', 'button'],

@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { type Ref, useEffect, useState } from 'react';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { cn, Spinner } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -12,7 +12,17 @@ const SANDBOX =
 const LOCAL_NETWORK = 'loopback-network';
 
 /** A web page inside the app, once the desktop has agreed to let it be framed. */
-export function PreviewFrame({ url, title, className }: { url: string; title: string; className?: string }) {
+export function PreviewFrame({
+  ref,
+  url,
+  title,
+  className,
+}: {
+  ref?: Ref<HTMLIFrameElement>;
+  url: string;
+  title: string;
+  className?: string;
+}) {
   const [answer, setAnswer] = useState<{ url: string; allowed: boolean } | null>(null);
   useEffect(() => {
     let left = false;
@@ -44,6 +54,7 @@ export function PreviewFrame({ url, title, className }: { url: string; title: st
   }
   return (
     <iframe
+      ref={ref}
       src={url}
       title={title}
       sandbox={SANDBOX}

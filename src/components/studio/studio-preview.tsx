@@ -9,16 +9,8 @@ import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import {
-  Button,
-  cn,
-  EmptyState,
-  ErrorNote,
-  IconButton,
-  Mono,
-  SegmentedTabs,
-  Spinner,
-} from '@/src/components/kit';
+import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { PointButton, PreviewAddress, usePointing } from '@/src/components/tasks/use-pointing';
 import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
 import type { AreaId } from './lifecycle.pure';
 import { framedAddress } from './preview-address.pure';
@@ -72,6 +64,8 @@ export function StudioPreview({
   const wanted = chosen?.area === area ? [chosen.site] : FIRST[area];
   const site = wanted.find((one) => sites.some(({ value }) => value === one)) ?? 'here';
   const address = addresses[site];
+  const framed = address && framedAddress(address, app.id);
+  const { setFrame, ...point } = usePointing(framed);
   // An address stays when something new is published there.
   const build = deployments?.find((row) => row.environment === site && isReadyStatus(row.status))?.id;
 
@@ -93,10 +87,11 @@ export function StudioPreview({
             className="mr-2"
           />
         ) : null}
-        <Mono className="min-w-0 flex-1 truncate text-muted-foreground text-xs">{address}</Mono>
+        <PreviewAddress pointing={point.pointing} address={address} />
         {site === 'production' ? <ProductionHealthBadge appId={app.id} /> : null}
         {address ? (
           <>
+            <PointButton {...point} />
             <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
             <Tool
               label="Open in your browser"
@@ -109,10 +104,11 @@ export function StudioPreview({
           <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
         ) : null}
       </div>
-      {address ? (
+      {framed ? (
         <PreviewFrame
+          ref={setFrame}
           key={`${address} ${build} ${shows}`}
-          url={framedAddress(address, app.id)}
+          url={framed}
           title={app.name}
           className="min-h-0 flex-1"
         />

@@ -3,6 +3,7 @@
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
 import { useState } from 'react';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import {
@@ -108,7 +109,7 @@ export function ContinueWork({ pending, starting, retrying, onContinue, onRestar
 }
 
 const textOf = ({ message }: WaitingMessage) =>
-  stripMentions(message.to === 'channel' ? message.content : message.prompt);
+  stripMentions(parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body);
 
 /** Messages that go out once the agent has answered the one before. */
 export function WaitingMessages({ messages }: { messages: readonly WaitingMessage[] }) {
