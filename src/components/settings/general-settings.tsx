@@ -8,6 +8,7 @@ import { updateUser } from '@/src/actions/account';
 import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
+import { requestQuestionnaire } from '@/src/components/shell/first-run-questionnaire';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
@@ -75,6 +76,18 @@ function Account() {
       </SettingsRow>
       <SettingsRow label="Email">
         <span className="text-muted-foreground">{email}</span>
+      </SettingsRow>
+      <SettingsRow
+        label="About your work"
+        hint="What you told Brimlet about yourself and what you want to do"
+      >
+        <Link
+          href="/home"
+          onClick={requestQuestionnaire}
+          className={buttonVariants({ size: 'sm', variant: 'outline' })}
+        >
+          Review answers
+        </Link>
       </SettingsRow>
     </SettingsGroup>
   );

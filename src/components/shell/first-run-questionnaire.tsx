@@ -15,9 +15,12 @@ import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
 
 const REQUESTED = 'brimlet-questionnaire';
+/** They stand on the home page, which may still have to open. */
+let requested = false;
 
-/** Opens the questions again, from anywhere in the app. */
+/** Opens the questions again, from anywhere in the app, once the user is on the home page. */
 export function requestQuestionnaire(): void {
+  requested = true;
   window.dispatchEvent(new Event(REQUESTED));
 }
 
@@ -25,40 +28,44 @@ export function requestQuestionnaire(): void {
 export function FirstRunQuestionnaire() {
   const onHome = usePathname() === '/home';
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
-  const [answers, setAnswers] = useState<QuestionnaireAnswers | null>(null);
+  const [asked, setAsked] = useState<{ known: QuestionnaireAnswers; again: boolean } | null>(null);
 
   useEffect(() => {
     if (!onHome || !organizationId) return;
     let gone = false;
-    const load = async (requested: boolean) => {
+    const load = async () => {
+      const wanted = requested;
+      requested = false;
       try {
         const { status, ...known } = await getQuestionnaire(organizationId);
-        if (!gone && (requested || status === null)) setAnswers(known);
+        if (!gone && (wanted || status === null)) setAsked({ known, again: status !== null });
       } catch {
         // Nobody waits for questions that they didn't ask for.
-        if (requested) toast.error('Unable to load questionnaire');
+        if (wanted) toast.error('Unable to load questionnaire');
       }
     };
-    const onRequest = () => void load(true);
-    void load(false);
-    window.addEventListener(REQUESTED, onRequest);
+    void load();
+    window.addEventListener(REQUESTED, load);
     return () => {
       gone = true;
-      setAnswers(null);
-      window.removeEventListener(REQUESTED, onRequest);
+      setAsked(null);
+      window.removeEventListener(REQUESTED, load);
     };
   }, [onHome, organizationId]);
 
-  if (!answers) return null;
-  return <Questions known={answers} organizationId={organizationId} onClose={() => setAnswers(null)} />;
+  if (!asked) return null;
+  return <Questions {...asked} organizationId={organizationId} onClose={() => setAsked(null)} />;
 }
 
 function Questions({
   known,
+  again,
   organizationId,
   onClose,
 }: {
   known: QuestionnaireAnswers;
+  /** They were answered or skipped before: leaving them changes nothing. */
+  again: boolean;
   organizationId: string;
   onClose: () => void;
 }) {
@@ -68,7 +75,8 @@ function Questions({
   const step = QUESTIONNAIRE[at];
   const steps = QUESTIONNAIRE.length + 1;
 
-  const skip = async () => {
+  const leave = async () => {
+    if (again) return onClose();
     setBusy(true);
     await skipQuestionnaire(organizationId).catch(() => toast.error('Unable to skip questionnaire'));
     // Also when that failed: the questions come again, but they never stand between the user and the app.
@@ -90,7 +98,7 @@ function Questions({
     <Modal
       title={step?.question ?? 'Anything else we should know?'}
       busy={busy}
-      onClose={skip}
+      onClose={leave}
       footer={
         <>
           {at > 0 ? (
@@ -98,8 +106,8 @@ function Questions({
               Back
             </Button>
           ) : null}
-          <Button size="sm" variant="ghost" className="mr-auto" disabled={busy} onClick={skip}>
-            Skip for now
+          <Button size="sm" variant="ghost" className="mr-auto" disabled={busy} onClick={leave}>
+            {again ? 'Cancel' : 'Skip for now'}
           </Button>
           {step ? null : (
             <Button size="sm" disabled={busy || !isComplete(answers)} onClick={save}>

@@ -40,11 +40,14 @@ export function ChannelGoals({
   channelId,
   goals,
   cwd,
+  onAsk,
 }: {
   projectId: string;
   channelId: string;
   goals: readonly Goal[];
   cwd: string | null;
+  /** Says something to the team; missing while it answers. */
+  onAsk?: (text: string) => unknown;
 }) {
   const router = useRouter();
   return (
@@ -54,6 +57,7 @@ export function ChannelGoals({
           key={goal.id}
           goal={goal}
           cwd={cwd}
+          onStartPart={onAsk && ((part) => onAsk(`Go on with “${goal.title}”: start the part “${part}”.`))}
           onOpenTask={(taskId) => router.push(channelTaskHref(projectId, channelId, taskId))}
         />
       ))}

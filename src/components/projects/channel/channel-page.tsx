@@ -168,7 +168,11 @@ function ChannelView({
       </section>
       {goals.shown ? (
         <SidePane stacks label="What this channel works towards" pane={pane}>
-          <ChannelGoals {...{ projectId, channelId, cwd }} goals={goals.list} />
+          <ChannelGoals
+            {...{ projectId, channelId, cwd }}
+            goals={goals.list}
+            onAsk={running ? undefined : (text) => channel.send({ text, mentions: [] })}
+          />
         </SidePane>
       ) : null}
     </div>

@@ -27,15 +27,7 @@ const KINDS = [{ value: NO_KIND, label: 'No kind' }, ...DOC_KIND_OPTIONS];
 type Fields = Omit<DocumentText, 'blocks'>;
 
 /** A page of the project's, saved while it is written. */
-export function DocumentEditor({
-  document: row,
-  onSaved,
-  onBack,
-}: {
-  document: DocumentRow;
-  onSaved: (row: DocumentRow) => void;
-  onBack: () => void;
-}) {
+export function DocumentEditor({ document: row, onBack }: { document: DocumentRow; onBack: () => void }) {
   const call = useQuarnAction();
   const dark = useIsDark();
   const upload = useUpload();
@@ -62,7 +54,7 @@ export function DocumentEditor({
   // biome-ignore lint/correctness/useExhaustiveDependencies: one saver for as long as the document is open
   useEffect(() => {
     const own = createDocumentSaver({
-      ...{ document: row, opened, recovered: keys, textOf: textOfRow, onSaved },
+      ...{ document: row, opened, recovered: keys, textOf: textOfRow },
       call,
       read: () => ({ ...current.current, blocks: editor.document }),
       show: ({ blocks, ...rest }) => {

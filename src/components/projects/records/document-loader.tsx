@@ -2,9 +2,10 @@
 
 import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import type { DocumentRow } from '@/common/memory/records';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const loading = () => <Spinner label="Loading document…" className="p-4" />;
 // The editor is larger than all the rest of these pages.
@@ -13,7 +14,10 @@ const DocumentEditor = dynamic(() => import('./document-editor').then((module) =
   loading,
 });
 
-/** Reads a document and hands it to the editor, which from then on knows better than any later answer. */
+/**
+ * Reads a document once and hands it to the editor, which from then on knows better. What a shared read remembers from
+ * an earlier look would be too old to write on.
+ */
 export function DocumentLoader({
   projectId,
   documentId,
@@ -23,22 +27,36 @@ export function DocumentLoader({
   documentId: string;
   onBack: () => void;
 }) {
+  const call = useQuarnAction();
   const path = `/projects/${encodeURIComponent(projectId)}/documents/${encodeURIComponent(documentId)}`;
-  const { data, error, refreshing, reload } = useQuarnFetch<DocumentRow>(path);
-  const [document, setDocument] = useState<DocumentRow | null>(null);
-  // What was read some time ago stands in for the answer while that is on its way; nobody should write into it.
-  const answer = refreshing || error ? null : data;
+  const [attempt, setAttempt] = useState(0);
+  const [answer, setAnswer] = useState<ApiFetchResult<DocumentRow> | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
   useEffect(() => {
-    if (answer) setDocument((known) => (known?.id === answer.id ? known : answer));
-  }, [answer]);
+    let gone = false;
+    setAnswer(null);
+    void call<DocumentRow>({ path }).then((reply) => {
+      if (!gone) setAnswer(reply);
+    });
+    return () => {
+      gone = true;
+    };
+  }, [call, path, attempt]);
 
-  if (document?.id === documentId) {
-    return <DocumentEditor key={documentId} document={document} onSaved={setDocument} onBack={onBack} />;
+  if (!answer) return loading();
+  if (answer.ok) {
+    return answer.data.id === documentId ? (
+      <DocumentEditor key={documentId} document={answer.data} onBack={onBack} />
+    ) : (
+      loading()
+    );
   }
-  if (!error || refreshing) return loading();
   return (
     <div className="mx-auto max-w-md space-y-3 py-8">
-      <ErrorNote reason={error.message || 'Couldn’t load this document.'} onRetry={reload} />
+      <ErrorNote
+        reason={answer.error.message || 'Couldn’t load this document.'}
+        onRetry={() => setAttempt(attempt + 1)}
+      />
       <Button size="sm" variant="outline" onClick={onBack}>
         Back to the documents
       </Button>

@@ -46,7 +46,6 @@ export interface SaverPorts {
   read: () => DocumentText;
   show: (text: DocumentText) => void;
   onStatus: (status: SaveStatus, reason?: string) => void;
-  onSaved: (row: DocumentRow) => void;
 }
 
 /**
@@ -91,7 +90,6 @@ export function createDocumentSaver(ports: SaverPorts) {
     base = text;
     version = row.updatedAt;
     sent = [];
-    ports.onSaved(row);
   };
   const join = (row: DocumentRow) => {
     const theirs = ports.textOf(row);

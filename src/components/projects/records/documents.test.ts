@@ -65,7 +65,7 @@ function open({ call, row }: ReturnType<typeof daemon>) {
   const editor = BlockNoteEditor.create({ initialContent: start.blocks as PartialBlock[] });
   const onStatus = vi.fn();
   const saver = createDocumentSaver({
-    ...{ document: row(), opened, recovered: keys, call, textOf: textOfRow, onStatus, onSaved: () => {} },
+    ...{ document: row(), opened, recovered: keys, call, textOf: textOfRow, onStatus },
     read: () => ({ ...opened, blocks: editor.document }),
     show: ({ blocks }) => showBlocks(editor, blocks),
   });

@@ -6,7 +6,7 @@ import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { getFileIcon } from '@/src/components/common/file-icons';
-import { cn, StatusDot } from '@/src/components/kit';
+import { Button, cn, StatusDot } from '@/src/components/kit';
 import { ArtifactDialog } from '@/src/components/tasks/artifacts/artifact-dialog';
 import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
 import { ArtifactActions } from '@/src/components/tasks/artifacts/artifact-open-dialog';
@@ -23,12 +23,14 @@ import {
   checkSentence,
   type Goal,
   type GoalCriterion,
+  goalNudge,
   goalSentence,
   isFinishedTask,
   joinEvidence,
   type PartState,
   type PartWithEvidence,
   partToOpen,
+  phaseJustFinished,
 } from './goal-sentences.pure';
 import { type DeliveredEvidence, useGoalEvidence } from './use-goal-evidence';
 
@@ -37,8 +39,14 @@ interface PartProps extends ArtifactOpeners {
   onOpenTask?: (taskId: string) => void;
 }
 
+interface GoalCardProps extends PartProps {
+  goal: Goal;
+  /** Puts the team on a part. Missing while it has other things to do. */
+  onStartPart?: (name: string) => unknown;
+}
+
 /** A goal with its parts: what done means, the work for it, and what the owner got. */
-export function GoalCard({ goal, ...handlers }: PartProps & { goal: Goal }) {
+export function GoalCard({ goal, onStartPart, ...handlers }: GoalCardProps) {
   const { data } = useGoalEvidence(goal);
   const parts = joinEvidence(goal, data);
   const checked = checkSentence(goal);
@@ -56,6 +64,7 @@ export function GoalCard({ goal, ...handlers }: PartProps & { goal: Goal }) {
             <span className="text-faint">Done{'\u00a0'}when</span> {goal.outcome}
           </p>
         ) : null}
+        {onStartPart ? <WhatNext goal={goal} onStartPart={onStartPart} /> : null}
       </header>
       {parts.map((part) => (
         <Part
@@ -67,6 +76,31 @@ export function GoalCard({ goal, ...handlers }: PartProps & { goal: Goal }) {
         />
       ))}
     </section>
+  );
+}
+
+/** What the owner could do next, right after the news that a part is finished. */
+function WhatNext({ goal, onStartPart }: Required<Pick<GoalCardProps, 'goal' | 'onStartPart'>>) {
+  const [before, setBefore] = useState(goal);
+  const [finished, setFinished] = useState<string | null>(null);
+  if (before !== goal) {
+    setBefore(goal);
+    setFinished(phaseJustFinished(before, goal)?.name ?? finished);
+  }
+  const nudge = goalNudge(goal);
+  if (!nudge) return null;
+  return (
+    <p role="status" className="mt-2 flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground">
+      <span>
+        {finished ? `${finished} is finished. ` : ''}
+        {nudge.text}
+      </span>
+      {nudge.kind === 'start' ? (
+        <Button size="xs" variant="outline" onClick={() => void onStartPart(nudge.phase)}>
+          Start
+        </Button>
+      ) : null}
+    </p>
   );
 }
 
