@@ -5,9 +5,14 @@ export interface FieldSpec {
   key: string;
   /** Made from the key when left out. */
   label?: string;
-  type?: 'text' | 'number' | 'textarea' | 'select' | 'boolean' | 'datetime';
+  type?: 'text' | 'email' | 'number' | 'textarea' | 'select' | 'boolean' | 'date' | 'datetime';
   options?: readonly { value: string; label: string }[];
   placeholder?: string;
+  hint?: string;
+  /** For a "select": one of its options holds always. */
+  required?: boolean;
+  /** Takes a line of its own. */
+  wide?: boolean;
   /** Only when an existing record is edited. */
   hideOnCreate?: boolean;
 }

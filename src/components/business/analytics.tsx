@@ -1,0 +1,100 @@
+'use client';
+
+import { CreditCard, RotateCw, ShieldAlert } from 'lucide-react';
+import { Button, Card, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { currencyOf } from './commerce/commerce-records';
+import { formatMoney } from './records/money.pure';
+import { businessPath } from './records/use-records';
+
+interface Overview {
+  totals?: Partial<
+    Record<
+      | 'revenue'
+      | 'paid_orders'
+      | 'total_orders'
+      | 'average_order_value'
+      | 'new_customers'
+      | 'total_customers',
+      number
+    >
+  >;
+  top_products?: { product_id: string | null; name?: string | null; units: number; revenue: number }[];
+  currency?: string | null;
+}
+
+/** How the last 30 days went, as the cloud adds it up. */
+export function BusinessAnalytics({ projectId }: { projectId: string }) {
+  const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch<Overview>(
+    projectId ? businessPath(projectId, 'analytics', 'business', 'overview') : null,
+  );
+  if (loading && !data) return <Spinner className="p-8" label="Loading analytics…" />;
+  if (awaitingApproval && !data) {
+    return (
+      <p role="status" className="flex items-center gap-2 p-8 text-muted-foreground">
+        <ShieldAlert aria-hidden="true" className="size-4 text-warning" />
+        Approval requested to read analytics.
+      </p>
+    );
+  }
+  const { totals = {}, top_products = [], currency } = data ?? {};
+  const money = (amount: unknown) => formatMoney(amount, currencyOf(currency));
+  return (
+    <section aria-label="Business analytics" className="space-y-4">
+      <header className="flex items-center justify-between">
+        <h2 className="font-semibold text-lg">Business analytics</h2>
+        <Button size="sm" variant="ghost" onClick={reload}>
+          <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
+          Refresh
+        </Button>
+      </header>
+      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      <div className="grid grid-cols-2 gap-3 lg:grid-cols-5">
+        <StatCard label="Revenue (30d)" value={money(totals.revenue)} />
+        <StatCard
+          label="Paid orders"
+          value={String(totals.paid_orders ?? 0)}
+          sub={`of ${totals.total_orders ?? 0} total`}
+        />
+        <StatCard label="Avg order value" value={money(totals.average_order_value)} />
+        <StatCard label="New customers" value={String(totals.new_customers ?? 0)} />
+        <StatCard label="Total customers" value={String(totals.total_customers ?? 0)} />
+      </div>
+      <Card className="p-4">
+        <h3 className="mb-2 font-medium">Top products</h3>
+        {top_products.length === 0 ? (
+          <p className="py-4 text-muted-foreground">No product sales in range yet.</p>
+        ) : (
+          <ul className="divide-y">
+            {top_products.map(({ product_id, name, units, revenue }) => (
+              <li key={product_id ?? name} className="flex items-center gap-4 py-2 tabular-nums">
+                <span title={name || product_id || ''} className="min-w-0 flex-1 truncate">
+                  {name || product_id}
+                </span>
+                <span className="text-muted-foreground">{units} sold</span>
+                <span className="w-28 text-right font-medium">{money(revenue)}</span>
+              </li>
+            ))}
+          </ul>
+        )}
+      </Card>
+    </section>
+  );
+}
+
+export function StatCard({ label, value, sub }: { label: string; value: string; sub?: string }) {
+  return (
+    <Card className="p-4">
+      <p className="text-muted-foreground text-xs">{label}</p>
+      <p className="mt-1 font-semibold text-xl tabular-nums">{value}</p>
+      {sub ? <p className="mt-0.5 text-faint text-xs">{sub}</p> : null}
+    </Card>
+  );
+}
+
+export const PaymentsNotice = () => (
+  <EmptyState icon={<CreditCard />} title="Payments — coming soon" className="max-w-md">
+    Your payment will be embedded natively with your app on Brimlet and your business data, so your AI agent
+    can use it to help you run your business.
+  </EmptyState>
+);

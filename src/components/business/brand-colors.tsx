@@ -1,0 +1,47 @@
+'use client';
+
+import { Field, Input } from '@/src/components/kit';
+import { BRAND_COLORS } from './business-catalogue';
+import { inWords } from './records/cell-format.pure';
+
+const HEX = /^#[0-9a-f]{6}$/i;
+
+/** The colours of a brand by their role, picked or typed. Roles that came with an imported design are kept. */
+export function BrandColorFields({
+  colors,
+  onChange,
+}: {
+  colors: Readonly<Record<string, string>>;
+  onChange: (role: string, color: string) => void;
+}) {
+  const imported = Object.keys(colors).filter((role) => !BRAND_COLORS.some(({ key }) => key === role));
+  const roles = [
+    ...BRAND_COLORS,
+    ...imported.map((key) => ({ key, label: inWords(key), fallback: '#808080' })),
+  ];
+  return (
+    <div className="grid gap-x-4 gap-y-3.5 sm:grid-cols-2 md:grid-cols-4">
+      {roles.map(({ key, label, fallback }) => (
+        <Field key={key} label={label}>
+          {(control) => (
+            <div className="flex items-center gap-2">
+              <input
+                type="color"
+                aria-label={`${label} colour`}
+                className="bm-focus size-8 shrink-0 rounded-md border border-input bg-raised p-1"
+                value={HEX.test(colors[key] ?? '') ? colors[key] : fallback}
+                onChange={({ target }) => onChange(key, target.value.toUpperCase())}
+              />
+              <Input
+                {...control}
+                placeholder={fallback}
+                value={colors[key] ?? ''}
+                onChange={({ target }) => onChange(key, target.value)}
+              />
+            </div>
+          )}
+        </Field>
+      ))}
+    </div>
+  );
+}

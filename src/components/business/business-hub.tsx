@@ -1,0 +1,156 @@
+'use client';
+
+import { Store, X } from 'lucide-react';
+import { type ComponentType, useEffect, useState } from 'react';
+import {
+  Badge,
+  Button,
+  Spinner,
+  StatusPill,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '@/src/components/kit';
+import { BUSINESS_SECTIONS } from '@/src/components/shell/navigation.pure';
+import { BusinessAnalytics, PaymentsNotice } from './analytics';
+import { BusinessOverview } from './business-overview';
+import { CustomersTab } from './commerce/customers';
+import { SalesTab } from './commerce/deals';
+import { OrdersTab } from './commerce/orders';
+import { ProductsTab } from './commerce/products';
+import { ContentTab, MarketingTab } from './marketing-content';
+import { BusinessSetupWizard } from './setup-wizard';
+import { SupportInbox } from './support-inbox';
+import { useBusinessConfig } from './use-business-config';
+
+type TabId = (typeof BUSINESS_SECTIONS)[number]['id'];
+
+const CONTENT: Record<TabId, ComponentType<{ projectId: string }>> = {
+  overview: BusinessOverview,
+  products: ProductsTab,
+  orders: OrdersTab,
+  customers: CustomersTab,
+  sales: SalesTab,
+  marketing: MarketingTab,
+  content: ContentTab,
+  analytics: BusinessAnalytics,
+  payments: PaymentsNotice,
+  support: SupportInbox,
+};
+
+const SOON: readonly TabId[] = ['payments'];
+
+/** The business data of one project, as its agents see it too. It can be used with or without the set-up. */
+export function BusinessHub({
+  projectId,
+  tab,
+  onTabChange,
+}: {
+  projectId: string;
+  tab?: string;
+  onTabChange?: (tab: string) => void;
+}) {
+  const [own, setOwn] = useState('overview');
+  const { loading, error, hasBusinessConfig, data, reload } = useBusinessConfig(projectId);
+  const { dismissed, dismiss } = useDismissed(projectId);
+  const [settingUp, setSettingUp] = useState(false);
+  const missing = !hasBusinessConfig && !error;
+
+  if (loading && !data) {
+    return (
+      <div className="grid h-full place-items-center">
+        <Spinner label="Loading Business hub…" />
+      </div>
+    );
+  }
+  return (
+    <Tabs
+      value={tab ?? own}
+      onValueChange={(next) => {
+        setOwn(next);
+        onTabChange?.(next);
+      }}
+      activationMode="manual"
+      className="mx-auto h-full w-full max-w-[80rem] px-8 pt-5"
+    >
+      {missing && !dismissed ? (
+        <section
+          aria-label="Set up your Business hub"
+          className="mb-4 flex items-center gap-4 rounded-lg border border-primary/30 bg-primary-soft px-4 py-3"
+        >
+          <Store aria-hidden="true" className="size-5 shrink-0 text-link" />
+          <div className="min-w-0 flex-1">
+            <h2 className="font-medium">Set up your Business hub</h2>
+            <p className="text-muted-foreground">
+              A couple of quick questions personalizes currency, business type, and more. Optional — your
+              agent can already read and write data here either way.
+            </p>
+          </div>
+          <Button size="sm" onClick={() => setSettingUp(true)}>
+            Set up Business
+          </Button>
+          <Button size="icon-sm" variant="ghost" aria-label="Dismiss" title="Dismiss" onClick={dismiss}>
+            <X aria-hidden="true" />
+          </Button>
+        </section>
+      ) : null}
+      <p className="mb-3 flex items-start gap-2 text-muted-foreground text-xs">
+        <Badge variant="outline">Experiment</Badge>
+        We're experimenting with a business data platform for people who want to run their business with a
+        local AI agent on Brimlet infrastructure — some features may not be fully working yet.
+      </p>
+      <div className="flex shrink-0 items-center border-b">
+        <TabsList aria-label="Business" className="flex-1 border-b-0">
+          {BUSINESS_SECTIONS.map(({ id, label }) => (
+            <TabsTrigger key={id} value={id}>
+              {label}
+              {SOON.includes(id) ? <StatusPill label="soon" /> : null}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+        {missing && dismissed ? (
+          <Button size="xs" variant="ghost" onClick={() => setSettingUp(true)}>
+            Set up Business
+          </Button>
+        ) : null}
+      </div>
+      {BUSINESS_SECTIONS.map(({ id }) => {
+        const Content = CONTENT[id];
+        return (
+          <TabsContent key={id} value={id} className="-mx-2 flex flex-col overflow-y-auto px-2 pt-5 pb-6">
+            <Content projectId={projectId} />
+          </TabsContent>
+        );
+      })}
+      {settingUp ? (
+        <BusinessSetupWizard projectId={projectId} onClose={() => setSettingUp(false)} onDone={reload} />
+      ) : null}
+    </Tabs>
+  );
+}
+
+const storageKey = (projectId: string) => `brimlet-business-banner-dismissed:${projectId}`;
+
+/** Whether the invitation to set the business up was put away. It counts as that until it is known, so it never flashes. */
+function useDismissed(projectId: string) {
+  const [dismissed, setDismissed] = useState(true);
+  useEffect(() => {
+    let stored: string | null = null;
+    try {
+      stored = localStorage.getItem(storageKey(projectId));
+    } catch {
+      // Then it is offered again.
+    }
+    setDismissed(stored === 'true');
+  }, [projectId]);
+  const dismiss = () => {
+    setDismissed(true);
+    try {
+      localStorage.setItem(storageKey(projectId), 'true');
+    } catch {
+      // It stays away until the next visit.
+    }
+  };
+  return { dismissed, dismiss };
+}

@@ -1,0 +1,191 @@
+'use client';
+
+import { ImageIcon } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button, Card, Chip, cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES } from './business-catalogue';
+import type { BusinessSettings } from './business-records';
+import { BusinessSettingsForm } from './business-settings-form';
+import { ADDRESS_FIELDS } from './commerce/order-form.pure';
+import { textForm } from './records/cell-format.pure';
+import type { FieldSpec } from './records/record-body.pure';
+import { BusinessRecordEditor } from './records/record-editor';
+import { businessPath } from './records/use-records';
+import { useBusinessConfig, useBusinessProfile } from './use-business-config';
+
+const BASICS: FieldSpec[] = [
+  { key: 'display_name', wide: true, placeholder: 'My Store' },
+  { key: 'business_type', label: 'Type', type: 'select', required: true, options: BUSINESS_TYPES },
+  { key: 'business_subtype', label: 'Subtype' },
+  {
+    key: 'currency',
+    type: 'select',
+    required: true,
+    options: CURRENCIES.map((value) => ({ value, label: value.toUpperCase() })),
+  },
+  { key: 'timezone', placeholder: 'Europe/Riga' },
+  { key: 'locale', placeholder: 'en-GB' },
+  ...CAPABILITIES.map(({ key, label }): FieldSpec => ({ key, label, type: 'boolean' })),
+];
+
+/** What the business is and how it presents itself: all that agents know of it. */
+export function BusinessOverview({ projectId }: { projectId: string }) {
+  const call = useQuarnAction();
+  const config = useBusinessConfig(projectId);
+  const profile = useBusinessProfile(projectId);
+  const [editing, setEditing] = useState<'basics' | 'brand' | null>(null);
+  const close = () => setEditing(null);
+  const { data } = config;
+
+  if (config.loading && !data) return <Spinner className="p-8" label="Loading business overview…" />;
+  const failure = config.error ?? profile.error;
+  if (!data && !profile.data && failure) {
+    const retry = () => {
+      config.reload();
+      profile.reload();
+    };
+    const reason = failure.message || "Couldn't load this project's business details.";
+    return <ErrorNote reason={reason} onRetry={retry} />;
+  }
+  return (
+    <div className="space-y-4">
+      <Facts title="Business basics" onEdit={() => setEditing('basics')}>
+        <Fact label="Display name" value={data?.display_name} />
+        <Fact label="Type" value={data?.business_type} />
+        <Fact label="Subtype" value={data?.business_subtype} />
+        <Fact label="Currency" value={data?.currency?.toUpperCase()} />
+        <Fact label="Timezone" value={data?.timezone} />
+        <Fact label="Locale" value={data?.locale} />
+      </Facts>
+      <BrandCard profile={profile.data ?? {}} onEdit={() => setEditing('brand')} />
+      {editing === 'basics' ? (
+        <BusinessRecordEditor
+          title="Edit business basics"
+          fields={BASICS}
+          existing={data}
+          onSubmit={(body) => call({ path: businessPath(projectId, 'business-config'), method: 'PUT', body })}
+          onClose={close}
+          onDone={config.reload}
+        />
+      ) : null}
+      {editing === 'brand' ? (
+        <BusinessSettingsForm
+          projectId={projectId}
+          existing={profile.data}
+          onClose={close}
+          onSaved={profile.reload}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () => void }) {
+  const { logo_url, favicon_url, measurement_system, weight_unit, address, social_media_links } = profile;
+  const colors = Object.entries(profile.brand_colors ?? {}).filter(([, color]) => textForm(color).trim());
+  const links = Object.entries(social_media_links ?? {}).filter(([, link]) => link);
+  return (
+    <Facts
+      title="Brand & contact"
+      onEdit={onEdit}
+      lead={
+        <div className="flex items-center gap-4 px-4 pb-4">
+          <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-md border bg-sunken text-faint">
+            {logo_url ? (
+              // biome-ignore lint/performance/noImgElement: the address may be anywhere
+              <img src={textForm(logo_url)} alt="Logo" className="size-full object-contain p-1.5" />
+            ) : (
+              <ImageIcon aria-hidden="true" className="size-5" />
+            )}
+          </span>
+          <div className="min-w-0 space-y-1.5">
+            <p className="text-faint text-xs">Palette</p>
+            <div className="flex flex-wrap gap-1.5">
+              {colors.length === 0 ? (
+                <span className="text-muted-foreground">No brand colours set</span>
+              ) : (
+                colors.map(([role, color]) => (
+                  <Chip
+                    key={role}
+                    title={`${role}: ${color}`}
+                    icon={
+                      <span className="size-3 shrink-0 rounded-full border" style={{ background: color }} />
+                    }
+                  >
+                    {color}
+                  </Chip>
+                ))
+              )}
+            </div>
+          </div>
+          {favicon_url ? (
+            <div className="ml-auto space-y-1.5 text-right">
+              <p className="text-faint text-xs">Favicon</p>
+              {/* biome-ignore lint/performance/noImgElement: the address may be anywhere */}
+              <img src={textForm(favicon_url)} alt="Favicon" className="ml-auto size-6 object-contain" />
+            </div>
+          ) : null}
+        </div>
+      }
+    >
+      <Fact label="Business name" value={profile.business_name} />
+      <Fact label="Email" value={profile.business_email} />
+      <Fact label="Phone" value={profile.business_phone} />
+      <Fact label="Tagline" value={profile.tagline} />
+      <Fact
+        wide
+        label="Address"
+        value={ADDRESS_FIELDS.map(({ key }) => address?.[key]?.trim())
+          .filter(Boolean)
+          .join(', ')}
+      />
+      <Fact label="Brand voice" value={profile.brand_voice} />
+      <Fact label="Target audience" value={profile.target_audience} />
+      <Fact label="Mission" value={profile.mission_statement} />
+      <Fact label="What makes you different" value={profile.unique_selling_proposition} />
+      <Fact
+        label="Units"
+        value={
+          (measurement_system || weight_unit) && `${measurement_system || 'metric'} · ${weight_unit || 'kg'}`
+        }
+      />
+      <Fact label="Social" value={links.map(([network]) => network).join(', ')} />
+    </Facts>
+  );
+}
+
+function Facts({
+  title,
+  lead,
+  onEdit,
+  children,
+}: {
+  title: string;
+  lead?: ReactNode;
+  onEdit: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <Card role="region" aria-label={title}>
+      <header className="flex items-center justify-between px-4 py-3">
+        <h2 className="font-medium text-base">{title}</h2>
+        <Button size="xs" variant="outline" aria-label={`Edit ${title}`} onClick={onEdit}>
+          Edit
+        </Button>
+      </header>
+      {lead}
+      <dl className="grid gap-x-8 gap-y-4 border-t px-4 py-4 sm:grid-cols-2 lg:grid-cols-3">{children}</dl>
+    </Card>
+  );
+}
+
+function Fact({ label, value, wide = false }: { label: string; value: unknown; wide?: boolean }) {
+  const text = textForm(value);
+  return (
+    <div className={cn('min-w-0', wide && 'col-span-full')}>
+      <dt className="text-faint text-xs">{label}</dt>
+      <dd className={cn('mt-0.5 break-words', !text && 'text-faint')}>{text || '—'}</dd>
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+'use client';
+
+import { useSearchParams } from 'next/navigation';
+import { BUSINESS_SECTIONS } from '@/src/components/shell/navigation.pure';
+import { useProjectStore } from '@/src/stores/project';
+import { BusinessHub } from './business-hub';
+
+/** The open project's business. The address names the tab, so that links and the sidebar lead to each. */
+export function BusinessPage() {
+  const tab = useSearchParams().get('tab') ?? 'overview';
+  const projectId = useProjectStore(({ id }) => id);
+  if (!projectId) {
+    return (
+      <p className="grid h-full place-items-center p-8 text-muted-foreground">
+        No project selected. Pick one from the project switcher to open its business.
+      </p>
+    );
+  }
+  return (
+    <BusinessHub
+      key={projectId}
+      projectId={projectId}
+      tab={tab}
+      onTabChange={(next) => {
+        const section = BUSINESS_SECTIONS.find(({ id }) => id === next);
+        // The page is the same one: it needs nothing from the page server.
+        if (section) window.history.pushState(null, '', section.href);
+      }}
+    />
+  );
+}

@@ -1,0 +1,153 @@
+'use client';
+
+import { type ReactNode, useState } from 'react';
+import { Field } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { BrandColorFields } from './brand-colors';
+import { DESCRIPTION_FIELD, IDENTITY_FIELDS } from './business-catalogue';
+import type { BusinessSettings } from './business-records';
+import { ADDRESS_FIELDS } from './commerce/order-form.pure';
+import { ImageUploadField } from './image-upload-field';
+import { settingsBody, withPart } from './profile-body.pure';
+import { textForm } from './records/cell-format.pure';
+import { EditorDialog } from './records/editor-dialog';
+import type { FieldSpec } from './records/record-body.pure';
+import { RecordFields } from './records/record-fields';
+import { businessPath } from './records/use-records';
+import { useWrite } from './records/use-write';
+
+const CONTACT: FieldSpec[] = [
+  { key: 'business_name', placeholder: 'Acme Co., Ltd.' },
+  { key: 'business_email', label: 'Email', placeholder: 'hello@example.com' },
+  { key: 'business_phone', label: 'Phone', placeholder: '+1 555 0100' },
+];
+
+const UNITS: FieldSpec[] = [
+  {
+    key: 'measurement_system',
+    label: 'Measurements',
+    type: 'select',
+    options: [
+      { value: 'metric', label: 'Metric' },
+      { value: 'imperial', label: 'Imperial' },
+    ],
+  },
+  {
+    key: 'weight_unit',
+    label: 'Weights',
+    type: 'select',
+    options: ['kg', 'g', 'lb', 'oz'].map((value) => ({ value, label: value })),
+  },
+];
+
+const NETWORKS = ['website', 'instagram', 'facebook', 'linkedin', 'youtube', 'tiktok'];
+
+export function BusinessSettingsForm({
+  projectId,
+  existing,
+  onClose,
+  onSaved,
+}: {
+  projectId: string;
+  existing: BusinessSettings | null;
+  onClose: () => void;
+  onSaved: () => void;
+}) {
+  const call = useQuarnAction();
+  const [profile, setProfile] = useState<BusinessSettings>(existing ?? {});
+  const { busy, problem, write } = useWrite();
+  const { address, brand_colors, social_media_links } = profile;
+  const change = (key: string, value: unknown) => setProfile((known) => ({ ...known, [key]: value }));
+  const fields = (specs: readonly FieldSpec[], className?: string) => (
+    <RecordFields
+      className={className}
+      fields={specs}
+      values={Object.fromEntries(specs.map(({ key }) => [key, textForm(profile[key])]))}
+      onChange={change}
+    />
+  );
+  const picture = (key: string, label: string, shape: 'contain' | 'icon') => (
+    <Field label={label}>
+      {() => (
+        <ImageUploadField
+          projectId={projectId}
+          label={label}
+          folder="brand"
+          shape={shape}
+          value={textForm(profile[key])}
+          onChange={(url) => change(key, url)}
+        />
+      )}
+    </Field>
+  );
+
+  const save = async () => {
+    const done = await write(
+      () =>
+        call({
+          path: businessPath(projectId, 'business-settings'),
+          method: 'PUT',
+          body: settingsBody(profile),
+        }),
+      'Couldn’t save these settings.',
+    );
+    if (!done) return;
+    onSaved();
+    onClose();
+  };
+  const networks = [...new Set([...NETWORKS, ...Object.keys(social_media_links ?? {})])];
+  return (
+    <EditorDialog
+      title="Brand & contact"
+      width="wide"
+      busy={busy}
+      problem={problem}
+      submitLabel="Save changes"
+      onSubmit={save}
+      onClose={onClose}
+    >
+      <div className="space-y-6">
+        <ProfileSection title="Look">
+          <div className="mb-4 grid gap-4 md:grid-cols-2">
+            {picture('logo_url', 'Logo', 'contain')}
+            {picture('favicon_url', 'Favicon', 'icon')}
+          </div>
+          <BrandColorFields
+            colors={brand_colors ?? {}}
+            onChange={(role, color) => change('brand_colors', withPart(brand_colors, role, color))}
+          />
+        </ProfileSection>
+        <ProfileSection title="Contact">{fields(CONTACT, 'sm:grid-cols-3')}</ProfileSection>
+        <ProfileSection title="Voice & positioning">
+          {fields([DESCRIPTION_FIELD, ...IDENTITY_FIELDS])}
+        </ProfileSection>
+        <ProfileSection title="Address">
+          <RecordFields
+            className="sm:grid-cols-3"
+            fields={ADDRESS_FIELDS}
+            values={address ?? {}}
+            onChange={(key, value) => change('address', withPart(address, key, value))}
+          />
+        </ProfileSection>
+        <ProfileSection title="Social links">
+          <RecordFields
+            className="sm:grid-cols-3"
+            fields={networks.map((key) => ({ key, placeholder: 'https://' }))}
+            values={social_media_links ?? {}}
+            onChange={(key, value) => change('social_media_links', withPart(social_media_links, key, value))}
+          />
+        </ProfileSection>
+        <ProfileSection title="Units">{fields(UNITS)}</ProfileSection>
+      </div>
+    </EditorDialog>
+  );
+}
+
+function ProfileSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="border-t pt-4 first:border-t-0 first:pt-0">
+      <h3 className="mb-3 font-medium">{title}</h3>
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest';
+import type { Order, Product } from './commerce-records';
+import { emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
+import {
+  parseOptions,
+  productForm,
+  productProblem,
+  saveProduct,
+  type VariantForm,
+} from './product-form.pure';
+
+const form = (changes = {}) => ({ ...productForm(null, {}), name: 'Cup', ...changes });
+const variant = (changes: Partial<VariantForm>): VariantForm => ({
+  ...{ key: 'k', name: 'Large', options: 'size=L', price: '', sku: '', track_inventory: false, quantity: '' },
+  ...changes,
+});
+
+test('a product needs a name, a sound price and options that are pairs', () => {
+  const problem = (changes: object, ...variants: VariantForm[]) => productProblem(form(changes), variants);
+  expect(problem({}, variant({}))).toBeNull();
+  expect(problem({ name: ' ' })).toBe('Name is required.');
+  expect(problem({ price: '-1' })).toBe('Price cannot be negative.');
+  expect(problem({ price: '1,250' })).toMatch(/no price/);
+  expect(problem({}, variant({ options: 'large' }))).toMatch(/^Each variant/);
+  expect(parseOptions('size = M, colour=Red, dark\nfit=a=b')).toEqual({
+    ...{ size: 'M', colour: 'Red, dark', fit: 'a=b' },
+  });
+});
+
+test('after a variant has failed, saving again does nothing twice', async () => {
+  const sent: string[] = [];
+  let broken = true;
+  const send = async (method: string, path: readonly string[], body?: object) => {
+    const { name = '' } = { ...body } as { name?: string };
+    sent.push(`${method} ${path.join('/')} ${name}`.trim());
+    if (broken && name === 'Small') return { ok: false, status: 400, error: { message: 'No.' } };
+    return { ok: true, data: { id: path.includes('variants') ? `v-${name}` : 'p1' } };
+  };
+  const variants = [variant({}), variant({ key: 's', name: 'Small' })];
+  const first = await saveProduct({ id: null, form: form(), variants, removed: ['old'] }, send);
+  expect(first.reply).toMatchObject({
+    ok: false,
+    error: { message: expect.stringMatching(/“Small”: No\.$/) },
+  });
+  broken = false;
+  expect((await saveProduct(first.draft, send)).reply.ok).toBe(true);
+  expect(sent).toEqual([
+    ...['POST  Cup', 'DELETE p1/variants/old', 'POST p1/variants Large', 'POST p1/variants Small'],
+    ...['PATCH p1 Cup', 'PATCH p1/variants/v-Large Large', 'POST p1/variants Small'],
+  ]);
+});
+
+test('an order is sent with what it comes to, to the cent', () => {
+  const placed = orderForm(null, 'EUR');
+  expect(orderProblem(placed, true)).toBe('An order number is required.');
+  const values = { ...placed.values, order_number: ' 7 ', due_date: '2026-03-05', shipping_amount: '4.90' };
+  expect(orderProblem({ ...placed, values }, true)).toMatch(/^Add at least one line item/);
+  const lines = [
+    emptyLine('a'),
+    { ...emptyLine('b'), name: 'Cup', price: '1.15', quantity: '3', discount: '0.10', tax: '0.07' },
+    { ...emptyLine('c'), name: 'Bag', quantity: '0' },
+  ];
+  const order = { ...placed, values, lines, shipping: { ...placed.shipping, city: 'Riga' } };
+  expect(orderProblem(order, true)).toBeNull();
+  expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, true)).toMatch(/“ten”/);
+  expect(orderBody(order, null)).toMatchObject({
+    order_number: '7',
+    currency: 'eur',
+    customer_id: null,
+    due_date: '2026-03-05T00:00:00.000Z',
+    shipping_address: { city: 'Riga' },
+    billing_address: { city: 'Riga' },
+    subtotal: 335,
+    tax_amount: 7,
+    total_amount: 832,
+    line_items: [
+      { name: 'Cup', unit_price: 115, quantity: 3, discount_amount: 10, tax_amount: 7, sort_order: 0 },
+      { name: 'Bag', unit_price: 0, quantity: 1, sort_order: 1 },
+    ],
+  });
+});
+
+test('a placed order that is saved again stays as it is', () => {
+  const order = {
+    id: 'o',
+    order_number: '7',
+    currency: 'eur',
+    subtotal: 335,
+    tax_amount: 7,
+  } as unknown as Order;
+  const body = orderBody(orderForm(order, 'usd'), order);
+  expect(body).toMatchObject({ currency: 'eur', tax_amount: 7, shipping_address: null });
+  expect(['line_items', 'subtotal', 'total_amount'].filter((key) => key in body)).toEqual([]);
+  const cup = { id: 'p', name: 'Cup', price_amount: 1999, price_currency: 'eur' } as unknown as Product;
+  expect(productForm(cup, { currency: 'usd' })).toMatchObject({ price: '19.99', currency: 'eur' });
+});

@@ -1,0 +1,40 @@
+import { type RecordKind, RecordTab } from '@/src/components/business/records/record-tab';
+import { statusColumn } from '@/src/components/business/records/status-badge';
+import { type Customer, customerName } from './commerce-records';
+
+const CUSTOMERS: RecordKind<Customer> = {
+  path: ['customers'],
+  title: 'Customers',
+  columns: [
+    {
+      key: 'name',
+      render: (customer) => <span className="font-medium">{customerName(customer)}</span>,
+    },
+    { key: 'email' },
+    { key: 'phone' },
+    statusColumn(),
+  ],
+  addLabel: 'Add customer',
+  editorTitle: (customer) => (customer ? `Edit ${customerName(customer)}` : 'Add customer'),
+  fields: [
+    { key: 'first_name' },
+    { key: 'last_name' },
+    { key: 'email' },
+    { key: 'phone' },
+    { key: 'company_name', label: 'Company' },
+    {
+      key: 'status',
+      type: 'select',
+      options: [
+        { value: 'active', label: 'Active' },
+        { value: 'inactive', label: 'Inactive' },
+      ],
+    },
+  ],
+  deleteQuestion: (customer) => `Delete "${customerName(customer)}"?`,
+  emptyText: 'No customers yet.',
+};
+
+export function CustomersTab({ projectId }: { projectId: string }) {
+  return <RecordTab projectId={projectId} kind={CUSTOMERS} />;
+}

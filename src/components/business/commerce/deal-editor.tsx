@@ -1,0 +1,206 @@
+'use client';
+
+import { type KeyboardEvent, useState } from 'react';
+import { textForm } from '@/src/components/business/records/cell-format.pure';
+import { EditorDialog } from '@/src/components/business/records/editor-dialog';
+import { formatMoney } from '@/src/components/business/records/money.pure';
+import {
+  type FieldSpec,
+  initialValues,
+  recordBody,
+} from '@/src/components/business/records/record-body.pure';
+import { ChoiceField, RecordFields } from '@/src/components/business/records/record-fields';
+import { businessPath, useRecords } from '@/src/components/business/records/use-records';
+import { useWrite } from '@/src/components/business/records/use-write';
+import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
+import { Button, Field, Input, Spinner } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { type Customer, currencyOf, customerName, type Deal, type PipelineStage } from './commerce-records';
+
+const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[] => [
+  { key: 'title', placeholder: 'Deal name', wide: true },
+  { key: 'description', type: 'textarea' },
+  {
+    key: 'stage_id',
+    label: 'Stage',
+    type: 'select',
+    options: [...stages]
+      .sort((a, b) => a.position - b.position)
+      .map(({ id, name }) => ({ value: id, label: name })),
+  },
+  { key: 'expected_close_at', label: 'Expected close', type: 'date', placeholder: 'YYYY-MM-DD' },
+  { key: 'amount', label: 'Value (cents)', type: 'number', placeholder: '0', hint: worth },
+  { key: 'currency', placeholder: 'usd' },
+  { key: 'source', placeholder: 'Where it came from' },
+  { key: 'assigned_to', label: 'Assigned to' },
+];
+
+const NEW = 'new customer';
+
+export function DealEditor({
+  projectId,
+  deal,
+  stages,
+  pipelineId,
+  onClose,
+  onSaved,
+}: {
+  projectId: string;
+  deal: Deal | null;
+  stages: readonly PipelineStage[];
+  pipelineId: string | null;
+  onClose: () => void;
+  onSaved: () => void;
+}) {
+  const call = useQuarnAction();
+  const { all } = useRecords<Customer>(businessPath(projectId, 'customers'));
+  const [created, setCreated] = useState<Customer[]>([]);
+  const [naming, setNaming] = useState(false);
+  const [customer, setCustomer] = useState(deal?.customer_id ?? '');
+  // The day is what is edited; it is stored with a time.
+  const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
+  const [values, setValues] = useState(() => initialValues(fieldsWith([], ''), existing));
+  const { busy, problem, write } = useWrite();
+  const fields = fieldsWith(
+    stages,
+    values.amount ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}` : '',
+  );
+
+  const save = async () => {
+    const done = await write(
+      () =>
+        call({
+          path: businessPath(projectId, 'sales', 'deals', ...(deal ? [deal.id] : [])),
+          method: deal ? 'PATCH' : 'POST',
+          body: {
+            ...recordBody(fields, values, existing),
+            customer_id: customer || null,
+            ...(!deal && pipelineId && { pipeline_id: pipelineId }),
+          },
+        }),
+      deal ? 'Failed to save changes.' : 'Failed to create record.',
+    );
+    if (!done) return;
+    onSaved();
+    onClose();
+  };
+  const known = [...all, ...created.filter(({ id }) => !all.some((other) => other.id === id))];
+  return (
+    <EditorDialog
+      title={deal ? `Edit ${deal.title}` : 'New deal'}
+      busy={busy}
+      problem={problem}
+      submitLabel={deal ? 'Save changes' : 'Create deal'}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      <RecordFields
+        fields={fields}
+        values={values}
+        onChange={(key, value) => setValues((before) => ({ ...before, [key]: value }))}
+      />
+      <div className="mt-3.5">
+        {naming ? (
+          <NewCustomer
+            projectId={projectId}
+            onClose={() => setNaming(false)}
+            onCreated={(added) => {
+              setCreated([...created, added]);
+              setCustomer(added.id);
+              setNaming(false);
+            }}
+          />
+        ) : (
+          <Field label="Customer">
+            {(control) => (
+              <ChoiceField
+                {...control}
+                value={customer}
+                onChange={(next) => (next === NEW ? setNaming(true) : setCustomer(next))}
+                options={[
+                  { value: '', label: '— none —' },
+                  ...known.map((each) => ({ value: each.id, label: customerName(each) })),
+                  { value: NEW, label: '+ New customer…' },
+                ]}
+              />
+            )}
+          </Field>
+        )}
+      </div>
+    </EditorDialog>
+  );
+}
+
+/** A customer made on the way, without leaving the deal. */
+function NewCustomer({
+  projectId,
+  onClose,
+  onCreated,
+}: {
+  projectId: string;
+  onClose: () => void;
+  onCreated: (customer: Customer) => void;
+}) {
+  const call = useQuarnAction();
+  const [values, setValues] = useState({ name: '', email: '', company_name: '' });
+  const { busy, problem, write, refuse } = useWrite();
+  const add = async () => {
+    const [first_name, ...others] = values.name.trim().split(/\s+/);
+    if (!first_name) return refuse('Name is required.');
+    const last_name = others.join(' ');
+    const [email, company_name] = [values.email.trim(), values.company_name.trim()];
+    const body = {
+      first_name,
+      ...(last_name && { last_name }),
+      ...(email && { email }),
+      ...(company_name && { company_name }),
+    };
+    const reply = await write(async () => {
+      const sent = await call<{ id?: string } | null>({
+        path: businessPath(projectId, 'customers'),
+        method: 'POST',
+        body,
+      });
+      return sent.ok && !sent.data?.id ? { ok: false } : sent;
+    }, 'Couldn’t create customer.');
+    if (reply) onCreated({ ...body, id: (reply.data as { id: string }).id });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return;
+    // It would save the deal.
+    event.preventDefault();
+    if (!busy) void add();
+  };
+  const field = (key: keyof typeof values, label: string, autoFocus = false) => (
+    <Input
+      autoFocus={autoFocus}
+      aria-label={label}
+      placeholder={label}
+      value={values[key]}
+      onKeyDown={onKeyDown}
+      onChange={({ target }) => setValues({ ...values, [key]: target.value })}
+    />
+  );
+  return (
+    <fieldset className="space-y-2 rounded-md border bg-surface p-3">
+      <legend className="sr-only">New customer</legend>
+      {field('name', 'Name', true)}
+      <div className="grid grid-cols-2 gap-2">
+        {field('email', 'Email (optional)')}
+        {field('company_name', 'Company (optional)')}
+      </div>
+      <div className="flex items-center justify-end gap-2">
+        <div className="mr-auto">
+          <WriteProblemNote problem={problem} />
+        </div>
+        <Button size="xs" variant="ghost" disabled={busy} onClick={onClose}>
+          Cancel
+        </Button>
+        <Button size="xs" variant="outline" disabled={busy} onClick={() => void add()}>
+          {busy ? <Spinner /> : null}
+          Add customer
+        </Button>
+      </div>
+    </fieldset>
+  );
+}

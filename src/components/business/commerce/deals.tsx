@@ -1,0 +1,57 @@
+'use client';
+
+import { formatMoney } from '@/src/components/business/records/money.pure';
+import { type RecordKind, RecordTab } from '@/src/components/business/records/record-tab';
+import { statusColumn } from '@/src/components/business/records/status-badge';
+import { businessPath, useRecords } from '@/src/components/business/records/use-records';
+import { currencyOf, type Deal, type Pipeline, type PipelineStage } from './commerce-records';
+import { DealEditor } from './deal-editor';
+
+const dealsIn = (stages: readonly PipelineStage[]): RecordKind<Deal> => ({
+  path: ['sales', 'deals'],
+  title: 'Deals',
+  columns: [
+    { key: 'title', label: 'Deal', render: ({ title }) => <span className="font-medium">{title}</span> },
+    {
+      key: 'amount',
+      label: 'Value',
+      render: ({ amount, currency }) => formatMoney(amount, currencyOf(currency)),
+    },
+    {
+      key: 'stage_id',
+      label: 'Stage',
+      render: ({ stage_id }) =>
+        stage_id ? (stages.find(({ id }) => id === stage_id)?.name ?? '—') : 'Unassigned',
+    },
+    statusColumn(),
+  ],
+  addLabel: 'Add deal',
+  emptyText: 'No deals yet.',
+  verbs: {
+    width: 130,
+    of: ({ status }) =>
+      status === 'open'
+        ? [
+            { verb: 'win', label: 'Win', variant: 'primary' },
+            { verb: 'lose', label: 'Lose', variant: 'danger' },
+          ]
+        : [],
+  },
+});
+
+/** What is being sold to whom, and how far each sale has come in the project's own pipeline. */
+export function SalesTab({ projectId }: { projectId: string }) {
+  const at = (...parts: string[]) => businessPath(projectId, 'sales', 'pipelines', ...parts);
+  const { all: pipelines } = useRecords<Pipeline>(projectId ? at() : null);
+  const pipeline = (pipelines.find(({ is_default }) => is_default) ?? pipelines[0])?.id ?? null;
+  const { all: stages } = useRecords<PipelineStage>(pipeline && at(pipeline, 'stages'));
+  return (
+    <RecordTab
+      projectId={projectId}
+      kind={dealsIn(stages)}
+      editor={(deal, events) => (
+        <DealEditor projectId={projectId} deal={deal} stages={stages} pipelineId={pipeline} {...events} />
+      )}
+    />
+  );
+}

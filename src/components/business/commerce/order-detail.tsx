@@ -1,0 +1,124 @@
+'use client';
+
+import type { ReactNode } from 'react';
+import { BusinessActionRow, type RecordAction } from '@/src/components/business/records/action-row';
+import { formatCellValue } from '@/src/components/business/records/cell-format.pure';
+import { formatMoney } from '@/src/components/business/records/money.pure';
+import { StatusBadge } from '@/src/components/business/records/status-badge';
+import { businessPath, useRecords } from '@/src/components/business/records/use-records';
+import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { type Customer, currencyOf, customerName, type Order } from './commerce-records';
+import { DetailRow } from './detail-row';
+import { ADDRESS_FIELDS, ADJUSTMENTS } from './order-form.pure';
+
+/** One order as it was placed, and where it stands. */
+export function OrderDetail({
+  projectId,
+  orderId,
+  onClose,
+  onEdit,
+  onChanged,
+}: {
+  projectId: string;
+  orderId: string;
+  onClose: () => void;
+  onEdit: (order: Order) => void;
+  onChanged: () => void;
+}) {
+  const call = useQuarnAction();
+  const path = businessPath(projectId, 'orders', orderId);
+  const { data: order, error, reload } = useQuarnFetch<Order>(path);
+  const step = (key: string, label: string, body: object): RecordAction => ({
+    ...{ key, label },
+    run: () => call({ path, method: 'PATCH', body }),
+  });
+  const steps = [
+    ...(order?.payment_status === 'paid' ? [] : [step('paid', 'Mark as paid', { payment_status: 'paid' })]),
+    ...(['completed', 'cancelled'].includes(order?.status ?? '')
+      ? []
+      : [step('completed', 'Mark as completed', { status: 'completed' })]),
+  ];
+  return (
+    <Modal
+      title={order ? `Order ${order.order_number ?? ''}`.trim() : 'Order'}
+      width="normal"
+      onClose={onClose}
+      footer={
+        order ? (
+          <>
+            <BusinessActionRow
+              className="mr-auto"
+              actions={steps}
+              onDone={() => {
+                reload();
+                onChanged();
+              }}
+            />
+            <Button size="sm" onClick={() => onEdit(order)}>
+              Edit
+            </Button>
+          </>
+        ) : null
+      }
+    >
+      {order ? <OrderFacts projectId={projectId} order={order} /> : null}
+      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {order || error ? null : <Spinner label="Loading the order…" />}
+    </Modal>
+  );
+}
+
+function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
+  const { all: customers } = useRecords<Customer>(businessPath(projectId, 'customers'));
+  const customer = customers.find(({ id }) => id === order.customer_id);
+  const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
+  const address = (value: unknown) =>
+    ADDRESS_FIELDS.map(({ key }) => (value as Record<string, string> | null)?.[key])
+      .filter(Boolean)
+      .join(', ');
+  const day = (value: unknown) => (value ? String(value).slice(0, 10) : '');
+  const facts: [string, ReactNode][] = [
+    ['Status', <StatusBadge key="status" status={order.status} />],
+    ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
+    ['Placed', formatCellValue(order.created_at).text],
+    ['Customer', customer ? customerName(customer) : order.customer_id],
+    ['Due', day(order.due_date)],
+    ['Shipping', order.shipping_method as string],
+    ['Ship to', address(order.shipping_address)],
+    ['Bill to', address(order.billing_address)],
+    ['Customer’s note', order.customer_notes as string],
+    ['Internal note', order.internal_notes as string],
+  ];
+  return (
+    <div className="space-y-5">
+      <dl>
+        {facts
+          .filter(([, value]) => value)
+          .map(([label, value]) => (
+            <DetailRow key={label} label={label} value={value} />
+          ))}
+      </dl>
+      <dl className="rounded-md border bg-surface px-3 py-2">
+        {(order.line_items ?? []).map((line) => (
+          <DetailRow
+            key={line.sort_order}
+            label={`${line.quantity} × ${line.name}`}
+            value={money(line.quantity * line.unit_price)}
+          />
+        ))}
+        <DetailRow label="Subtotal" value={money(order.subtotal)} />
+        {Object.entries(ADJUSTMENTS).map(([key, label]) =>
+          order[key] ? (
+            <DetailRow
+              key={key}
+              label={label}
+              value={`${key === 'discount_amount' ? '−' : ''}${money(order[key])}`}
+            />
+          ) : null,
+        )}
+        <DetailRow strong label="Total" value={money(order.total_amount)} />
+      </dl>
+    </div>
+  );
+}

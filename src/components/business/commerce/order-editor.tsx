@@ -1,0 +1,283 @@
+'use client';
+
+import { Plus, Trash2 } from 'lucide-react';
+import { type ReactNode, useId, useRef, useState } from 'react';
+import { EditorDialog } from '@/src/components/business/records/editor-dialog';
+import { amountText, formatMoney } from '@/src/components/business/records/money.pure';
+import type { FieldSpec } from '@/src/components/business/records/record-body.pure';
+import { RecordFields } from '@/src/components/business/records/record-fields';
+import { businessPath, useRecords } from '@/src/components/business/records/use-records';
+import { useWrite } from '@/src/components/business/records/use-write';
+import { Button, Input } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { type Customer, currencyOf, customerName, type Order, type Product } from './commerce-records';
+import { DetailRow } from './detail-row';
+import {
+  ADDRESS_FIELDS,
+  ADJUSTMENTS,
+  emptyLine,
+  type LineForm,
+  type OrderForm,
+  orderBody,
+  orderForm,
+  orderProblem,
+  orderTotals,
+} from './order-form.pure';
+import { asChoices, ORDER_STATUSES, ORDER_TYPES, PAYMENT_STATUSES } from './order-words';
+import { ToggleRow } from './toggle-row';
+
+const detailsWith = (customers: readonly Customer[]): FieldSpec[] => [
+  { key: 'order_number', placeholder: '1001' },
+  {
+    key: 'customer_id',
+    label: 'Customer',
+    type: 'select',
+    options: customers.map((customer) => ({ value: customer.id, label: customerName(customer) })),
+  },
+  { key: 'status', type: 'select', required: true, options: asChoices(ORDER_STATUSES) },
+  {
+    key: 'payment_status',
+    label: 'Payment',
+    type: 'select',
+    required: true,
+    options: asChoices(PAYMENT_STATUSES),
+  },
+  { key: 'order_type', label: 'Type', type: 'select', required: true, options: asChoices(ORDER_TYPES) },
+  { key: 'currency', placeholder: 'usd' },
+];
+
+const MORE: FieldSpec[] = [
+  { key: 'shipping_method', placeholder: 'Standard' },
+  { key: 'discount_code' },
+  { key: 'due_date', type: 'date' },
+  { key: 'expires_at', label: 'Expires', type: 'date' },
+  { key: 'customer_notes', label: 'Customer’s note', type: 'textarea' },
+  { key: 'internal_notes', label: 'Internal note', type: 'textarea' },
+];
+
+const AMOUNTS: FieldSpec[] = Object.entries(ADJUSTMENTS).map(([key, label]) => ({
+  ...{ key, label, placeholder: '0.00' },
+}));
+
+export function OrderEditor({
+  projectId,
+  order,
+  defaultCurrency = 'usd',
+  onClose,
+  onSaved,
+}: {
+  projectId: string;
+  order: Order | null;
+  defaultCurrency?: string;
+  onClose: () => void;
+  onSaved: () => void;
+}) {
+  const call = useQuarnAction();
+  const { all: customers } = useRecords<Customer>(businessPath(projectId, 'customers'));
+  const [form, setForm] = useState(() => orderForm(order, defaultCurrency));
+  const { busy, problem, write, refuse } = useWrite();
+  const { values, shipping, billing, sameAddress, lines } = form;
+  const change = (changes: Partial<OrderForm>) => setForm((known) => ({ ...known, ...changes }));
+  const changeValue = (key: string, value: string) =>
+    setForm((known) => ({ ...known, values: { ...known.values, [key]: value } }));
+
+  const save = async () => {
+    const missing = orderProblem(form, !order);
+    if (missing) return refuse(missing);
+    const done = await write(
+      () =>
+        call({
+          path: businessPath(projectId, 'orders', ...(order ? [order.id] : [])),
+          method: order ? 'PATCH' : 'POST',
+          body: orderBody(form, order),
+        }),
+      'Couldn’t save this order.',
+    );
+    if (!done) return;
+    onSaved();
+    onClose();
+  };
+  return (
+    <EditorDialog
+      title={order ? `Edit order ${order.order_number ?? ''}`.trim() : 'New order'}
+      width="wide"
+      busy={busy}
+      problem={problem}
+      submitLabel={order ? 'Save changes' : 'Create order'}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      <div className="space-y-6">
+        <RecordFields
+          className="sm:grid-cols-3"
+          fields={detailsWith(customers)}
+          values={values}
+          onChange={changeValue}
+        />
+        {order ? null : (
+          <LineItems
+            projectId={projectId}
+            currency={values.currency ?? ''}
+            lines={lines}
+            onChange={(next) => change({ lines: next })}
+          />
+        )}
+        <Section title="Amounts">
+          <div className="grid gap-6 md:grid-cols-[1fr_18rem]">
+            <RecordFields fields={AMOUNTS} values={values} onChange={changeValue} />
+            <Totals form={form} order={order} />
+          </div>
+        </Section>
+        <Section title="Delivery and notes">
+          <RecordFields fields={MORE} values={values} onChange={changeValue} />
+        </Section>
+        <Section title="Shipping address">
+          <RecordFields
+            className="sm:grid-cols-3"
+            fields={ADDRESS_FIELDS}
+            values={shipping}
+            onChange={(key, value) => change({ shipping: { ...shipping, [key]: value } })}
+          />
+          <div className="mt-3.5">
+            <ToggleRow
+              label="Bill to the same address"
+              on={sameAddress}
+              onChange={(same) => change({ sameAddress: same })}
+            />
+          </div>
+        </Section>
+        {sameAddress ? null : (
+          <Section title="Billing address">
+            <RecordFields
+              className="sm:grid-cols-3"
+              fields={ADDRESS_FIELDS}
+              values={billing}
+              onChange={(key, value) => change({ billing: { ...billing, [key]: value } })}
+            />
+          </Section>
+        )}
+      </div>
+    </EditorDialog>
+  );
+}
+
+function Section({ title, action, children }: { title: string; action?: ReactNode; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="border-t pt-4">
+      <header className="mb-3 flex items-center justify-between">
+        <h3 className="font-medium">{title}</h3>
+        {action}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+function Totals({ form, order }: { form: OrderForm; order: Order | null }) {
+  const { subtotal, adjustments, total_amount } = orderTotals(form, order);
+  const money = (amount: number) => formatMoney(amount, currencyOf(form.values.currency?.trim()));
+  return (
+    <dl className="self-end rounded-md border bg-surface px-3 py-2">
+      <DetailRow label="Subtotal" value={money(subtotal)} />
+      {Object.entries(ADJUSTMENTS).map(([key, label]) => {
+        const amount = adjustments[key as keyof typeof adjustments];
+        const sign = key === 'discount_amount' ? '−' : '';
+        return amount ? <DetailRow key={key} label={label} value={sign + money(amount)} /> : null;
+      })}
+      <DetailRow strong label="Total" value={money(total_amount)} />
+    </dl>
+  );
+}
+
+const COLUMNS = 'grid grid-cols-[1fr_4.5rem_6.5rem_6.5rem_6.5rem_1.5rem] items-center gap-2';
+
+/** What is ordered. Naming one of the shop's products fills in its price. */
+function LineItems({
+  projectId,
+  currency,
+  lines,
+  onChange,
+}: {
+  projectId: string;
+  currency: string;
+  lines: readonly LineForm[];
+  onChange: (lines: readonly LineForm[]) => void;
+}) {
+  const { all: products } = useRecords<Product>(businessPath(projectId, 'products'));
+  const names = useId();
+  const nextKey = useRef(0);
+  const edit = (key: string, changes: Partial<LineForm>) =>
+    onChange(lines.map((line) => (line.key === key ? { ...line, ...changes } : line)));
+  const rename = (line: LineForm, name: string) => {
+    const product = products.find((each) => each.name === name);
+    if (!product) return edit(line.key, { name, product_id: '' });
+    const samePrice = currencyOf(product.price_currency) === currencyOf(currency.trim());
+    edit(line.key, {
+      name,
+      product_id: product.id,
+      sku: String(product.sku ?? ''),
+      price: samePrice ? amountText(product.price_amount) : line.price,
+    });
+  };
+  const cell = (line: LineForm, field: keyof LineForm, label: string, placeholder = '0.00') => (
+    <Input
+      aria-label={label}
+      placeholder={placeholder}
+      inputMode="decimal"
+      value={line[field]}
+      onChange={({ target }) => edit(line.key, { [field]: target.value })}
+    />
+  );
+  const add = () => {
+    nextKey.current += 1;
+    onChange([...lines, emptyLine(`line-${nextKey.current}`)]);
+  };
+  return (
+    <Section
+      title="Line items"
+      action={
+        <Button size="xs" variant="outline" onClick={add}>
+          <Plus aria-hidden="true" />
+          Add item
+        </Button>
+      }
+    >
+      <datalist id={names}>
+        {products.map(({ id, name }) => (
+          <option key={id} value={name} />
+        ))}
+      </datalist>
+      <div className="space-y-2">
+        <div aria-hidden="true" className={`${COLUMNS} text-faint text-xs`}>
+          {['Item', 'Quantity', 'Unit price', 'Discount', 'Tax'].map((label) => (
+            <span key={label}>{label}</span>
+          ))}
+        </div>
+        {lines.map((line) => (
+          <div key={line.key} className={COLUMNS}>
+            <Input
+              aria-label="Item"
+              list={names}
+              placeholder="A product, or anything else"
+              value={line.name}
+              onChange={({ target }) => rename(line, target.value)}
+            />
+            {cell(line, 'quantity', 'Quantity', '1')}
+            {cell(line, 'price', 'Unit price')}
+            {cell(line, 'discount', 'Item discount')}
+            {cell(line, 'tax', 'Item tax')}
+            <Button
+              size="icon-xs"
+              variant="ghost"
+              aria-label={`Remove item ${line.name}`.trim()}
+              disabled={lines.length === 1}
+              onClick={() => onChange(lines.filter(({ key }) => key !== line.key))}
+            >
+              <Trash2 aria-hidden="true" />
+            </Button>
+          </div>
+        ))}
+      </div>
+    </Section>
+  );
+}

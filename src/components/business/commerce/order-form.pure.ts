@@ -1,0 +1,154 @@
+import { textForm } from '@/src/components/business/records/cell-format.pure';
+import { amountText, toMinorUnits, wholeAmount } from '@/src/components/business/records/money.pure';
+import type { BusinessRecord, Values } from '@/src/components/business/records/record-body.pure';
+import type { LineItem, Order } from './commerce-records';
+
+/** What an order costs besides its goods, by the field that holds it. */
+export const ADJUSTMENTS = {
+  discount_amount: 'Discount',
+  tax_amount: 'Tax',
+  shipping_amount: 'Shipping',
+  tip_amount: 'Tip',
+} as const;
+
+export const ADDRESS_FIELDS = [
+  { key: 'line1', label: 'Address' },
+  { key: 'line2', label: 'Apartment, floor' },
+  { key: 'city' },
+  { key: 'state', label: 'State or region' },
+  { key: 'postal_code', label: 'Postal code' },
+  { key: 'country' },
+] as const;
+
+/** One line of an order as it is typed. */
+export interface LineForm {
+  key: string;
+  name: string;
+  product_id: string;
+  sku: string;
+  price: string;
+  quantity: string;
+  discount: string;
+  tax: string;
+}
+
+export interface OrderForm {
+  /** Everything that is one field, by its name in the record; amounts in major units. */
+  values: Values;
+  shipping: Values;
+  billing: Values;
+  sameAddress: boolean;
+  lines: readonly LineForm[];
+}
+
+const TEXTS = ['discount_code', 'shipping_method', 'customer_notes', 'internal_notes'];
+const WORDS = ['order_number', 'order_type', 'status', 'payment_status', 'currency', 'customer_id'];
+const DATES = ['due_date', 'expires_at'];
+
+export const emptyLine = (key: string): LineForm => ({
+  ...{ key, name: '', product_id: '', sku: '' },
+  ...{ price: '', quantity: '1', discount: '', tax: '' },
+});
+
+const pick = (keys: readonly string[], read: (key: string) => string) =>
+  Object.fromEntries(keys.map((key) => [key, read(key)]));
+
+export function orderForm(order: Order | null, currency: string): OrderForm {
+  // An agent may have added parts of its own, which stay.
+  const address = (value: unknown) => {
+    const stored = { ...(value as BusinessRecord | null) };
+    const known = ADDRESS_FIELDS.map(({ key }) => key);
+    return pick([...new Set([...known, ...Object.keys(stored)])], (key) => textForm(stored[key]));
+  };
+  const shipping = address(order?.shipping_address);
+  const billing = address(order?.billing_address);
+  const initial = { order_type: 'online', status: 'pending', payment_status: 'pending', currency };
+  return {
+    values: {
+      ...pick([...WORDS, ...TEXTS], (key) => textForm((order ?? (initial as BusinessRecord))[key])),
+      ...pick(DATES, (key) => textForm(order?.[key]).slice(0, 10)),
+      ...pick(Object.keys(ADJUSTMENTS), (key) => amountText(order?.[key] || null)),
+    },
+    shipping,
+    billing,
+    sameAddress: JSON.stringify(shipping) === JSON.stringify(billing),
+    lines: order ? [] : [emptyLine('first')],
+  };
+}
+
+const cents = (typed: string | undefined) => toMinorUnits(typed ?? '') ?? 0;
+const quantityOf = ({ quantity }: LineForm) => Math.max(1, Number.parseInt(quantity, 10) || 1);
+const named = (lines: readonly LineForm[]) => lines.filter(({ name }) => name.trim());
+
+/**
+ * What an order comes to. The tax of its lines is part of the order's tax; their discounts have lowered the subtotal. A
+ * placed order keeps its subtotal.
+ */
+export function orderTotals({ values, lines }: Pick<OrderForm, 'values' | 'lines'>, order: Order | null) {
+  const sold = named(lines);
+  const subtotal = order
+    ? (wholeAmount(order.subtotal) ?? 0)
+    : sold.reduce((sum, line) => sum + cents(line.price) * quantityOf(line) - cents(line.discount), 0);
+  const discount_amount = cents(values.discount_amount);
+  const tax_amount = sold.reduce((sum, { tax }) => sum + cents(tax), cents(values.tax_amount));
+  const shipping_amount = cents(values.shipping_amount);
+  const tip_amount = cents(values.tip_amount);
+  return {
+    subtotal,
+    adjustments: { discount_amount, tax_amount, shipping_amount, tip_amount },
+    total_amount: subtotal - discount_amount + tax_amount + shipping_amount + tip_amount,
+  };
+}
+
+/** Why an order can't be saved as it stands. */
+export function orderProblem({ values, lines }: OrderForm, creating: boolean): string | null {
+  if (!values.order_number?.trim()) return 'An order number is required.';
+  if (creating && named(lines).length === 0)
+    return 'Add at least one line item — an order needs something on it.';
+  const typed = [
+    ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
+    ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
+  ];
+  const wrong = typed.find((text) => text.trim() && (toMinorUnits(text) ?? -1) < 0);
+  return wrong === undefined ? null : `“${wrong}” is no amount. Write it like 12.50.`;
+}
+
+const orNull = (text: string | undefined) => text?.trim() || null;
+
+function addressBody(address: Values): Values | null {
+  const filled = Object.entries(address).filter(([, value]) => value.trim());
+  return filled.length > 0 ? Object.fromEntries(filled.map(([key, value]) => [key, value.trim()])) : null;
+}
+
+const lineItems = (lines: readonly LineForm[]): LineItem[] =>
+  named(lines).map((line, sort_order) => ({
+    name: line.name.trim(),
+    ...(line.product_id && { product_id: line.product_id }),
+    ...(line.sku.trim() && { sku: line.sku.trim() }),
+    unit_price: cents(line.price),
+    quantity: quantityOf(line),
+    ...(line.discount.trim() && { discount_amount: cents(line.discount) }),
+    ...(line.tax.trim() && { tax_amount: cents(line.tax) }),
+    sort_order,
+  }));
+
+/** What is sent. The lines and sums of an order are settled when it is placed. */
+export function orderBody(form: OrderForm, order: Order | null): BusinessRecord {
+  const { values, lines, shipping, billing, sameAddress } = form;
+  const { subtotal, adjustments, total_amount } = orderTotals(form, order);
+  const date = (key: string) => (values[key] ? `${values[key]}T00:00:00.000Z` : null);
+  return {
+    order_number: values.order_number?.trim(),
+    order_type: values.order_type,
+    status: values.status,
+    payment_status: values.payment_status,
+    currency: values.currency?.trim().toLowerCase() || 'usd',
+    customer_id: values.customer_id || null,
+    ...Object.fromEntries(TEXTS.map((key) => [key, orNull(values[key])])),
+    ...Object.fromEntries(DATES.map((key) => [key, date(key)])),
+    shipping_address: addressBody(shipping),
+    billing_address: addressBody(sameAddress ? shipping : billing),
+    ...adjustments,
+    ...(order ? {} : { subtotal, total_amount, line_items: lineItems(lines) }),
+  };
+}

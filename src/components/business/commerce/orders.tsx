@@ -1,0 +1,156 @@
+'use client';
+
+import { Search } from 'lucide-react';
+import { useState } from 'react';
+import { formatMoney } from '@/src/components/business/records/money.pure';
+import { ChoiceField } from '@/src/components/business/records/record-fields';
+import { BusinessRecordList, type ColumnSpec } from '@/src/components/business/records/record-list';
+import { statusColumn } from '@/src/components/business/records/status-badge';
+import { businessPath, usePage, useRecords } from '@/src/components/business/records/use-records';
+import { useBusinessConfig } from '@/src/components/business/use-business-config';
+import { Input } from '@/src/components/kit';
+import { type Customer, currencyOf, customerName, type Order } from './commerce-records';
+import { OrderDetail } from './order-detail';
+import { OrderEditor } from './order-editor';
+import { ORDER_STATUSES } from './order-words';
+
+const MODES = [
+  { value: 'live', label: 'Live orders' },
+  { value: 'test', label: 'Test orders' },
+  { value: 'all', label: 'Live + test' },
+];
+const STATUSES = [
+  { value: '', label: 'Any status' },
+  ...ORDER_STATUSES.map((value) => ({ value, label: value.replaceAll('_', ' ') })),
+];
+
+function emptyText(filtered: boolean, mode: string): string {
+  if (filtered) return 'No orders match these filters.';
+  return mode === 'live'
+    ? "No live orders yet. Switch to test orders if you're still setting up."
+    : 'No orders yet.';
+}
+
+export function OrdersTab({ projectId }: { projectId: string }) {
+  const [search, setSearch] = useState('');
+  const [status, setStatus] = useState('');
+  const [mode, setMode] = useState('live');
+  const { data: config } = useBusinessConfig(projectId);
+  const { all: customers } = useRecords<Customer>(projectId ? businessPath(projectId, 'customers') : null);
+  const { all, reading, reload } = useRecords<Order>(projectId ? businessPath(projectId, 'orders') : null, {
+    ...(status && { status }),
+    mode,
+  });
+  const wanted = search.trim().toLowerCase();
+  const customerOf = (order: Order) => customers.find(({ id }) => id === order.customer_id);
+  const matching = all.filter((order) => {
+    const customer = customerOf(order);
+    return [order.order_number, customer && customerName(customer)].some((text) =>
+      (text ?? '').toLowerCase().includes(wanted),
+    );
+  });
+  const page = usePage(matching);
+  const [shown, setShown] = useState<Order | null>(null);
+  const [edited, setEdited] = useState<{ order: Order | null } | null>(null);
+  const filter =
+    <T,>(set: (value: T) => void) =>
+    (value: T) => {
+      set(value);
+      page.onPageChange(0);
+    };
+
+  const columns: ColumnSpec<Order>[] = [
+    {
+      key: 'order_number',
+      label: 'Order #',
+      render: ({ order_number }) => <span className="font-medium">{order_number ?? '—'}</span>,
+    },
+    {
+      key: 'customer_id',
+      label: 'Customer',
+      render: (order) => <CustomerCell id={order.customer_id} customer={customerOf(order)} />,
+    },
+    statusColumn(),
+    statusColumn('payment_status', 'Payment'),
+    {
+      key: 'total_amount',
+      label: 'Total',
+      render: ({ total_amount, currency }) => (
+        <span className="tabular-nums">{formatMoney(total_amount, currencyOf(currency))}</span>
+      ),
+    },
+  ];
+  return (
+    <div className="flex min-h-0 flex-col gap-4">
+      <div className="flex items-center gap-2">
+        <div className="relative w-72">
+          <Search
+            aria-hidden="true"
+            className="pointer-events-none absolute top-2.25 left-2.5 size-3.5 text-faint"
+          />
+          <Input
+            type="search"
+            aria-label="Search orders"
+            placeholder="Search order number or customer"
+            className="pl-8"
+            value={search}
+            onChange={({ target }) => filter(setSearch)(target.value)}
+          />
+        </div>
+        <ChoiceField
+          aria-label="Filter by status"
+          className="w-36"
+          value={status}
+          onChange={filter(setStatus)}
+          options={STATUSES}
+        />
+        <ChoiceField
+          aria-label="Filter by payment mode"
+          title="Stripe test and live orders share one dataset"
+          className="w-36"
+          value={mode}
+          onChange={filter(setMode)}
+          options={MODES}
+        />
+      </div>
+      <BusinessRecordList
+        {...reading}
+        {...page}
+        title="Orders"
+        columns={columns}
+        rowId={({ id }) => id}
+        emptyText={emptyText(Boolean(wanted || status), mode)}
+        addLabel="New order"
+        onAdd={() => setEdited({ order: null })}
+        onEdit={setShown}
+      />
+      {shown ? (
+        <OrderDetail
+          projectId={projectId}
+          orderId={shown.id}
+          onClose={() => setShown(null)}
+          onChanged={reload}
+          onEdit={(order) => {
+            setShown(null);
+            setEdited({ order });
+          }}
+        />
+      ) : null}
+      {edited ? (
+        <OrderEditor
+          projectId={projectId}
+          order={edited.order}
+          defaultCurrency={config?.currency ?? undefined}
+          onClose={() => setEdited(null)}
+          onSaved={reload}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+/** A customer that can't be read is told by the beginning of its id. */
+function CustomerCell({ id, customer }: { id: string | null; customer: Customer | undefined }) {
+  if (customer) return customerName(customer);
+  return id ? <span title={id}>{id.slice(0, 8)}…</span> : <span className="text-faint">—</span>;
+}

@@ -1,0 +1,156 @@
+import { textForm } from '@/src/components/business/records/cell-format.pure';
+import { amountText, toMinorUnits } from '@/src/components/business/records/money.pure';
+import type { BusinessRecord } from '@/src/components/business/records/record-body.pure';
+import type { WriteReply } from '@/src/components/business/records/use-write';
+import type { Product, ProductVariant } from './commerce-records';
+
+/** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
+export interface StockForm {
+  name: string;
+  price: string;
+  sku: string;
+  track_inventory: boolean;
+  quantity: string;
+}
+
+export interface ProductForm extends StockForm {
+  description: string;
+  product_type: string;
+  status: string;
+  currency: string;
+  image_url: string;
+  category: string;
+  is_featured: boolean;
+}
+
+export interface VariantForm extends StockForm {
+  /** Tells rows apart that aren't stored yet. */
+  key: string;
+  id?: string;
+  /** Such as "size=M, colour=Red". */
+  options: string;
+}
+
+const stockForm = (record: BusinessRecord): StockForm => ({
+  name: textForm(record.name),
+  price: amountText(record.price_amount),
+  sku: textForm(record.sku),
+  track_inventory: record.track_inventory === true,
+  quantity: textForm(record.quantity_on_hand),
+});
+
+export const productForm = (product: Product | null, initial: Partial<ProductForm>): ProductForm => ({
+  ...stockForm(product ?? {}),
+  description: textForm(product?.description),
+  product_type: textForm(product?.product_type),
+  status: product?.status ?? 'draft',
+  currency: textForm(product?.price_currency),
+  image_url: textForm(product?.image_url),
+  category: textForm(product?.category),
+  is_featured: product?.is_featured === true,
+  ...(product ? {} : initial),
+});
+
+export const variantForm = (variant: ProductVariant): VariantForm => ({
+  ...stockForm(variant),
+  key: variant.id,
+  id: variant.id,
+  options: Object.entries(variant.option_values ?? {})
+    .map(([name, value]) => `${name}=${value}`)
+    .join(', '),
+});
+
+/** The pairs of a variant's options; null when something in them is no pair. A value may hold commas itself. */
+export function parseOptions(text: string): Record<string, string> | null {
+  const pairs: [string, string][] = [];
+  for (const part of text.split(/[,\n]/).map((each) => each.trim())) {
+    if (!part) continue;
+    const [, name, value] = part.match(/^([^=]+)=(.+)$/s) ?? [];
+    const last = pairs.at(-1);
+    if (name && value?.trim()) pairs.push([name.trim(), value.trim()]);
+    else if (last && !part.includes('=')) last[1] += `, ${part}`;
+    else return null;
+  }
+  return pairs.length > 0 ? Object.fromEntries(pairs) : null;
+}
+
+/** Why a product can't be saved as it stands. */
+export function productProblem(form: ProductForm, variants: readonly VariantForm[]): string | null {
+  if (!form.name.trim()) return 'Name is required.';
+  for (const { price } of [form, ...variants]) {
+    const cents = toMinorUnits(price);
+    if (price.trim() && cents === null) return `“${price}” is no price. Write it like 12.50.`;
+    if (cents !== null && cents < 0) return 'Price cannot be negative.';
+  }
+  return variants.every(({ name, options }) => name.trim() && parseOptions(options))
+    ? null
+    : 'Each variant needs a name and at least one option (key=value).';
+}
+
+const orNull = (text: string) => text.trim() || null;
+
+const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm) => ({
+  name: name.trim(),
+  price_amount: toMinorUnits(price),
+  sku: orNull(sku),
+  track_inventory,
+  quantity_on_hand: Number.parseInt(quantity, 10) || 0,
+});
+
+export const productBody = (form: ProductForm): BusinessRecord => ({
+  ...stockBody(form),
+  description: orNull(form.description),
+  product_type: form.product_type || null,
+  status: form.status,
+  price_currency: form.currency.trim().toLowerCase() || 'usd',
+  image_url: orNull(form.image_url),
+  category: orNull(form.category),
+  is_featured: form.is_featured,
+});
+
+/** A product that is being edited, with what of it is stored already. */
+export interface ProductDraft {
+  id: string | null;
+  form: ProductForm;
+  variants: readonly VariantForm[];
+  /** Stored variants that were taken away. */
+  removed: readonly string[];
+}
+
+type Send = (method: string, path: readonly string[], body?: BusinessRecord) => Promise<WriteReply>;
+
+/**
+ * Saves a product, then its variants one by one. When one of them fails, the draft that comes back knows what is stored
+ * by then: saving it again does nothing twice.
+ */
+export async function saveProduct(
+  draft: ProductDraft,
+  send: Send,
+): Promise<{ reply: WriteReply; draft: ProductDraft }> {
+  const { form } = draft;
+  const saved = await send(draft.id ? 'PATCH' : 'POST', draft.id ? [draft.id] : [], productBody(form));
+  const id = (saved.data as { id?: string } | null | undefined)?.id ?? draft.id;
+  if (!saved.ok || !id) return { reply: saved, draft };
+
+  let { removed } = draft;
+  const variants = [...draft.variants];
+  const stopped = (reply: WriteReply, what: string) => {
+    const message = `The product is saved, but ${what}: ${reply.error?.message || 'the request failed.'}`;
+    const error = { ...reply.error, message };
+    return { reply: { ...reply, error }, draft: { id, form, variants, removed } };
+  };
+  for (const variant of removed) {
+    const reply = await send('DELETE', [id, 'variants', variant]);
+    if (!reply.ok && reply.status !== 404) return stopped(reply, 'a variant couldn’t be removed');
+    removed = removed.filter((other) => other !== variant);
+  }
+  for (const [at, variant] of variants.entries()) {
+    const body = { ...stockBody(variant), option_values: parseOptions(variant.options) };
+    const reply = variant.id
+      ? await send('PATCH', [id, 'variants', variant.id], body)
+      : await send('POST', [id, 'variants'], body);
+    if (!reply.ok) return stopped(reply, `not its variant “${variant.name.trim()}”`);
+    variants[at] = { ...variant, id: variant.id ?? (reply.data as { id?: string } | null)?.id };
+  }
+  return { reply: saved, draft: { id, form, variants, removed } };
+}

@@ -1,0 +1,54 @@
+'use client';
+
+import { ImageIcon } from 'lucide-react';
+import { formatMoney } from '@/src/components/business/records/money.pure';
+import { type RecordKind, RecordTab } from '@/src/components/business/records/record-tab';
+import { statusColumn } from '@/src/components/business/records/status-badge';
+import { useBusinessConfig } from '@/src/components/business/use-business-config';
+import { currencyOf, type Product } from './commerce-records';
+import { ProductEditor } from './product-editor';
+
+const PRODUCTS: RecordKind<Product> = {
+  path: ['products'],
+  title: 'Products',
+  columns: [
+    { key: 'image_url', label: '', width: 44, render: ({ image_url }) => <Thumbnail src={image_url} /> },
+    { key: 'name', render: ({ name }) => <span className="font-medium">{name}</span> },
+    {
+      key: 'price_amount',
+      label: 'Price',
+      render: ({ price_amount, price_currency }) => formatMoney(price_amount, currencyOf(price_currency)),
+    },
+    { key: 'quantity_on_hand', label: 'Stock' },
+    statusColumn(),
+  ],
+  addLabel: 'Add product',
+  deleteQuestion: ({ name }) => `Delete ${name ? `"${name}"` : 'this product'}?`,
+  emptyText: 'No products yet.',
+};
+
+export function ProductsTab({ projectId }: { projectId: string }) {
+  const { data } = useBusinessConfig(projectId);
+  return (
+    <RecordTab
+      projectId={projectId}
+      kind={PRODUCTS}
+      editor={(product, events) => (
+        <ProductEditor projectId={projectId} product={product} config={data} {...events} />
+      )}
+    />
+  );
+}
+
+function Thumbnail({ src }: { src: string | null }) {
+  return (
+    <span className="grid size-8 place-items-center overflow-hidden rounded-sm border bg-sunken text-faint">
+      {src ? (
+        // biome-ignore lint/performance/noImgElement: the address may be anywhere
+        <img src={src} alt="" className="size-full object-cover" />
+      ) : (
+        <ImageIcon aria-hidden="true" className="size-3.5" />
+      )}
+    </span>
+  );
+}

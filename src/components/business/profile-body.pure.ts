@@ -1,0 +1,38 @@
+import type { BusinessSettings } from './business-records';
+import type { BusinessRecord } from './records/record-body.pure';
+
+const KEPT_BY_CLOUD = ['id', 'project_id', 'created_at', 'updated_at'];
+
+/** A part of a map changed; one that was emptied is taken out. */
+export function withPart(
+  map: Readonly<Record<string, string>> | null | undefined,
+  key: string,
+  value: string,
+): Record<string, string> {
+  const { [key]: _, ...others } = map ?? {};
+  return value.trim() ? { ...map, [key]: value } : others;
+}
+
+/** The whole profile as it is saved: what was emptied is cleared there too. */
+export function settingsBody(profile: BusinessSettings): BusinessRecord {
+  const entries = Object.entries(profile).filter(
+    ([key, value]) => !KEPT_BY_CLOUD.includes(key) && value !== undefined,
+  );
+  return Object.fromEntries(
+    entries.map(([key, value]) => {
+      if (typeof value === 'string') return [key, value.trim() || null];
+      const empty = typeof value === 'object' && value !== null && Object.keys(value).length === 0;
+      return [key, empty ? null : value];
+    }),
+  );
+}
+
+/** The first profile of a business: only what was filled in. */
+export function firstProfile(texts: Record<string, string>, colors: Record<string, string>): BusinessRecord {
+  const filled = (map: Record<string, string>) =>
+    Object.fromEntries(
+      Object.entries(map).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
+    );
+  const brand_colors = filled(colors);
+  return { ...filled(texts), ...(Object.keys(brand_colors).length > 0 && { brand_colors }) };
+}

@@ -1,0 +1,67 @@
+'use client';
+
+import { type ReactNode, useId } from 'react';
+import { Button, Modal, Spinner } from '@/src/components/kit';
+import type { WriteProblem } from './use-write';
+import { WriteProblemNote } from './write-problem-note';
+
+/** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */
+export function EditorDialog({
+  title,
+  description,
+  width,
+  busy,
+  problem,
+  submitLabel,
+  onSubmit,
+  onClose,
+  children,
+}: {
+  title: ReactNode;
+  description?: ReactNode;
+  width?: 'narrow' | 'normal' | 'wide';
+  busy: boolean;
+  problem: WriteProblem | null;
+  submitLabel: string;
+  onSubmit: () => void;
+  onClose: () => void;
+  children: ReactNode;
+}) {
+  const form = useId();
+  return (
+    <Modal
+      title={title}
+      description={description}
+      width={width}
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <div className="mr-auto min-w-0">
+            <WriteProblemNote problem={problem} />
+          </div>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" type="submit" form={form} disabled={busy}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            {submitLabel}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={form}
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          // Forms of dialogs above this one are inside it for React.
+          event.stopPropagation();
+          if (!busy) onSubmit();
+        }}
+      >
+        {children}
+      </form>
+    </Modal>
+  );
+}

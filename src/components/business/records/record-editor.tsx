@@ -1,0 +1,65 @@
+'use client';
+
+import { useState } from 'react';
+import { EditorDialog } from './editor-dialog';
+import {
+  type BusinessRecord,
+  type FieldSpec,
+  initialValues,
+  recordBody,
+  shownFields,
+} from './record-body.pure';
+import { RecordFields } from './record-fields';
+import { useWrite, type WriteReply } from './use-write';
+
+/** Creates or changes one record from the list of its fields. */
+export function BusinessRecordEditor({
+  title,
+  fields,
+  existing,
+  onSubmit,
+  onClose,
+  onDone,
+  submitLabel,
+}: {
+  title: string;
+  fields: readonly FieldSpec[];
+  existing: BusinessRecord | null;
+  onSubmit: (body: BusinessRecord) => Promise<WriteReply>;
+  onClose: () => void;
+  onDone: () => void;
+  submitLabel?: string;
+}) {
+  const shown = shownFields(fields, existing);
+  const [values, setValues] = useState(() => initialValues(shown, existing));
+  const { busy, problem, write } = useWrite();
+  const save = async () => {
+    const done = await write(
+      () => onSubmit(recordBody(shown, values, existing)),
+      existing ? 'Failed to save changes.' : 'Failed to create record.',
+    );
+    if (!done) return;
+    onDone();
+    onClose();
+  };
+  return (
+    <EditorDialog
+      title={title}
+      busy={busy}
+      problem={problem}
+      submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      {shown.length > 0 ? (
+        <RecordFields
+          fields={shown}
+          values={values}
+          onChange={(key, value) => setValues((known) => ({ ...known, [key]: value }))}
+        />
+      ) : (
+        <p className="text-muted-foreground">No editable fields.</p>
+      )}
+    </EditorDialog>
+  );
+}

@@ -1,0 +1,128 @@
+'use client';
+
+import { type ReactNode, useState } from 'react';
+import { ConfirmDialog } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { BusinessActionRow } from './action-row';
+import type { BusinessRecord, FieldSpec } from './record-body.pure';
+import { BusinessRecordEditor } from './record-editor';
+import { BusinessRecordList, type ColumnSpec } from './record-list';
+import { businessPath, usePage, useRecords } from './use-records';
+import { APPROVAL_NOTE, problemOf, type WriteReply } from './use-write';
+
+export type StoredRecord = BusinessRecord & { id: string };
+
+/** Something the cloud can do with a record by itself, under this name. */
+export interface RecordVerb {
+  verb: string;
+  label: string;
+  variant?: 'primary' | 'danger';
+}
+
+/** Everything that tells one kind of business record from another. */
+export interface RecordKind<Row extends StoredRecord = StoredRecord> {
+  /** Below the project; several segments for a kind inside an area. */
+  path: readonly string[];
+  title: string;
+  columns: readonly ColumnSpec<Row>[];
+  emptyText: string;
+  addLabel?: string;
+  /** For the editor that is made from fields. */
+  fields?: readonly FieldSpec[];
+  editorTitle?: (row: Row | null) => string;
+  /** The record as its fields show it, and what is done with their values before they are sent. */
+  toForm?: (row: Row) => BusinessRecord;
+  toSend?: (
+    body: BusinessRecord,
+    submit: (body: BusinessRecord) => Promise<WriteReply>,
+  ) => Promise<WriteReply>;
+  /** The question before one is deleted; without it none can be. */
+  deleteQuestion?: (row: Row) => string;
+  verbs?: { width: number; of: (row: Row) => readonly RecordVerb[] };
+}
+
+/** A kind of business record as a page: its table, its editor, and what can be done with one of them. */
+export function RecordTab<Row extends StoredRecord>({
+  projectId,
+  kind,
+  editor,
+}: {
+  projectId: string;
+  kind: RecordKind<Row>;
+  /** For records that hold more than fields. */
+  editor?: (row: Row | null, events: { onClose: () => void; onSaved: () => void }) => ReactNode;
+}) {
+  const call = useQuarnAction();
+  const { all, reading, reload } = useRecords<Row>(projectId ? businessPath(projectId, ...kind.path) : null);
+  const page = usePage(all);
+  const [open, setOpen] = useState<{ row: Row | null } | null>(null);
+  const [asked, setAsked] = useState<Row | null>(null);
+  const { addLabel, deleteQuestion, toSend = (body, submit) => submit(body), verbs } = kind;
+  const at = (...more: string[]) => businessPath(projectId, ...kind.path, ...more);
+  const save = (row: Row | null) => (body: BusinessRecord) =>
+    toSend(body, (record) =>
+      call({ path: row ? at(row.id) : at(), method: row ? 'PATCH' : 'POST', body: record }),
+    );
+  const close = () => setOpen(null);
+
+  const columns: ColumnSpec<Row>[] = [...kind.columns];
+  if (verbs) {
+    columns.push({
+      key: 'verbs',
+      label: '',
+      width: verbs.width,
+      render: (row) => (
+        <BusinessActionRow
+          actions={verbs.of(row).map(({ verb, ...look }) => ({
+            ...look,
+            key: verb,
+            run: () => call({ path: at(row.id, verb), method: 'POST' }),
+          }))}
+          onDone={reload}
+        />
+      ),
+    });
+  }
+  return (
+    <>
+      <BusinessRecordList
+        {...reading}
+        {...page}
+        title={kind.title}
+        columns={columns}
+        rowId={({ id }) => id}
+        emptyText={kind.emptyText}
+        addLabel={addLabel}
+        onAdd={addLabel ? () => setOpen({ row: null }) : undefined}
+        onEdit={addLabel ? (row) => setOpen({ row }) : undefined}
+        onDelete={deleteQuestion ? setAsked : undefined}
+      />
+      {open && editor ? editor(open.row, { onClose: close, onSaved: reload }) : null}
+      {open && !editor ? (
+        <BusinessRecordEditor
+          title={kind.editorTitle?.(open.row) ?? kind.title}
+          fields={kind.fields ?? []}
+          existing={open.row && (kind.toForm?.(open.row) ?? open.row)}
+          onSubmit={save(open.row)}
+          onClose={close}
+          onDone={reload}
+        />
+      ) : null}
+      {asked && deleteQuestion ? (
+        <ConfirmDialog
+          title={deleteQuestion(asked)}
+          description="This cannot be undone."
+          action="Delete"
+          onClose={() => setAsked(null)}
+          onConfirm={async () => {
+            const reply = await call({ path: at(asked.id), method: 'DELETE' });
+            const problem = problemOf(reply, 'It couldn’t be deleted. Try again.');
+            if (problem) return 'reason' in problem ? problem.reason : APPROVAL_NOTE;
+            reload();
+            return null;
+          }}
+        />
+      ) : null}
+    </>
+  );
+}

@@ -1,0 +1,142 @@
+'use client';
+
+import { Check, ChevronLeft, ChevronRight } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { Button, cn, Modal, Spinner } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { firstProfile } from './profile-body.pure';
+import { businessPath } from './records/use-records';
+import { useWrite } from './records/use-write';
+import { WriteProblemNote } from './records/write-problem-note';
+import { configBody, EMPTY_SETUP } from './setup-form.pure';
+import { BasicsStep, BrandStep, CapabilitiesStep, ReviewStep } from './setup-steps';
+import { useBusinessProfile } from './use-business-config';
+
+const STEPS = [
+  { label: 'Business', Step: BasicsStep },
+  { label: 'Capabilities', Step: CapabilitiesStep },
+  { label: 'Brand', Step: BrandStep },
+  { label: 'Review', Step: ReviewStep },
+];
+
+/** Four steps that tell what kind of business a project is. */
+export function BusinessSetupWizard({
+  projectId,
+  onClose,
+  onDone,
+}: {
+  projectId: string;
+  onClose: () => void;
+  onDone: () => void;
+}) {
+  const call = useQuarnAction();
+  const [at, setAt] = useState(0);
+  const [form, setForm] = useState(EMPTY_SETUP);
+  const { busy, problem, write, refuse } = useWrite();
+  const { reload } = useBusinessProfile(projectId);
+  const content = useRef<HTMLElement>(null);
+  const { Step } = STEPS[at]!;
+  const last = at === STEPS.length - 1;
+  const go = (next: number) => {
+    setAt(next);
+    // Whoever moves by keyboard goes on in the new step.
+    requestAnimationFrame(() => {
+      content.current?.focus();
+      content.current?.scrollIntoView({ block: 'start' });
+    });
+  };
+
+  const finish = async () => {
+    if (!form.business_type) {
+      refuse('Business type is required.');
+      return go(0);
+    }
+    const put = (record: string, body: object) =>
+      call({ path: businessPath(projectId, record), method: 'PUT', body });
+    const saved = await write(
+      () => put('business-config', configBody(form)),
+      'Failed to save business profile.',
+    );
+    if (!saved) return;
+    const profile = firstProfile(form.profile, form.colors);
+    if (Object.keys(profile).length > 0) {
+      const reply = await put('business-settings', profile);
+      reload();
+      if (!reply.ok)
+        toast.error('Your business is set up, but its brand details couldn’t be saved.', {
+          description: 'Add them on the overview, under “Brand & contact”.',
+        });
+    }
+    onDone();
+    onClose();
+  };
+  return (
+    <Modal
+      title="Set up your business"
+      width="wide"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={busy}
+            onClick={() => (at === 0 ? onClose() : go(at - 1))}
+          >
+            {at === 0 ? null : <ChevronLeft aria-hidden="true" />}
+            {at === 0 ? 'Cancel' : 'Back'}
+          </Button>
+          <div className="ml-auto min-w-0 pr-2">
+            <WriteProblemNote problem={problem} />
+          </div>
+          {last ? (
+            <Button size="sm" disabled={busy} onClick={finish}>
+              {busy ? <Spinner className="text-inherit" /> : null}
+              {busy ? 'Saving…' : 'Finish setup'}
+            </Button>
+          ) : (
+            <Button size="sm" disabled={!form.business_type} onClick={() => go(at + 1)}>
+              {at === STEPS.length - 2 ? 'Review' : 'Continue'}
+              <ChevronRight aria-hidden="true" />
+            </Button>
+          )}
+        </>
+      }
+    >
+      <section ref={content} tabIndex={-1} aria-label={STEPS[at]!.label} className="min-h-96 outline-none">
+        <Progress at={at} />
+        <Step projectId={projectId} form={form} onChange={setForm} />
+      </section>
+    </Modal>
+  );
+}
+
+function Progress({ at }: { at: number }) {
+  return (
+    <ol className="mb-6 flex items-center gap-2">
+      {STEPS.map(({ label }, step) => (
+        <li
+          key={label}
+          aria-current={step === at ? 'step' : undefined}
+          className={cn('flex items-center gap-2', step > 0 && 'flex-1')}
+        >
+          {step > 0 ? <span className="h-px flex-1 bg-border" /> : null}
+          <span
+            className={cn(
+              'grid size-6 place-items-center rounded-full border font-medium text-xs',
+              step <= at ? 'border-primary bg-primary text-primary-foreground' : 'text-faint',
+              step < at && 'bg-primary-soft text-link',
+            )}
+          >
+            {step < at ? <Check aria-label="Done" className="size-3.5" /> : step + 1}
+          </span>
+          <span className={cn('hidden sm:inline', step === at ? 'font-medium' : 'text-muted-foreground')}>
+            {label}
+          </span>
+        </li>
+      ))}
+    </ol>
+  );
+}

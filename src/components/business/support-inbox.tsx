@@ -1,0 +1,158 @@
+'use client';
+
+import { useState } from 'react';
+import { Button, Card, Field, Input } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { BusinessActionRow, type RecordAction } from './records/action-row';
+import { EditorDialog } from './records/editor-dialog';
+import { BusinessRecordList, type ColumnSpec } from './records/record-list';
+import { statusColumn } from './records/status-badge';
+import { businessPath, usePage, useRecords } from './records/use-records';
+import type { WriteReply } from './records/use-write';
+
+interface Conversation {
+  id: string;
+  subject?: string | null;
+  customer_id?: string | null;
+  status?: string | null;
+  assigned_to?: string | null;
+  updated_at?: string | null;
+}
+
+const subjectOf = ({ subject }: Conversation) => subject || '(no subject)';
+
+/** What customers have asked. Each thread is given to somebody, and closed once it is settled. */
+export function SupportInbox({ projectId }: { projectId: string }) {
+  const { all, reading, reload } = useRecords<Conversation>(
+    projectId ? businessPath(projectId, 'support', 'conversations') : null,
+  );
+  const page = usePage(all);
+  const [managed, setManaged] = useState<Conversation | null>(null);
+  const columns: ColumnSpec<Conversation>[] = [
+    { key: 'subject', label: 'Subject / customer', render: (thread) => <Subject thread={thread} /> },
+    statusColumn(),
+    { key: 'assigned_to' },
+    { key: 'updated_at' },
+    {
+      key: 'manage',
+      label: '',
+      width: 90,
+      render: (thread) => (
+        <Button
+          size="xs"
+          variant="outline"
+          aria-label={`Manage ${subjectOf(thread)}`}
+          onClick={() => setManaged(thread)}
+        >
+          Manage
+        </Button>
+      ),
+    },
+  ];
+  return (
+    <div className="flex min-h-0 flex-col gap-4">
+      <BusinessRecordList
+        {...reading}
+        {...page}
+        title="Support inbox"
+        columns={columns}
+        rowId={({ id }) => id}
+        emptyText="No support threads yet."
+      />
+      {managed ? (
+        <ThreadPanel
+          key={managed.id}
+          projectId={projectId}
+          thread={managed}
+          onDone={() => setManaged(null)}
+          onChanged={() => {
+            reload();
+            setManaged(null);
+          }}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function Subject({ thread }: { thread: Conversation }) {
+  const { customer_id } = thread;
+  return (
+    <div className="min-w-0">
+      <p title={subjectOf(thread)} className="truncate font-medium">
+        {subjectOf(thread)}
+      </p>
+      <p title={customer_id ?? ''} className="truncate text-faint text-xs">
+        {customer_id || '—'}
+      </p>
+    </div>
+  );
+}
+
+function ThreadPanel({
+  projectId,
+  thread,
+  onDone,
+  onChanged,
+}: {
+  projectId: string;
+  thread: Conversation;
+  onDone: () => void;
+  onChanged: () => void;
+}) {
+  const call = useQuarnAction();
+  const { id, status, assigned_to } = thread;
+  /** Waits for the answer to "to whom?"; an empty one when that was closed. */
+  const [asking, setAsking] = useState<((assignee: string) => void) | null>(null);
+  const post = (verb: string, body?: object) =>
+    call({ path: businessPath(projectId, 'support', 'conversations', id, verb), method: 'POST', body });
+
+  const assign = async (): Promise<WriteReply> => {
+    const assignee = await new Promise<string>((answer) => setAsking(() => answer));
+    setAsking(null);
+    return assignee
+      ? post('assign', { assigned_to: assignee })
+      : { ok: false, error: { message: 'Assign cancelled.' } };
+  };
+  const actions: RecordAction[] = [{ key: 'assign', label: 'Assign', run: assign }];
+  if (status !== 'closed')
+    actions.push({ key: 'close', label: 'Close', variant: 'danger', run: () => post('close') });
+  return (
+    <Card role="region" aria-label={subjectOf(thread)} className="shrink-0 space-y-3 p-4">
+      <div className="flex items-start gap-4">
+        <div className="min-w-0 flex-1">
+          <h3 className="truncate font-medium text-base">{subjectOf(thread)}</h3>
+          <p className="text-muted-foreground">
+            Status: {status || '—'} · Assigned to: {assigned_to || 'unassigned'}
+          </p>
+        </div>
+        <Button size="sm" variant="ghost" onClick={onDone}>
+          Done
+        </Button>
+      </div>
+      <BusinessActionRow actions={actions} onDone={onChanged} />
+      {asking ? <AssigneeDialog initial={assigned_to ?? ''} onAnswer={asking} /> : null}
+    </Card>
+  );
+}
+
+function AssigneeDialog({ initial, onAnswer }: { initial: string; onAnswer: (assignee: string) => void }) {
+  const [assignee, setAssignee] = useState(initial);
+  return (
+    <EditorDialog
+      title="Assign thread"
+      width="narrow"
+      busy={false}
+      problem={null}
+      submitLabel="Assign"
+      onSubmit={() => onAnswer(assignee)}
+      onClose={() => onAnswer('')}
+    >
+      <Field label="Assign this thread to (user or agent id):">
+        {(control) => (
+          <Input {...control} value={assignee} onChange={({ target }) => setAssignee(target.value)} />
+        )}
+      </Field>
+    </EditorDialog>
+  );
+}
