@@ -56,6 +56,8 @@ beforeAll(async () => {
     'node_modules/.bin/eve': `#!/bin/sh\nmkdir -p agent/channels && echo "// $*" > agent/channels/$3.ts\n`,
     '.brimlet-app': { appId: app },
     'agent/instructions.md': '# Helper\n\nAnswers people who ask where their order is.\n',
+    'agent/skills/returns/SKILL.md': '---\ndescription: How a return goes\n---\n',
+    'evals/orders/late.eval.ts': `defineEval({ description: 'Says when' })`,
     'agent/tools/lookup-order.ts': `export default tool({ description: "Finds an order", approval: once() })`,
   });
   chmodSync(join(folder, 'node_modules/.bin/eve'), 0o755);
@@ -106,6 +108,8 @@ export default defineSchedule({
       { id: 'telegram', route: '/eve/v1/telegram', builtIn: false },
       { id: 'eve', route: '/eve/v1/session', builtIn: true },
     ],
+    skillDetails: [{ name: 'returns', description: 'How a return goes' }],
+    evals: [{ id: 'orders/late', description: 'Says when' }],
     subagents: [{ id: 'researcher', description: 'Looks into "odd" questions.' }],
     schedules: [{ id: 'billing-sweep', cron: '0 9 * * *' }],
     memory: [{ id: 'default', description: "What a customer's family likes.", backend: 'file' }],

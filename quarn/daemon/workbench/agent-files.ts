@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { resolveInside } from '@/system/safe-path';
-import type { AgentFiles, Sources } from './agent-shape';
+import { type AgentFiles, type Sources, stemsIn } from './agent-shape';
 
 /** Reads an agent's files as far as its shape needs them. What can't be read counts as absent. */
 
@@ -13,22 +13,20 @@ const MAX_NESTED_ENTRIES = 50;
 export async function readAgentFiles(folder: string): Promise<AgentFiles> {
   const paths = await listAgentFiles(folder);
   const read = (...path: string[]) => readInside(folder, join('agent', ...path));
-  /** The sources of the entries right in a folder, each by the paths it can have. */
-  const sourcesOf = async (dir: string, pattern: RegExp, ...places: ((name: string) => string)[]) => {
-    const names = paths.flatMap((path) => {
-      const [, name] = path.startsWith(`${dir}/`) ? (pattern.exec(path.slice(dir.length + 1)) ?? []) : [];
-      return name ? [name] : [];
-    });
-    const entries = [...new Set(names)].map(async (name) => {
+  /** The sources of what a folder holds, each at the first of its places that has one. */
+  const sourcesOf = async (dir: string, names: string[], ...places: ((name: string) => string)[]) => {
+    const sources = new Map<string, string>();
+    for (const name of names) {
       for (const place of places) {
         const source = await read(dir, place(name));
-        if (source) return [name, source] as const;
+        if (!source) continue;
+        sources.set(name, source);
+        break;
       }
-      return [name, ''] as const;
-    });
-    return new Map((await Promise.all(entries)).filter(([, source]) => source));
+    }
+    return sources;
   };
-  const flat = (dir: string) => sourcesOf(dir, /^(.+)\.ts$/, (name) => `${name}.ts`);
+  const flat = (dir: string) => sourcesOf(dir, stemsIn(paths, dir, '.ts'), (name) => `${name}.ts`);
 
   const memorySources = await flat('memory');
   const single = await read('memory.ts');
@@ -40,10 +38,12 @@ export async function readAgentFiles(folder: string): Promise<AgentFiles> {
     config: await read('agent.ts'),
     toolSources: await flat('tools'),
     connectionSources: await flat('connections'),
-    subagentSources: await sourcesOf('subagents', /^([^.]+)$/, (id) => join(id, 'agent.ts')),
+    subagentSources: await sourcesOf('subagents', stemsIn(paths, 'subagents'), (id) => join(id, 'agent.ts')),
     skillSources: await sourcesOf(
-      ...(['skills', /^(.+?)(?:\.[^.]*)?$/] as const),
-      ...[(name: string) => `${name}.md`, (name: string) => join(name, 'SKILL.md')],
+      'skills',
+      stemsIn(paths, 'skills'),
+      (name) => `${name}.md`,
+      (name) => join(name, 'SKILL.md'),
     ),
     scheduleSources: await readNestedSources(folder, join('agent', 'schedules'), '.ts'),
     evalSources: await readNestedSources(folder, 'evals', '.eval.ts'),

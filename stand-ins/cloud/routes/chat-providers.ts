@@ -151,7 +151,7 @@ function steps(call: Call): { steps: SetupStep[]; env: object[] } {
       : `Publish the app first, then enter its address as the webhook in ${found.label}.`,
     status: verified.includes('set-webhook') ? 'done' : 'todo',
     verifiable: Boolean(address),
-    ...(address && { url: new URL(`/api/channels/${found.id}`, address).href }),
+    ...(address && { url: new URL(`/eve/v1/${found.id}`, address).href }),
   };
   return { steps: [...copies, webhook], env };
 }
