@@ -11,7 +11,7 @@ import { useRecentWork } from '@/src/components/shell/recent-work';
 import { hasPage } from '@/src/constants/pages';
 import { Section } from './section';
 
-const DASHBOARD = '/quarn/dashboard';
+const PAGES = { '/quarn/workspace': 'Main app', '/quarn/dashboard': 'All apps' };
 const DOT = { success: 'success', warning: 'working', danger: 'failed', neutral: 'idle' } as const;
 
 /** The project's apps; a press asks the team about one. */
@@ -41,9 +41,9 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
       </Section>
     );
   }
-  const all = apps.length > 0 && hasPage(DASHBOARD);
+  const links = Object.entries(PAGES).flatMap(([href, label]) => (hasPage(href) ? [{ href, label }] : []));
   return (
-    <Section title="Apps" link={all ? { href: DASHBOARD, label: `All ${apps.length}` } : undefined}>
+    <Section title="Apps" links={apps.length > 0 ? links : undefined}>
       <div className="-m-1 flex gap-2.5 overflow-x-auto p-1 [scrollbar-width:thin]">
         {apps.length === 0
           ? [1, 2].map((place) => <Skeleton key={place} className="h-14 w-62 shrink-0 rounded-lg" />)

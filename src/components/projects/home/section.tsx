@@ -2,21 +2,25 @@ import { ArrowRight } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
 
-/** A part of the project's home page, with the way to all of it where there is more. */
+/** A part of the project's home page, with the ways to more about it. */
 export function Section({
   title,
-  link,
+  links = [],
   children,
 }: {
   title: string;
-  link?: { href: string; label: string };
+  links?: readonly { href: string; label: string }[];
   children: ReactNode;
 }) {
   return (
     <section aria-label={title}>
       <header className="mb-2 flex h-6 items-center justify-between">
         <h2 className="font-medium text-faint text-xs">{title}</h2>
-        {link ? <SectionLink {...link} /> : null}
+        <span className="flex gap-4">
+          {links.map((link) => (
+            <SectionLink key={link.href} {...link} />
+          ))}
+        </span>
       </header>
       {children}
     </section>

@@ -1,0 +1,73 @@
+'use client';
+
+import { AppWindow } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import {
+  EmptyState,
+  ErrorNote,
+  Spinner,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '@/src/components/kit';
+import { ProjectOfPath } from '@/src/components/shell/project-of-path';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useProjectStore } from '@/src/stores/project';
+import { WORKSPACE_TABS, type WorkspaceTab, WorkspaceTabContent } from './workspace-tab-content';
+
+/** A project's main app with all that belongs to it, one tab for each concern. */
+export function WorkspacePage({ projectId, tab }: { projectId?: string; tab?: string }) {
+  const open = useProjectStore(({ id }) => id);
+  const id = projectId || open;
+  if (!id) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  const known = WORKSPACE_TABS.find((one) => one.id === tab) ?? WORKSPACE_TABS[0];
+  return (
+    <ProjectOfPath projectId={id}>
+      <Cockpit key={id} projectId={id} tab={known.id} />
+    </ProjectOfPath>
+  );
+}
+
+function Cockpit({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
+  const router = useRouter();
+  const { apps, loading, error, reload } = useProjectApps(projectId);
+  const [app] = apps;
+  if (!app) {
+    return (
+      <div className="grid h-full place-items-center">
+        {error ? (
+          <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />
+        ) : loading ? (
+          <Spinner label="Loading…" />
+        ) : (
+          <EmptyState icon={<AppWindow />} title="No apps in this project yet">
+            Ask your team for one. Everything about it then comes together here.
+          </EmptyState>
+        )}
+      </div>
+    );
+  }
+  return (
+    <Tabs
+      value={tab}
+      onValueChange={(next) => {
+        router.replace(`/quarn/workspace?${new URLSearchParams({ project: projectId, tab: next })}`);
+      }}
+      activationMode="manual"
+      className="mx-auto h-full w-full max-w-[80rem] px-8 pt-6"
+    >
+      <h1 className="mb-2 truncate font-semibold text-2xl">{app.name}</h1>
+      <TabsList aria-label="Workspace">
+        {WORKSPACE_TABS.map(({ id, label }) => (
+          <TabsTrigger key={id} value={id}>
+            {label}
+          </TabsTrigger>
+        ))}
+      </TabsList>
+      <TabsContent value={tab} className="-mx-2 overflow-y-auto px-2 pt-5 pb-8">
+        <WorkspaceTabContent {...{ tab, projectId }} appId={app.id} />
+      </TabsContent>
+    </Tabs>
+  );
+}
