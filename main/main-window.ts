@@ -1,12 +1,14 @@
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
+import { installExternalHttpForwarder } from '@/quarn/host/preview-http-forward';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
 import type { BrowserWindow, Session } from './desktop';
-import { app, Menu, shell } from './desktop';
+import { app, dialog, Menu, shell } from './desktop';
 import { publicFile } from './public-files';
+import { isQuitting } from './quit';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 let mainWindow: BrowserWindow | undefined;
@@ -59,9 +61,11 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
   });
   mainWindow = window;
   allowPaymentPopups(window);
+  askBeforeLosingText(window);
 
   // Apps forbid being framed; the previews that this window's pages register are let in.
   const { session, id: pageId } = window.webContents;
+  const removeForwarder = installExternalHttpForwarder(session);
   const removeHeaderBridge = installQuarnPreviewHeaderBridge(session, localhostUrl);
 
   // The page leaves room for the inset window buttons, which are gone in full screen.
@@ -72,6 +76,7 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
   window.once('closed', () => {
     clearQuarnPreviewUrls(pageId);
     removeHeaderBridge();
+    removeForwarder();
     if (mainWindow === window) mainWindow = undefined;
   });
 
@@ -98,6 +103,25 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
 async function firstPath({ cookies }: Session, url: string): Promise<string> {
   const kept = await cookies.get({ url });
   return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
+}
+
+/** A page that holds unsaved text keeps its window open without a word; the owner decides. */
+function askBeforeLosingText(window: BrowserWindow): void {
+  window.webContents.on('will-prevent-unload', (event) => {
+    const leaves =
+      // Everything behind the page has ended by then.
+      isQuitting() ||
+      dialog.showMessageBoxSync(window, {
+        type: 'warning',
+        message: 'Some files have unsaved changes.',
+        detail: 'They are lost if you leave now.',
+        buttons: ['Leave without saving', 'Stay'],
+        defaultId: 1,
+        cancelId: 1,
+        noLink: true,
+      }) === 0;
+    if (leaves) event.preventDefault();
+  });
 }
 
 function allowPaymentPopups(window: BrowserWindow): void {

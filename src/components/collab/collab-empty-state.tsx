@@ -3,7 +3,7 @@
 import { BookOpenText, Bug, FileText, FolderTree, type LucideIcon } from 'lucide-react';
 import { FolderGlyph } from '@/src/components/common/file-icons';
 import { BrimletMark } from '@/src/components/kit/brand';
-import { usePromptInput } from '@/src/components/tasks/composer/prompt-input';
+import { useSharedPrompt } from '@/src/components/tasks/composer/prompt-input';
 import { useCollabStore } from './collab-store';
 
 const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
@@ -24,7 +24,7 @@ const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
 /** What can be asked here, while nothing was. A suggestion goes into the field, to be changed or sent. */
 export function CollabEmptyState({ projectId }: { projectId: string | null }) {
   const { rootPath, rootName } = useCollabStore();
-  const { setText } = usePromptInput();
+  const { setText } = useSharedPrompt();
   return (
     <div className="flex w-full max-w-lg flex-col items-center px-6 py-8 text-center">
       <BrimletMark size={32} role="img" aria-label="Brimlet Logo" />
@@ -43,16 +43,16 @@ export function CollabEmptyState({ projectId }: { projectId: string | null }) {
         </span>
       ) : null}
       {projectId ? (
-        <div className="mt-6 grid w-full grid-cols-2 gap-2">
+        <div className="mt-6 flex w-full flex-wrap justify-center gap-2">
           {SUGGESTIONS.map(([Icon, label, prompt]) => (
             <button
               key={label}
               type="button"
               onClick={() => setText(prompt)}
-              className="bm-focus flex items-center gap-2 rounded-lg border bg-raised px-3 py-2 text-left hover:border-input"
+              className="bm-focus flex items-center gap-2 rounded-full border bg-raised px-3.5 py-1.5 hover:border-input"
             >
               <Icon aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
-              <span className="truncate">{label}</span>
+              {label}
             </button>
           ))}
         </div>

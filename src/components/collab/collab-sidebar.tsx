@@ -1,7 +1,7 @@
 'use client';
 
 import { FilePlus, FolderOpen, FolderPlus, Pencil, Trash2 } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -61,7 +61,6 @@ function FolderTree({ rootPath }: { rootPath: string }) {
   const [creatingIn, setCreatingIn] = useState<TreeActions['creatingIn']>(null);
   const [deleting, setDeleting] = useState<FileTreeNode | null>(null);
   const [changes, setChanges] = useState(0);
-  const sidebar = useRef<HTMLDivElement>(null);
 
   const change = async (act: () => Promise<void>) => {
     try {
@@ -128,7 +127,6 @@ function FolderTree({ rootPath }: { rootPath: string }) {
     <ContextMenu>
       <ContextMenuTrigger asChild>
         <section
-          ref={sidebar}
           aria-label="Files"
           onContextMenuCapture={() => setPointed(null)}
           className="h-full overflow-y-auto py-1.5"
@@ -148,7 +146,10 @@ function FolderTree({ rootPath }: { rootPath: string }) {
           ) : null}
         </section>
       </ContextMenuTrigger>
-      <ContextMenuContent collisionBoundary={sidebar.current} collisionPadding={4}>
+      <ContextMenuContent
+        // The focus belongs to the name that is now to be written.
+        onCloseAutoFocus={(event) => (renamingPath !== null || creatingIn) && event.preventDefault()}
+      >
         <ContextMenuItem onSelect={() => setCreatingIn({ parentPath: receiving, type: 'file' })}>
           <FilePlus aria-hidden="true" />
           New File

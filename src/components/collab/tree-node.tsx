@@ -98,7 +98,7 @@ export function CollabTreeNode({
         onContextMenu={(event) => actions.onContextMenu(event, node)}
         style={{ paddingLeft: rowIndent(depth, !isDirectory) }}
         className={cn(
-          'bm-focus group flex h-6.5 w-full items-center gap-1 pr-2 text-left text-sm hover:bg-accent',
+          'bm-focus -outline-offset-2 group flex h-6.5 w-full items-center gap-1 pr-2 text-left text-sm hover:bg-accent',
           heavy && 'opacity-60',
           selected && 'bg-primary-soft hover:bg-primary-soft',
         )}

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { CollabOpenFile } from '@/src/components/collab/collab-store';
 import { ToolButton } from '@/src/components/collab/tool-button';
-import { OpenInAppButton, ViewerBar } from './viewer-parts';
+import { ViewerBar } from './viewer-parts';
 
 const CHECKERED =
   'bg-[repeating-conic-gradient(var(--bm-surface-sunken)_0_25%,transparent_0_50%)] bg-size-[20px_20px]';
@@ -29,7 +29,6 @@ export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
         <ToolButton label="Reset" disabled={zoom === 1} onClick={() => setZoom(1)}>
           <RotateCcw aria-hidden="true" />
         </ToolButton>
-        <OpenInAppButton path={file.absolutePath} />
       </ViewerBar>
       <div className={`min-h-0 flex-1 overflow-auto ${CHECKERED}`}>
         {/* The ground grows with the picture, so that all of it can be scrolled to. */}
@@ -53,30 +52,20 @@ export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
 
 export function VideoFileViewer({ file }: { file: CollabOpenFile }) {
   return (
-    <div className="flex h-full flex-col">
-      <ViewerBar>
-        <OpenInAppButton path={file.absolutePath} />
-      </ViewerBar>
-      <div className="grid min-h-0 flex-1 place-items-center bg-black">
-        {/* biome-ignore lint/a11y/useMediaCaption: a file of the user */}
-        <video src={file.content} controls className="max-h-full max-w-full" />
-      </div>
+    <div className="grid h-full place-items-center bg-black">
+      {/* biome-ignore lint/a11y/useMediaCaption: a file of the user */}
+      <video src={file.content} controls className="max-h-full max-w-full" />
     </div>
   );
 }
 
 export function AudioFileViewer({ file }: { file: CollabOpenFile }) {
   return (
-    <div className="flex h-full flex-col">
-      <ViewerBar>
-        <OpenInAppButton path={file.absolutePath} />
-      </ViewerBar>
-      <div className="grid min-h-0 flex-1 place-content-center justify-items-center gap-4 p-6">
-        <Music aria-hidden="true" className="size-12 text-faint" strokeWidth={1.25} />
-        <p className="max-w-full truncate font-medium">{fileNameOf(file.relativePath)}</p>
-        {/* biome-ignore lint/a11y/useMediaCaption: a file of the user */}
-        <audio src={file.content} controls />
-      </div>
+    <div className="grid h-full place-content-center justify-items-center gap-4 p-6">
+      <Music aria-hidden="true" className="size-12 text-faint" strokeWidth={1.25} />
+      <p className="max-w-full truncate font-medium">{fileNameOf(file.relativePath)}</p>
+      {/* biome-ignore lint/a11y/useMediaCaption: a file of the user */}
+      <audio src={file.content} controls />
     </div>
   );
 }

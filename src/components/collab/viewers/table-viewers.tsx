@@ -7,7 +7,7 @@ import type { CollabOpenFile } from '@/src/components/collab/collab-store';
 import { ErrorNote, Select, Spinner } from '@/src/components/kit';
 import type { Sheet } from '@/src/components/tasks/artifacts/office-files';
 import { SheetTable } from '@/src/components/tasks/artifacts/sheet-table';
-import { OpenInAppButton, ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
+import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
 
 export function CsvPreview({ file }: { file: CollabOpenFile }) {
   const [mode, setMode] = useState<ViewMode>('table');
@@ -16,7 +16,6 @@ export function CsvPreview({ file }: { file: CollabOpenFile }) {
     <div className="flex h-full flex-col">
       <ViewerBar about={rowCount(rows)}>
         <ViewModeToggle mode={mode} onChange={setMode} />
-        <OpenInAppButton path={file.absolutePath} />
       </ViewerBar>
       <div className="min-h-0 flex-1 overflow-auto">
         {mode === 'table' ? (
@@ -71,7 +70,6 @@ export function SpreadsheetPreview({ file }: { file: CollabOpenFile }) {
           />
         ) : null}
         <ViewModeToggle mode={mode} onChange={setMode} />
-        <OpenInAppButton path={file.absolutePath} />
       </ViewerBar>
       <div className="min-h-0 flex-1 overflow-auto">
         {problem ? (

@@ -1,5 +1,6 @@
 'use client';
 
+import { ExternalLink } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { useOpenCollabFile } from '@/src/components/collab/collab-files';
@@ -7,8 +8,10 @@ import { type CollabOpenFile, useCollabStore } from '@/src/components/collab/col
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { MarkdownView } from '@/src/components/common/markdown-view';
+import { Button } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { SaveProblem, useSaving } from './saving';
-import { OpenInAppButton, ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
+import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
 
 export function CodePreview({ file }: { file: CollabOpenFile }) {
   const saving = useSaving(file);
@@ -44,7 +47,6 @@ export function MarkdownPreview({ file }: { file: CollabOpenFile }) {
     <div className="flex h-full flex-col">
       <ViewerBar>
         <ViewModeToggle mode={mode} onChange={setMode} tableLabel="Preview" rawLabel="Edit" />
-        <OpenInAppButton path={file.absolutePath} />
       </ViewerBar>
       <SaveProblem {...saving} file={file} />
       {mode === 'raw' ? (
@@ -78,7 +80,10 @@ export function GenericFilePreview({ file }: { file: CollabOpenFile }) {
           <p className="text-muted-foreground">{name.slice(name.lastIndexOf('.')).toUpperCase()} file</p>
         ) : null}
       </div>
-      <OpenInAppButton large path={file.absolutePath} />
+      <Button onClick={() => void desktopApi()?.collabOpenInNativeApp(file.absolutePath)}>
+        <ExternalLink aria-hidden="true" />
+        Open in App
+      </Button>
     </div>
   );
 }

@@ -1,9 +1,8 @@
 'use client';
 
-import { Code, ExternalLink, Eye } from 'lucide-react';
+import { Code, Eye } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, SegmentedTabs } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { SegmentedTabs } from '@/src/components/kit';
 
 /** What is to be known and done about a file, above it. */
 export function ViewerBar({ children, about }: { children: ReactNode; about?: ReactNode }) {
@@ -12,20 +11,6 @@ export function ViewerBar({ children, about }: { children: ReactNode; about?: Re
       <span className="min-w-0 flex-1 truncate">{about}</span>
       {children}
     </div>
-  );
-}
-
-export function OpenInAppButton({ path, large = false }: { path: string; large?: boolean }) {
-  return (
-    <Button
-      size={large ? 'default' : 'xs'}
-      variant={large ? 'default' : 'ghost'}
-      title="Open in native app"
-      onClick={() => void desktopApi()?.collabOpenInNativeApp(path)}
-    >
-      <ExternalLink aria-hidden="true" />
-      Open in App
-    </Button>
   );
 }
 

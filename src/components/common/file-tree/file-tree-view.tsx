@@ -72,7 +72,7 @@ function TreeNode({
         onClick={() => (isDirectory ? setOpen(!open) : onSelectFile(relativePath))}
         style={{ paddingLeft: 8 + 16 * depth }}
         className={cn(
-          'bm-focus flex h-7 w-full items-center gap-1.5 rounded-sm pr-2 text-left text-sm hover:bg-accent',
+          'bm-focus -outline-offset-2 flex h-7 w-full items-center gap-1.5 rounded-sm pr-2 text-left text-sm hover:bg-accent',
           selected && 'bg-primary-soft text-link hover:bg-primary-soft',
         )}
       >

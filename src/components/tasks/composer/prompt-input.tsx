@@ -108,6 +108,13 @@ export function PromptInputProvider({ draft, children }: { draft?: string; child
   return <Store value={usePromptStore(draft)}>{children}</Store>;
 }
 
+/** For those parts. */
+export function useSharedPrompt(): PromptStore {
+  const store = useContext(Store);
+  if (!store) throw new Error('This part belongs inside a PromptInputProvider.');
+  return store;
+}
+
 interface PromptInputScope extends PromptStore {
   /** Files that are still being handed over. */
   pending: ReadonlySet<string>;
