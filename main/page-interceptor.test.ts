@@ -1,21 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { Session } from './desktop';
-import { interceptPages } from './page-interceptor';
-import { readSetCookie } from './set-cookie.pure';
+
+vi.mock('./desktop', () => ({ net: {} }));
+const { interceptPages } = await import('./page-interceptor');
 
 const url = 'http://localhost:51733/';
-
-test.each([
-  [
-    'a=1=2; Path=/; HttpOnly; Secure; SameSite=None',
-    { name: 'a', value: '1=2', path: '/', httpOnly: true, secure: true, sameSite: 'no_restriction' },
-  ],
-  ['a=; Max-Age=60; Expires=Thu, 01 Jan 1970 00:00:00 GMT', { name: 'a', value: '', expirationDate: 160 }],
-  ['a=1; Expires=Thu, 01 Jan 2026 00:00:00 GMT', { name: 'a', value: '1', expirationDate: 1_767_225_600 }],
-  ['=1', undefined],
-])('reads the cookie line %j', (line, cookie) => {
-  expect(readSetCookie(line, url, 100_000)).toEqual(cookie && { url, ...cookie });
-});
 
 test("pages get the session's cookies, keep theirs in it, and foreign requests go to the network", async () => {
   let answer!: (request: Request) => Promise<Response>;
@@ -46,8 +35,10 @@ test("pages get the session's cookies, keep theirs in it, and foreign requests g
   const stop = interceptPages(session as unknown as Session, 'http://localhost:51733', handle, 'static');
 
   expect(await (await answer(new Request(url))).text()).toBe('a=1; b=2');
-  expect(session.cookies.set).toHaveBeenCalledExactlyOnceWith({ url, name: 'kept', value: '1' });
+  expect(session.cookies.set).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ url, name: 'kept' }));
   expect(session.cookies.remove).toHaveBeenCalledExactlyOnceWith(url, 'gone');
+  const framed = new Request(url, { method: 'POST', headers: { origin: 'http://app-1.localhost:5173' } });
+  expect(await (await answer(framed)).text()).toBe('');
   expect(await (await answer(new Request('http://localhost:5173/'))).text()).toBe('network');
   stop();
   expect(session.protocol.unhandle).toHaveBeenCalledWith('http');

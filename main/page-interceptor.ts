@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
+import { cookiesFor, keepCookies } from '@/quarn/host/cookie-jar';
+import { externalHttpForwarder } from '@/quarn/host/preview-http-forward';
 import type { Session } from './desktop';
-import { readSetCookie } from './set-cookie.pure';
 
 /**
  * Answers a session's requests for the app's own pages and lets all others through to the network.
@@ -18,18 +19,19 @@ export function interceptPages(
   session.protocol.handle('http', async (request) => {
     const url = new URL(request.url);
     if (url.origin !== origin) {
-      return session.fetch(request, { bypassCustomProtocolHandlers: true });
+      const forward = externalHttpForwarder();
+      return forward ? forward(request) : session.fetch(request, { bypassCustomProtocolHandlers: true });
     }
     const file = await builtFile(built, url.pathname);
     if (file) return file;
-    // Cookies are the network's business, which this request never reaches.
-    if (!request.headers.has('cookie')) {
-      const cookies = await session.cookies.get({ url: request.url });
-      const text = cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
-      if (text) request.headers.set('cookie', text);
+    // Cookies are the network's business, which this request never reaches. A framed app asks without the user's.
+    const asker = request.headers.get('origin') ?? origin;
+    if (asker === origin && !request.headers.has('cookie')) {
+      const cookies = await cookiesFor(session, request.url);
+      if (cookies) request.headers.set('cookie', cookies);
     }
     const response = await handle(request);
-    for (const line of response.headers.getSetCookie()) await store(session, line, request.url);
+    await keepCookies(session, response.headers.getSetCookie(), request.url);
     return response;
   });
   return () => session.protocol.unhandle('http');
@@ -43,13 +45,4 @@ async function builtFile(folder: string, path: string): Promise<Response | undef
   // An address has no way up in it, and an escaped one isn't unescaped here.
   const bytes = await readFile(join(folder, path.slice(BUILT.length))).catch(() => undefined);
   return bytes && new Response(bytes, { headers: { 'content-type': contentTypeFor(path) } });
-}
-
-async function store(session: Session, line: string, url: string): Promise<void> {
-  const cookie = readSetCookie(line, url);
-  if (!cookie?.name) return;
-  const gone = cookie.expirationDate !== undefined && cookie.expirationDate * 1000 <= Date.now();
-  await (gone ? session.cookies.remove(url, cookie.name) : session.cookies.set(cookie)).catch((error) =>
-    console.warn('[Brimlet] A page could not set a cookie:', error),
-  );
 }

@@ -3,11 +3,15 @@ import { expect, test } from 'vitest';
 import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
-/** Forbids being framed, as many apps do, and tells which of Brimlet's cookies it sees. */
+/** Forbids being framed, as many apps do, signs its users in, and tells which cookies it sees. */
 const SERVER = `require('http').createServer((request, response) => {
+  if (request.url === '/sign-in') {
+    response.writeHead(303, { location: '/account', 'set-cookie': 'visitor=ada; HttpOnly' });
+    return response.end();
+  }
   response.setHeader('content-type', 'text/html');
   response.setHeader('x-frame-options', 'DENY');
-  response.end('<h1>Cakes</h1><p>Cookies: [' + (request.headers.cookie || '') + ']</p>');
+  response.end('<h1>Cakes</h1><a href="/sign-in">Sign in</a><p>Cookies: [' + (request.headers.cookie || '') + ']</p>');
 }).listen(process.env.PORT)`;
 
 test('an app goes from a wish to its running page, and agents can ask for another', async () => {
@@ -49,6 +53,9 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   const shop = page.frameLocator('iframe[title="Cake shop"]');
   await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
   expect(await shop.getByText('Cookies').textContent()).toBe('Cookies: []');
+  await shop.getByRole('link', { name: 'Sign in' }).click();
+  await shop.getByText('Cookies: [visitor=ada]').waitFor();
+  expect(await shop.locator('html').evaluate(() => location.pathname)).toBe('/account');
 
   // What one points at in the running app goes along with the next message, and is shown with it.
   await page.getByRole('button', { name: 'Point at an element' }).click();

@@ -1,0 +1,77 @@
+import { createServer, request as httpRequest } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Session } from '@/main/desktop';
+import { cookieMutationsFor } from './cookies.pure';
+
+vi.mock('@/main/desktop', () => ({
+  net: { request: ({ url, method }: { url: string; method: string }) => httpRequest(url, { method }) },
+}));
+const { forwardExternalHttp } = await import('./preview-http-forward');
+
+const url = 'http://app-1.localhost:3000/sign-in';
+
+test.each([
+  [
+    's=a=b; Path=/; Secure; HttpOnly; SameSite=None; Partitioned; Max-Age=604800',
+    {
+      ...{ name: 's', value: 'a=b', path: '/', secure: true, httpOnly: true, sameSite: 'no_restriction' },
+      expirationDate: 604_900,
+    },
+  ],
+  ['a=; Max-Age=60; Expires=Thu, 01 Jan 2099 00:00:00 GMT', { value: '', expirationDate: 160 }],
+  ['a=1; Expires=Thu, 01 Jan 2026 00:00:00 GMT', { expirationDate: 1_767_225_600 }],
+  [' a b = 1 ;Domain=.app-1.localhost', { name: 'a b', value: '1', domain: 'app-1.localhost' }],
+  ['a=1; Domain=localhost.example', undefined],
+  ['=orphan', undefined],
+  ['word; Path=/', undefined],
+])('the answer %j sets a cookie', (line, cookie) => {
+  const { set, remove } = cookieMutationsFor([line], url, 100_000);
+  expect(remove).toEqual([]);
+  expect(set).toEqual(cookie ? [expect.objectContaining({ url, ...cookie })] : []);
+});
+
+const server = createServer(async (request, response) => {
+  let body = '';
+  for await (const part of request) body += part;
+  response.setHeader('set-cookie', [
+    'session=new; Secure; SameSite=None; Expires=Thu, 01 Jan 2099 00:00:00 GMT',
+    'old=; Max-Age=0',
+    'brimlet-session=stolen',
+  ]);
+  if (request.url === '/sign-in') response.writeHead(303, { location: '/me' });
+  response.end(`${request.method} ${body} as ${request.headers.cookie}`);
+});
+beforeAll(() => new Promise<void>((done) => server.listen(0, '127.0.0.1', done)));
+afterAll(() => server.close());
+
+test("an app in a preview signs its user in, and never touches the user's session with Brimlet", async () => {
+  const jar = new Map([
+    ['old', 'x'],
+    ['brimlet-session.0', 'mine'],
+  ]);
+  const written: unknown[] = [];
+  const cookies = {
+    get: async () => [...jar].map(([name, value]) => ({ name, value })),
+    set: async (cookie: { name: string; value: string; secure: boolean; sameSite: string }) => {
+      if (cookie.secure) throw new Error('Not for a host without a certificate.');
+      written.push([cookie.name, cookie.sameSite]);
+      jar.set(cookie.name, cookie.value);
+    },
+    remove: async (_: string, name: string) => void jar.delete(name),
+  };
+  const ask = (path: string, init?: RequestInit, jarOfSession: object = cookies) => {
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
+    return forwardExternalHttp(new Request(address, init), { cookies: jarOfSession } as unknown as Session);
+  };
+
+  const answer = await ask('/sign-in', { method: 'POST', body: 'hello', redirect: 'manual' });
+  expect([answer.status, answer.headers.get('location')]).toEqual([303, '/me']);
+  expect(await answer.text()).toBe('POST hello as old=x');
+  expect(written).toEqual([['session', 'lax']]);
+  expect(await (await ask('/me')).text()).toBe('GET  as session=new');
+
+  const broken = () => Promise.reject(new Error('The jar is closed.'));
+  const signedOut = await ask('/me', {}, { get: broken, set: broken, remove: broken });
+  expect(await signedOut.text()).toBe('GET  as undefined');
+});

@@ -1,0 +1,62 @@
+import { EventEmitter } from 'node:events';
+import { Readable } from 'node:stream';
+import type { ReadableStream } from 'node:stream/web';
+import type { ClientRequestConstructorOptions } from 'electron';
+import { Session } from './session';
+
+/** A request of the process that is told step by step, redirects included. */
+export class ClientRequest extends EventEmitter {
+  readonly #options: ClientRequestConstructorOptions;
+  readonly #headers: Headers;
+  readonly #parts: Buffer[] = [];
+  readonly #cancel = new AbortController();
+
+  constructor(options: ClientRequestConstructorOptions) {
+    super();
+    this.#options = options;
+    this.#headers = new Headers(options.headers as Record<string, string>);
+  }
+
+  setHeader(name: string, value: string): void {
+    this.#headers.set(name, value);
+  }
+
+  write(part: string | Buffer): void {
+    this.#parts.push(Buffer.from(part as Buffer));
+  }
+
+  end(part?: string | Buffer): this {
+    if (part) this.write(part);
+    void this.#send().catch((error) => this.#cancel.signal.aborted || this.emit('error', error));
+    return this;
+  }
+
+  abort(): void {
+    this.#cancel.abort();
+  }
+
+  async #send(): Promise<void> {
+    const { url = '', method, redirect = 'follow', bypassCustomProtocolHandlers } = this.#options;
+    const session = (this.#options.session as unknown as Session) ?? Session.defaultSession;
+    const request = new Request(url, {
+      ...{ method, redirect, headers: this.#headers, signal: this.#cancel.signal },
+      body: this.#parts.length > 0 ? Buffer.concat(this.#parts) : undefined,
+    });
+    const response = await session.fetch(request, { bypassCustomProtocolHandlers });
+    const { status, headers, body } = response;
+    const location = headers.get('location');
+    if (redirect === 'manual' && status >= 300 && status < 400 && location) {
+      const fields: Record<string, string[]> = {};
+      for (const [name, value] of headers) fields[name] = [...(fields[name] ?? []), value];
+      this.emit('redirect', status, method, new URL(location, url).href, fields);
+      return;
+    }
+    const message = body ? Readable.fromWeb(body as ReadableStream) : Readable.from([]);
+    const told = {
+      statusCode: status,
+      statusMessage: response.statusText,
+      rawHeaders: [...headers].flat(),
+    };
+    this.emit('response', Object.assign(message, told));
+  }
+}
