@@ -1,0 +1,61 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { fakeAgents, say } from '@/test/fake-agents';
+import { launchApp } from '@/test/launch-app';
+
+test('a folder is opened, its files are written, a command runs in it and an agent hears of it', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  agents.turn('claude', [say('It holds one **recipe**.')], { when: 'What is in here?' });
+  const app = await launchApp({ path: [agents.bin], env: { SHELL: '/bin/sh' } });
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Shop' });
+  const folder = join(app.home, 'Documents/kitchen');
+  const recipe = join(folder, 'recipes/cake.ts');
+  mkdirSync(join(folder, 'recipes'), { recursive: true });
+  writeFileSync(recipe, 'export const eggs = 2;\n');
+  writeFileSync(join(folder, 'notes.md'), '# Kitchen\n\nAll about **cakes**.\n');
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+
+  await page.getByRole('link', { name: 'Collab' }).click();
+  await page.getByRole('toolbar').getByRole('button', { name: 'Open folder' }).click();
+  await app.desktop.answerDialog({ paths: [folder] });
+  await page.getByRole('button', { name: 'notes.md' }).waitFor();
+
+  await page.keyboard.press('Control+p');
+  await page.getByRole('combobox', { name: 'Search files' }).fill('cake');
+  await page.keyboard.press('Enter');
+  const editor = page.locator('.cm-content');
+  await editor.getByText('eggs').click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('// Mine\n');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(recipe, 'utf8')).toBe('// Mine\nexport const eggs = 2;\n');
+
+  // Nobody's words are lost when two write at once.
+  await page.keyboard.type('// More\n');
+  writeFileSync(recipe, 'export const eggs = 3;\n');
+  await page.keyboard.press('Control+s');
+  await page.getByText('changed on disk since you opened it').waitFor();
+  expect(readFileSync(recipe, 'utf8')).toBe('export const eggs = 3;\n');
+  await page.getByRole('button', { name: 'Keep mine' }).click();
+  await expect.poll(() => readFileSync(recipe, 'utf8')).toContain('// More\n');
+
+  await page.keyboard.press('Control+`');
+  await page.getByRole('button', { name: 'New Terminal' }).last().click();
+  await page.locator('.xterm').click();
+  await page.keyboard.type('ls recipes > made-here.txt\n');
+  // What appears in the folder appears in its tree.
+  await page.getByRole('button', { name: 'made-here.txt' }).click();
+  await editor.getByText('cake.ts').waitFor();
+  await app.screenshot('collab');
+
+  await page.getByRole('textbox', { name: 'Message' }).fill('What is in here?');
+  await page.getByRole('button', { name: 'Submit' }).click();
+  await page.getByRole('button', { name: 'Watch it run' }).last().click();
+  await page.getByText('It holds one recipe.').waitFor();
+  expect(agents.calls('claude').at(-1)!.prompt).toContain(`>${folder}</main_directory>`);
+  await app.quit();
+  agents.remove();
+});
