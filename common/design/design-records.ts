@@ -142,22 +142,27 @@ export interface PublishResult {
   skipped: { title: string; reason: string }[];
 }
 
-/** `GET /v1/design-pages/publish` */
-export interface PublishedBoard {
-  /** Null while nothing is shared. */
-  publishedAt: string | null;
-  shareId?: string;
-  deviceLabel?: string;
-  pages: (BoardPlace & {
-    id: string;
-    title: string;
-    file: string;
-    kind: DesignKind;
-    /** The SHA-256 of its picture. */
-    shot?: string;
-    shotError?: string;
-  })[];
+export interface CanvasBoard extends BoardPlace {
+  id: string;
+  title: string;
+  file: string;
+  kind: DesignKind;
+  /** The SHA-256 of its picture. */
+  shot?: string;
+  /** Why it has none. */
+  shotError?: string;
 }
+
+export interface DesignCanvasManifest {
+  version: 1;
+  publishedAt: string;
+  pages: CanvasBoard[];
+  annotations: CanvasAnnotations;
+}
+
+/** `GET /v1/design-pages/publish`; without a date nothing is shared. */
+export type PublishedCanvas =
+  { publishedAt: null; pages: [] } | (DesignCanvasManifest & { shareId: string; deviceLabel: string });
 
 // Pictures of pages
 

@@ -36,15 +36,16 @@ import { isShot } from './shot-signature';
  */
 
 const PAGES_MANIFEST = 'design/pages.json';
-const PAGE_SIZE = { width: 1440, height: 900 };
-const PICTURE_SIZE = { width: 960, height: 600 };
+const [PAGE_W, PAGE_H] = [1440, 900];
+const [PICTURE_W, PICTURE_H] = [960, 600];
 const GAP = 160;
 const MAX_PAGES = MAX_FILES;
 const MAX_TITLE = 120;
 const MAX_ID = 120;
 const [MIN_SIZE, MAX_WIDTH, MAX_HEIGHT] = [120, 6000, 12_000];
 
-const sizeOf = (kind: DesignKind) => (kind === 'page' ? PAGE_SIZE : PICTURE_SIZE);
+const sizeOf = (kind: DesignKind) =>
+  kind === 'page' ? { width: PAGE_W, height: PAGE_H } : { width: PICTURE_W, height: PICTURE_H };
 const between = (value: number, most: number) => Math.min(Math.max(value, MIN_SIZE), most);
 const centred = (width: number) => Math.round(-width / 2);
 const bottomOf = (places: readonly BoardPlace[]) => Math.max(0, ...places.map(({ y, height }) => y + height));
@@ -238,7 +239,7 @@ export function createBlankPage(project: string, name: string, appId?: string): 
 
   const id = `${slug}-${Date.now().toString(36)}`;
   const y = read.pages.length > 0 ? bottomOf(read.pages) + GAP : 0;
-  const place = { x: centred(PAGE_SIZE.width), y, ...PAGE_SIZE };
+  const place = { x: centred(PAGE_W), y, ...sizeOf('page') };
   const entry = { id, title, file: toProjectPath(project, path), kind: 'page', ...place };
   const created = { ...readManifestPage(project, entry)!, home: home.home, syncs: home.syncs };
   writePages(project, [...read.pages, created]);

@@ -3,7 +3,12 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import type { DesignPage, PublishResult } from '@/common/design/design-records';
+import type {
+  CanvasBoard,
+  DesignCanvasManifest,
+  DesignPage,
+  PublishResult,
+} from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
@@ -20,7 +25,7 @@ import { captureDesignFiles } from './design-shots';
 
 /** The cloud takes no more on one board. */
 const MAX_BOARDS = 120;
-const SHOT_SIZE = { width: 1440, height: 900 };
+const [SHOT_WIDTH, SHOT_HEIGHT] = [1440, 900];
 /** Sent as they are. */
 const PICTURE_TYPES: Readonly<Record<string, string>> = {
   png: 'image/png',
@@ -54,7 +59,7 @@ export async function publishDesignCanvas(
     const pictures = new Map<string, Picture>();
     const skipped: PublishResult['skipped'] = [];
     const sources = await picturesOf(present, folder);
-    const boards: object[] = [];
+    const boards: CanvasBoard[] = [];
     for (const [i, page] of present.entries()) {
       const { id, title, file, kind, x, y, width, height } = page;
       const board = { id, title, file, kind, x, y, width, height };
@@ -73,7 +78,12 @@ export async function publishDesignCanvas(
 
     const uploaded = await uploadMissing(projectId, upstream, pictures);
     // Last: until it is there, people see the board as it was.
-    const manifest = { version: 1, publishedAt: new Date().toISOString(), pages: boards, annotations };
+    const manifest: DesignCanvasManifest = {
+      version: 1,
+      publishedAt: new Date().toISOString(),
+      pages: boards,
+      annotations,
+    };
     const body = { manifest, deviceLabel };
     const answer = await upstream.callAbsolute(canvasPath(projectId), { method: 'PUT', body });
     if (!answer.ok) throw new DesignRefusal(answer.errorMessage || 'Could not publish the canvas.');
@@ -96,7 +106,9 @@ type PictureSource = () => { path: string; contentType: string };
 async function picturesOf(pages: readonly DesignPage[], outDir: string): Promise<PictureSource[]> {
   const toShoot = pages.filter(({ kind, path }) => kind === 'page' && isEditablePage(path));
   const shots =
-    toShoot.length > 0 ? await captureDesignFiles(pathsOf(toShoot), { ...SHOT_SIZE, outDir }) : [];
+    toShoot.length > 0
+      ? await captureDesignFiles(pathsOf(toShoot), { width: SHOT_WIDTH, height: SHOT_HEIGHT, outDir })
+      : [];
   return pages.map((page) => () => {
     const own = PICTURE_TYPES[extensionOf(page.path)];
     if (own) return { path: page.path, contentType: own };

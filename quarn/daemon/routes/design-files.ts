@@ -12,7 +12,7 @@ export const handleDesignFiles: RouteHandler = async (_, response, { method, seg
   if (method !== 'GET' || segments[0] !== 'design-files') return false;
   const projectId = namedProject(response, query.get('projectId') ?? query.get('project'));
   if (!projectId) return true;
-  const root = designFolder(projectId);
+  const root = folderFor(projectId);
   const answer: DesignFiles = { root, groups: scanDesignFiles(root) };
   sendData(response, answer);
   return true;
@@ -26,4 +26,4 @@ export function namedProject(response: ServerResponse, value: unknown): string |
 }
 
 /** Where the project's design files lie, or would: nobody may have worked in it on this computer yet. */
-export const designFolder = (projectId: string) => resolveProjectFolder({ home: homedir() }, { projectId });
+export const folderFor = (projectId: string) => resolveProjectFolder({ home: homedir() }, { projectId });

@@ -21,7 +21,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { designFolder, namedProject } from './design-files';
+import { folderFor, namedProject } from './design-files';
 import { textField } from './record-fields';
 
 /** The design board of a project: its pages, what is marked between them, changes to them, and its copy in the cloud. */
@@ -63,12 +63,12 @@ type Fields = Record<string, unknown>;
 
 const READS: Readonly<Record<string, (projectId: string, call: Call) => unknown>> = {
   GET(projectId, { response }) {
-    const read = readPages(designFolder(projectId));
+    const read = readPages(folderFor(projectId));
     const annotations = readCanvas(read.root, new Set(read.pages.map(({ id }) => id)));
     sendData(response, { ...read, annotations } satisfies BoardRead);
   },
   DELETE: (projectId, { response, context }) =>
-    sendData(response, deletePage(designFolder(projectId), context.query.get('id') ?? '')),
+    sendData(response, deletePage(folderFor(projectId), context.query.get('id') ?? '')),
   'GET publish': relayCanvas,
   'DELETE publish': relayCanvas,
 };
@@ -85,7 +85,7 @@ const WRITES: Readonly<Record<string, (projectId: string, fields: Fields, call: 
     sendData(response, writePages(project, kept));
   },
   PATCH: (projectId, { id, title }, { response }) =>
-    sendData(response, renamePage(designFolder(projectId), textField(id) ?? '', textField(title) ?? '')),
+    sendData(response, renamePage(folderFor(projectId), textField(id) ?? '', textField(title) ?? '')),
   async 'PUT canvas'(projectId, fields, { response, context }) {
     // Storing nothing takes everything away: a request that forgot them must not.
     if (![fields.links, fields.notes, fields.ink].some(Array.isArray))
@@ -100,19 +100,19 @@ const WRITES: Readonly<Record<string, (projectId: string, fields: Fields, call: 
     sendData(response, createBlankPage(project, textField(title) ?? '', textField(appId)));
   },
   'POST asset'(projectId, { file, name, dataBase64 }, { response }) {
-    const project = designFolder(projectId);
+    const project = folderFor(projectId);
     const page = readManifestPage(project, { file });
     if (!page || page.missing) throw new DesignRefusal('That page is not on this computer any more.');
     const picture = { name: textField(name) ?? '', dataBase64: textField(dataBase64) ?? '' };
     sendData(response, saveDesignAsset(project, page, picture));
   },
   'POST edit'(projectId, { files }, { response }) {
-    const project = designFolder(projectId);
+    const project = folderFor(projectId);
     const entries = Array.isArray(files) ? files.filter(isRecord).slice(0, MAX_FILES_PER_SAVE) : [];
     sendData(response, { reports: entries.map((entry) => saveFile(project, entry)) });
   },
   async 'POST publish'(projectId, _, { response, context }) {
-    sendData(response, await publishDesignCanvas(designFolder(projectId), projectId, context.upstream));
+    sendData(response, await publishDesignCanvas(folderFor(projectId), projectId, context.upstream));
   },
 };
 

@@ -7,7 +7,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { resolveInside } from '@/system/safe-path';
-import { designFolder, namedProject } from './design-files';
+import { folderFor, namedProject } from './design-files';
 
 /** More would hold the hidden window for minutes. */
 const MAX_FILES = 24;
@@ -22,7 +22,7 @@ export const handleDesignShot: RouteHandler = async (request, response, { method
     sendError(response, 'bad_request', 'Pass the files to photograph.');
     return true;
   }
-  const root = resolve(designFolder(projectId));
+  const root = resolve(folderFor(projectId));
   const accepted: string[] = [];
   const refused: string[] = [];
   for (const file of files.slice(0, MAX_FILES)) {

@@ -216,3 +216,17 @@ test('the brand reaches the folder of each app, once, and nothing beyond it', as
     false,
   ]);
 });
+
+test('only a design file that is there is looked at for its colours', async () => {
+  put('brand.fig', 'no design');
+  const read = (filePath: string) => daemon.post(`/v1/projects/${projectId}/design/import`, { filePath });
+  const answers = [
+    ...[await read('brand.fig'), await read(join(project, 'old.png'))],
+    ...[await read(join(project, 'gone.FIG')), await read(join(project, 'brand.fig'))],
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([400, 400, 404, 200]);
+  expect(answers[3]!.body.data).toMatchObject({
+    colors: [],
+    detail: expect.stringContaining('could not read'),
+  });
+});

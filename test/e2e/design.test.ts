@@ -1,0 +1,69 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PNG } from 'pngjs';
+import { expect, test } from 'vitest';
+import type { BoardRead, EditReport, PublishResult } from '@/common/design/design-records';
+import { fakeAgents, run, say } from '@/test/fake-agents';
+import { figFile } from '@/test/fig-file';
+import { launchApp } from '@/test/launch-app';
+
+declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
+
+test('what an agent draws stands on the design board, is changed there and shown to others', async () => {
+  const agents = fakeAgents();
+  const app = await launchApp({ path: [agents.bin] });
+  const { project: projectId, computer } = await app.signUp();
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.page.getByRole('button', { name: 'Open command center' }).waitFor();
+  const brand = { business_name: 'Cakes', brand_colors: { background: '#1E7F4C' } };
+  await computer(`PUT /quarn/projects/${projectId}/business-settings`, brand);
+  const call = async <T>(path: string, body?: object, method?: string): Promise<T> => {
+    const sent = { path, body, method, query: body ? undefined : { projectId } };
+    const answer = await app.page.evaluate((request) => quarnApi.fetch(request as never), sent);
+    if (!answer.ok) throw new Error(JSON.stringify(answer));
+    return answer.data as T;
+  };
+  const { id: appId } = await computer('POST /quarn/apps', { projectId, type: 'web', name: 'Shop' });
+  const { localPath: cwd } = await call<{ localPath: string }>('app-folders/prepare', {
+    ...{ projectId, webAppId: appId, appName: 'Shop' },
+  });
+
+  agents.turn('claude', [
+    run('brimlet design sync && brimlet design show && brimlet design create Cart'),
+    run('brimlet design shot design/pages/cart.html --width 600 --height 400'),
+    say('The cart is drawn.'),
+  ]);
+  const { id } = await call<{ id: string }>('conversations', { projectId });
+  await call(`conversations/${id}/turn`, { prompt: 'Draw the cart', projectId, cwd });
+  const picture = join(cwd, 'design/pages/cart.png');
+  await expect.poll(() => existsSync(picture), { timeout: 60_000 }).toBe(true);
+  // In the colour of the brand, whose stylesheet the page names from the root of its app.
+  const { width, height, data } = PNG.sync.read(readFileSync(picture));
+  expect([width, height, ...data.subarray(0, 3)]).toEqual([600, 400, 0x1e, 0x7f, 0x4c]);
+
+  const { pages } = await call<BoardRead>('design-pages');
+  expect(pages).toMatchObject([{ title: 'Cart', syncs: true }]);
+  const [{ file, path }] = pages as [BoardRead['pages'][0]];
+  const before = readFileSync(path, 'utf8');
+  const edits = [{ nodeId: '1.0.0', tag: 'h1', originalText: 'Cart', text: 'Basket' }];
+  const { reports } = await call<{ reports: EditReport[] }>('design-pages/edit', {
+    projectId,
+    files: [{ file, edits }],
+  });
+  expect(reports).toEqual([{ file, applied: 1, refused: [], changed: true }]);
+  expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Basket'));
+
+  const shared = await call<PublishResult>('design-pages/publish', { projectId });
+  expect(shared).toMatchObject({ boards: 1, uploaded: 1, skipped: [] });
+  const page = await (await fetch(`${app.cloud.url}/share/${shared.shareId}`)).text();
+  expect(page).toContain('Cart');
+
+  const filePath = join(app.home, 'brand.fig');
+  writeFileSync(filePath, figFile());
+  expect(await call(`projects/${projectId}/design/import`, { filePath })).toMatchObject({
+    colors: [{ role: 'primary' }, { role: null }],
+    fonts: ['Inter'],
+  });
+  await app.quit();
+  agents.remove();
+});
