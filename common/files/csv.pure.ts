@@ -43,3 +43,14 @@ export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): str
   if (rows.length < mostRows && (cell || row.length > 0)) endRow();
   return rows;
 }
+
+const NEEDS_QUOTES = /[",\r\n]/;
+
+/** A table as text, its cells parted by commas. An absent cell is empty. */
+export const toCsv = (rows: readonly (readonly (string | number | null)[])[]): string =>
+  rows.map((row) => row.map(csvCell).join(',')).join('\n');
+
+function csvCell(value: string | number | null): string {
+  const text = String(value ?? '');
+  return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}

@@ -1,3 +1,4 @@
+import { appRoute } from '@/common/apps/app-route.pure';
 import { isRecord, parseJson, parseRecord } from '@/common/daemon/json.pure';
 import type { DesignOption, DesignOptionSet } from '@/common/design/design-records';
 import { isAbsolutePath } from '@/common/files/path-text.pure';
@@ -16,13 +17,6 @@ const SCHEME = /^[a-z][a-z\d+.-]*:/i;
 
 const NONE: DesignOptionSet = { declared: false, options: [], chosen: null, notes: [] };
 
-/** A path of the owner's own app. The file must not lead the browser that photographs it anywhere else. */
-function cleanRoute(value: unknown): string | undefined {
-  const route = typeof value === 'string' ? value.trim() : '';
-  if (!route || SCHEME.test(route) || route.startsWith('//')) return undefined;
-  return route.startsWith('/') ? route : `/${route}`;
-}
-
 /** Shown as where a layout came from, so it names nothing outside the project. */
 function cleanSource(value: unknown): string | null {
   const source = typeof value === 'string' ? value.trim().replace(/^\.\//, '') : '';
@@ -32,7 +26,7 @@ function cleanSource(value: unknown): string | null {
 
 function readOption(entry: unknown): DesignOption | undefined {
   if (!isRecord(entry)) return undefined;
-  const route = cleanRoute(entry.route);
+  const route = appRoute(entry.route);
   const id = clamp(entry.id, MAX_NAME);
   if (!route || !id) return undefined;
   return {

@@ -5,6 +5,8 @@ import { handleAgentCloud } from './agent-cloud';
 import { handleAgentScheduleScaffold } from './agent-schedule-scaffold';
 import { handleAgentShape } from './agent-shape';
 import { handleAgentsConfig } from './agents-config';
+import { handleApiCatalog } from './api-catalog';
+import { handleApiConsole } from './api-console';
 import { handleAppEnv } from './app-env';
 import { handleAppFolders } from './app-folders';
 import { handleAppKeys } from './app-keys';
@@ -21,6 +23,7 @@ import { handleChannels } from './channels';
 import { handleCloud } from './cloud';
 import { handleConsole } from './console';
 import { handleConversations } from './conversations';
+import { handleCreative } from './creative';
 import { handleDeploy } from './deploy';
 import { handleDesignFiles } from './design-files';
 import { handleDesignImport } from './design-import';
@@ -54,6 +57,7 @@ import { handleProjectChannels } from './project-channels';
 import { handleProjectGoals } from './project-goals';
 import { handleProjectTasks } from './project-tasks';
 import { handleProjects } from './projects';
+import { handleReports } from './reports';
 import { handleRunJournal } from './run-journal';
 import { handleRuns } from './runs';
 import { handleSchedule } from './schedule';
@@ -66,6 +70,7 @@ import { handleTool } from './tool';
 import { handleUndo } from './undo';
 import { handleUnfurl } from './unfurl';
 import { handleVerify } from './verify';
+import { handleWalkthrough } from './walkthrough';
 import { handleWorkItems } from './work-items';
 import { handleWorkflow } from './workflow';
 
@@ -110,6 +115,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Parts of apps/:appId/…
   handleAgentScheduleScaffold,
   handleAgentShape,
+  handleApiConsole,
   handleAppKeys,
   handleAppVerify,
   handleChannelScaffold,
@@ -119,8 +125,10 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleHealth,
   handleManifests,
   handleMemoryScaffold,
+  handleReports,
   handleSchedule,
   handleSubagentScaffold,
+  handleWalkthrough,
 
   // apps and the rest of apps/:appId/… (app-types right before apps)
   handleAppTypes,
@@ -133,11 +141,13 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleProjectTasks,
 
   // Parts of projects/:id/…
+  handleApiCatalog,
   handleBilling,
   handleBusiness,
   handleChannels,
   handleCloud,
   handleConsole,
+  handleCreative,
   handleDeploy,
   handleDesignImport,
   handleDesignSync,

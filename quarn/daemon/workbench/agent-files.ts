@@ -1,8 +1,9 @@
 import type { Dirent } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { resolveInside } from '@/system/safe-path';
 import { type AgentFiles, type Sources, stemsIn } from './agent-shape';
+import { readAppFile } from './app-file';
 
 /** Reads an agent's files as far as its shape needs them. What can't be read counts as absent. */
 
@@ -12,7 +13,7 @@ const MAX_NESTED_ENTRIES = 50;
 
 export async function readAgentFiles(folder: string): Promise<AgentFiles> {
   const paths = await listAgentFiles(folder);
-  const read = (...path: string[]) => readInside(folder, join('agent', ...path));
+  const read = (...path: string[]) => readAppFile(folder, join('agent', ...path));
   /** The sources of what a folder holds, each at the first of its places that has one. */
   const sourcesOf = async (dir: string, names: string[], ...places: ((name: string) => string)[]) => {
     const sources = new Map<string, string>();
@@ -75,7 +76,7 @@ async function readNestedSources(folder: string, dir: string, suffix: string): P
   }
   const sources = found
     .slice(0, MAX_NESTED_ENTRIES)
-    .map(async (id) => [id, (await readInside(folder, join(dir, `${id}${suffix}`))) ?? ''] as const);
+    .map(async (id) => [id, (await readAppFile(folder, join(dir, `${id}${suffix}`))) ?? ''] as const);
   return new Map((await Promise.all(sources)).filter(([, source]) => source));
 }
 
@@ -83,10 +84,4 @@ async function entriesOf(folder: string, dir: string): Promise<Dirent[]> {
   const path = await resolveInside(folder, dir);
   const entries = path ? await readdir(path, { withFileTypes: true }).catch(() => []) : [];
   return entries.filter(({ name }) => !name.startsWith('.') && name !== 'node_modules');
-}
-
-/** Never through a link that leads out of the app: what it says is shown. */
-async function readInside(folder: string, file: string): Promise<string | undefined> {
-  const path = await resolveInside(folder, file);
-  return path && readFile(path, 'utf8').catch(() => undefined);
 }

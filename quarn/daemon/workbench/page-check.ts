@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, PageIssue } from '@/common/apps/verify-result';
+import type { RouteShot } from '@/common/apps/walkthrough';
 import { plural } from '@/common/text/title-case.pure';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import type { PageWindow, PageWindowEvents } from '@/quarn/daemon/server/types';
@@ -160,8 +161,6 @@ const SHOT_WIDTH = 640;
 const SHOT_TIMEOUT_MS = 12_000;
 /** Fonts and a first paint. */
 const SHOT_SETTLE_MS = 700;
-
-export type RouteShot = { route: string } & ({ dataUri: string } | { error: string });
 
 export async function captureRoutes(base: string, routes: readonly string[]): Promise<RouteShot[]> {
   const addresses = routes.map((route) => async () => joinUrl(base, route));

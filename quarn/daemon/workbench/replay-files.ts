@@ -1,15 +1,14 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { resolveInside } from '@/system/safe-path';
+import { readAppFile } from './app-file';
 import { REPLAYS_DIR, type Replay, readReplay } from './channel-sim';
 
 const MAX_REPLAYS = 50;
 
 /** The text of a replay's file. The id comes from outside, and names one file of the folder whatever it says. */
-export async function loadReplay(folder: string, id: string): Promise<string | undefined> {
+export function loadReplay(folder: string, id: string): Promise<string | undefined> {
   const stem = basename(id).replace(/[^\w.-]/g, '');
-  const path = await resolveInside(folder, join(REPLAYS_DIR, `${stem}.json`));
-  return path && readFile(path, 'utf8').catch(() => undefined);
+  return readAppFile(folder, join(REPLAYS_DIR, `${stem}.json`));
 }
 
 export async function listReplays(folder: string): Promise<Replay[]> {
