@@ -8,6 +8,7 @@ import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
 import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
+import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
@@ -130,6 +131,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Scheduled workflows', run: stopWorkflowTriggers },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
+    { name: 'Previews of workspaces', run: stopAllPreviews },
     // One that is still starting would come up behind our back.
     { name: 'Start of the daemon', run: () => daemonStart },
     { name: 'Daemon', run: stopQuarn },

@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isAbsolute } from 'node:path';
+import { textOf } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { startPreview, stopPreview } from '@/quarn/creative/preview-servers';
+import { isWorkspaceKind } from '@/quarn/creative/workspace-paths';
+import {
+  getWorkspace,
+  listWorkspaces,
+  registerWorkspace,
+  takeFolder,
+} from '@/quarn/creative/workspace-registry';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+
+type Answer = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext & { projectId: string },
+) => Promise<void>;
+
+/** The folders of a project in which videos are made, and the servers that show them. */
+export const handleCreative: RouteHandler = async (request, response, context) => {
+  const [family, projectId, area, ...rest] = context.segments;
+  if (family !== 'projects' || !projectId || area !== 'creative') return false;
+  const answer = ANSWERS[`${context.method} ${rest.join('/')}`];
+  if (!answer) return false;
+  if (context.method !== 'GET' && (await refuseUnreadableBody(request, response))) return true;
+  await answer(request, response, { ...context, projectId });
+  return true;
+};
+
+const ANSWERS: Readonly<Record<string, Answer>> = {
+  'GET workspaces': async (_, response, { projectId, query, upstream }) => {
+    const kind = query.get('kind');
+    const found = await listWorkspaces(upstream, projectId, kind || undefined);
+    if (found) sendData(response, found);
+    else sendError(response, 'upstream_error', "Couldn't load your workspaces.", 502);
+  },
+
+  'GET workspace': async (_, response, { projectId, query }) => {
+    const kind = query.get('kind');
+    if (isWorkspaceKind(kind)) sendData(response, await getWorkspace(projectId, kind));
+    else sendError(response, 'bad_request', 'Unknown workspace kind.');
+  },
+
+  'PUT workspace': async (request, response, { projectId, upstream }) => {
+    const { kind, path, name } = await readFields(request);
+    const folder = textOf(path)?.trim();
+    if (!isWorkspaceKind(kind)) return sendError(response, 'bad_request', 'Unknown workspace kind.');
+    if (!folder || !isAbsolute(folder)) return sendError(response, 'bad_request', 'Choose a folder.');
+    try {
+      await takeFolder(projectId, kind, folder);
+    } catch (error) {
+      return sendError(response, 'bad_request', messageOf(error) || "Couldn't use that folder.");
+    }
+    const given = textOf(name)?.trim();
+    const workspace = { projectId, kind, localPath: folder, ...(given && { name: given }) };
+    sendData(response, await registerWorkspace(upstream, workspace));
+  },
+
+  'POST preview': async (request, response) => {
+    const { kind, workspacePath } = await readFields(request);
+    if (!isWorkspaceKind(kind) || !textOf(workspacePath)) {
+      return sendError(response, 'bad_request', 'A workspace is required.');
+    }
+    if (!existsSync(textOf(workspacePath)!)) {
+      return sendError(response, 'bad_request', 'That folder no longer exists.');
+    }
+    const result = await startPreview({ kind, workspacePath: textOf(workspacePath)! });
+    // That it doesn't come up is something its page shows, and no fault of ours.
+    if (result.ok) sendData(response, { url: result.server.url, reused: result.reused });
+    else sendData(response, { url: null, error: result.error, detail: result.detail });
+  },
+
+  'POST preview/stop': async (request, response) => {
+    const { kind, workspacePath } = await readFields(request);
+    if (!isWorkspaceKind(kind) || typeof workspacePath !== 'string') {
+      return sendError(response, 'bad_request', 'A workspace is required.');
+    }
+    sendData(response, { stopped: await stopPreview(kind, workspacePath) });
+  },
+};
