@@ -62,15 +62,14 @@ export interface PublishWord {
   tone: 'live' | 'done' | 'failed' | 'busy';
 }
 
-/**
- * How a deployment stands, to the owner of the app. Only one of an app's deployments is what its customers see: older ones and
- * those on the test site were built as well, but aren't live.
- */
-export function publishWord(status: Word, environment: string | undefined, isLive: boolean): PublishWord {
+/** How a deployment stands, to the owner of the app. `isCurrent`: it is what its site shows now, not what was there before. */
+export function publishWord(status: Word, environment: string | undefined, isCurrent: boolean): PublishWord {
   switch (toStage(status)) {
     case 'ready':
-      if (environment === 'preview') return { word: 'On the test site', tone: 'done' };
-      return isLive ? { word: 'Live', tone: 'live' } : { word: 'Published', tone: 'done' };
+      if (!isCurrent) return { word: 'Earlier version', tone: 'done' };
+      return environment === 'production'
+        ? { word: 'Live', tone: 'live' }
+        : { word: 'On the test site', tone: 'done' };
     case 'failed':
     case 'cancelled':
       return { word: 'Failed', tone: 'failed' };

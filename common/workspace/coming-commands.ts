@@ -10,8 +10,6 @@ export const COMING: ReadonlySet<string> = new Set([
   'db',
   'image',
   'storage',
-  // The screen on which an owner sets what an app is configured with.
-  'Keys & secrets',
   // The library that apps reach the project's data with.
   '@brimlet/app',
 ]);

@@ -93,14 +93,10 @@ export function useBuildLog(
 
   const source = { webAppId: webAppId ?? undefined, environment };
   const pushed = useLogStream(watching ? projectId : null, source, MAX_LINES);
-  const { data: earlier, reload } = useQuarnFetch<{ entries: LogLine[] }>(
+  const { data: earlier } = useQuarnFetch<{ entries: LogLine[] }>(
     watching ? `${projectPath(projectId)}/logs` : null,
-    // Nobody here follows a build that another computer began.
-    { query: { ...source, lines: MAX_LINES }, refreshMs: running ? LOOK_MS : undefined },
+    { query: { ...source, lines: MAX_LINES } },
   );
-  useEffect(() => {
-    if (watching && !running) reload();
-  }, [watching, running, reload]);
   const { data: stored } = useQuarnFetch<StoredLog>(
     id && !watching ? `${projectPath(projectId)}/deployments/${encodeURIComponent(id)}/logs` : null,
   );
@@ -116,27 +112,15 @@ function secondsToWait({ error }: ApiFetchResult): number {
   return error?.code === 'too_soon' ? (retryAfterSeconds ?? 0) : 0;
 }
 
-/** How far an app's work has come, and the way to send it on. */
-export function usePublishing(projectId: string, webAppId: string | null, cwd: string | null) {
+/** Publishes an app, as soon as that is possible. */
+export function usePublish(
+  projectId: string,
+  webAppId: string | null,
+  cwd: string | null,
+  /** Something may be on its way now. */
+  onSent: () => void,
+) {
   const call = useQuarnAction();
-  const base = projectPath(projectId);
-  const { data: ship, reload: reloadShip } = useQuarnFetch<ShipStatus>(
-    webAppId ? `${base}/git/ship-status` : null,
-    { query: { webAppId, cwd: cwd ?? undefined }, refreshMs: LOOK_MS },
-  );
-  const list = useDeployments(projectId, webAppId);
-  const reload = useCallback(() => {
-    reloadShip();
-    list.reload();
-  }, [reloadShip, list.reload]);
-
-  const progress = useDeployProgress(webAppId ? projectId : null, webAppId ?? undefined);
-  const { deployId, status } = progress ?? {};
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever happened to a build changes what is online
-  useEffect(() => {
-    if (deployId) reload();
-  }, [deployId, status, reload]);
-
   const [sending, setSending] = useState<Sending | null>(null);
   const turn = useRef(0);
   const forget = useCallback(() => {
@@ -156,12 +140,16 @@ export function usePublishing(projectId: string, webAppId: string | null, cwd: s
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
       for (;;) {
         setSending(started);
-        const reply = await call<DeploymentRow>({ path: `${base}/deploy`, method: 'POST', body });
+        const reply = await call<DeploymentRow>({
+          path: `${projectPath(projectId)}/deploy`,
+          method: 'POST',
+          body,
+        });
         if (mine !== turn.current) return undefined;
         const seconds = secondsToWait(reply);
         if (!seconds) {
           setSending(reply.ok ? null : { ...started, error: reply.error });
-          reload();
+          onSent();
           return reply;
         }
         setSending({ ...started, waitsUntil: Date.now() + seconds * 1000 });
@@ -169,9 +157,38 @@ export function usePublishing(projectId: string, webAppId: string | null, cwd: s
         if (mine !== turn.current) return undefined;
       }
     },
-    [call, base, webAppId, cwd, reload],
+    [call, projectId, webAppId, cwd, onSent],
   );
 
+  return {
+    sending,
+    send,
+    /** Ends the wait for a publish that hasn't begun, or puts its failure away. */
+    forget,
+  };
+}
+
+/** How far an app's work has come, and the way to send it on. */
+export function usePublishing(projectId: string, webAppId: string | null, cwd: string | null) {
+  const base = projectPath(projectId);
+  const { data: ship, reload: reloadShip } = useQuarnFetch<ShipStatus>(
+    webAppId ? `${base}/git/ship-status` : null,
+    { query: { webAppId, cwd: cwd ?? undefined }, refreshMs: LOOK_MS },
+  );
+  const list = useDeployments(projectId, webAppId);
+  const reload = useCallback(() => {
+    reloadShip();
+    list.reload();
+  }, [reloadShip, list.reload]);
+
+  const progress = useDeployProgress(webAppId ? projectId : null, webAppId ?? undefined);
+  const { deployId, status } = progress ?? {};
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever happened to a build changes what is online
+  useEffect(() => {
+    if (deployId) reload();
+  }, [deployId, status, reload]);
+
+  const sender = usePublish(projectId, webAppId, cwd, reload);
   return {
     /** Null until it was read. */
     ship,
@@ -179,10 +196,7 @@ export function usePublishing(projectId: string, webAppId: string | null, cwd: s
     /** The cloud can't be asked. */
     error: list.error,
     progress,
-    sending,
-    send,
-    /** Ends the wait for a publish that hasn't begun, or puts its failure away. */
-    forget,
+    ...sender,
     reload,
   };
 }

@@ -64,19 +64,12 @@ const INFRASTRUCTURE = [
 ];
 
 const CONFIGURATION = [
-  onceBuilt(
-    'Keys & secrets',
-    'Environment variables have two sources, and you edit neither by hand:',
-    'Environment variables have two sources: the cloud, for what is deployed, and the `.env` files in this folder, for this computer.',
+  'Environment variables have two sources, and you edit neither by hand:',
+  list(
+    'the cloud (production and preview): set in Brimlet under Build, "Keys & secrets", and deployed with the app;',
+    'this computer: the `.env` files in this folder, set on the same screen under "On this computer". Saving there restarts the dev server.',
   ),
-  onceBuilt(
-    'Keys & secrets',
-    list(
-      'the cloud (production and preview): set in Brimlet under Settings, "Keys & secrets", and deployed with the app;',
-      'this computer: the `.env` files in this folder, set on the same screen under "On this computer". Saving there restarts the dev server.',
-    ),
-  ),
-  `\`.env.local\` is ignored by git. Never commit a secret and never show one in the conversation.${onceBuilt('Keys & secrets', ' The owner enters values on that screen, without you reading them.')}`,
+  `\`.env.local\` is ignored by git. Never commit a secret and never show one in the conversation. The owner enters values on that screen, without you reading them.`,
 ];
 
 const VERSION_CONTROL = [

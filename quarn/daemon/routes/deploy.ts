@@ -7,10 +7,10 @@ import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { recordRunStep } from '@/quarn/daemon/runs/structured-turn';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
+import { followUnfinished, startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
 import { type PublishResult, publishApp } from '@/quarn/daemon/shipping/publish-flow';
 import { folderOfApp } from '@/quarn/daemon/shipping/tracked-sync';
 import { refuseWithoutFolder } from './dev-server';
@@ -23,7 +23,14 @@ export const handleDeploy: RouteHandler = async (request, response, context) => 
   const verb = [method, area, ...rest].join(' ');
   if (verb === 'POST deploy') await publish(request, response, context, projectId);
   else if (verb === 'POST deployments promote') await promote(request, response, context, projectId);
-  else if (method === 'GET' && area === 'deployments' && rest.length === 2 && rest[1] === 'logs') {
+  else if (verb === 'GET deployments') {
+    const list = await context.upstream.call({
+      path: upstreamPath('projects', projectId, 'deployments'),
+      query: pickQuery(context.query),
+    });
+    relayUpstream(response, list);
+    followUnfinished(context.upstream, projectId, list.data);
+  } else if (method === 'GET' && area === 'deployments' && rest.length === 2 && rest[1] === 'logs') {
     await relay(request, response, context);
   } else return false;
   return true;

@@ -14,7 +14,6 @@ const RELAYED: Record<string, readonly string[]> = {
     'auth/sessions',
     'auth/users',
     'databases',
-    'deployments',
     'deployments/latest',
     'neon-backend/status',
     'neon-functions',

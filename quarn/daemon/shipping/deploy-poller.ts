@@ -1,7 +1,7 @@
-import { isFailedStatus, isFinalStatus } from '@/common/apps/deploy-status.pure';
+import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
-import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import { closeIncident, deployIncident, openIncident } from '@/quarn/daemon/server/incidents';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
@@ -43,7 +43,10 @@ export const getProgressStatus = () => ({ deployPollers: followed.size, logTails
 /** Tells all windows how the deployment goes on, and settles what hangs on its end. */
 export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDeployment): void {
   const { deployId } = deployment;
-  if (!deployId || followed.has(deployId)) return;
+  if (!deployId) return;
+  const known = followed.get(deployId);
+  // A list may have shown it before whoever began it could say whose code it is.
+  if (known) return void Object.assign(known, deployment);
   followed.set(deployId, deployment);
   follow(upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] deploy poll error:', error))
@@ -54,6 +57,24 @@ export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDe
   tailLog(upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] log tail error:', error))
     .finally(() => tails.delete(log));
+}
+
+/** Seen in a list once; what stays unfinished for ever isn't followed again and again. */
+const noticed = new Set<string>();
+
+/**
+ * Follows whatever of a list of deployments is on its way. Another computer may have begun it, or the cloud itself after a
+ * setting was changed.
+ */
+export function followUnfinished(upstream: UpstreamLike, projectId: string, list: unknown): void {
+  const rows = recordOf(list).deployments;
+  for (const row of Array.isArray(rows) ? rows.filter(isRecord) : []) {
+    const { id, web_app_id: webAppId, environment, status } = row as Record<string, string>;
+    if (!id || !webAppId || !isPendingStatus(status) || noticed.has(id)) continue;
+    noticed.add(id);
+    const site = environment === 'production' ? 'production' : 'preview';
+    startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment: site });
+  }
 }
 
 async function follow(upstream: UpstreamLike, deployment: FollowedDeployment): Promise<void> {

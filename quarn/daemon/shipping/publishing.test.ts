@@ -6,7 +6,7 @@ import type { PublishRecord } from '@/common/apps/ship-status';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { setPageChannels } from '@/system/page-channels';
 import { begin, finish, forgetShipped, isAlreadyDeployed, resetDeployBudget } from './deploy-budget';
-import { getProgressStatus, startDeployPoller } from './deploy-poller';
+import { followUnfinished, getProgressStatus, startDeployPoller } from './deploy-poller';
 import { emitDeployPhase } from './progress';
 import { markPublishStatus, readPublishRecord, writePublishRecord } from './publish-record';
 import { resolveShipState, type ShipInputs } from './ship-state.pure';
@@ -205,6 +205,26 @@ describe('following a deployment', () => {
     );
     expect(new Set(messages).size).toBe(messages.length);
     expect(listCommandActivities('p1', [])).toHaveLength(2);
+  });
+
+  test('what another computer began is followed once it is seen, and given up once', async () => {
+    const { upstream } = cloudWith({ elsewhere: ['building', 'ready'], stuck: ['queued'] });
+    const row = { web_app_id: 'blog', environment: 'preview' };
+    const deployments = [
+      { ...row, id: 'stuck', status: 'queued' },
+      { ...row, id: 'elsewhere', status: 'queued' },
+      { ...row, id: 'done', status: 'ready' },
+    ];
+    const see = () => followUnfinished(upstream, 'p1', { deployments });
+    see();
+    see();
+    expect(getProgressStatus()).toEqual({ deployPollers: 2, logTails: 1 });
+    await vi.advanceTimersByTimeAsync(11 * 60_000);
+    expect(told('quarn:deploy:progress')).toContainEqual(
+      expect.objectContaining({ deployId: 'elsewhere', status: 'ready', terminal: true }),
+    );
+    see();
+    expect(getProgressStatus().deployPollers).toBe(0);
   });
 
   test('a live site that can’t be built is one incident until a build succeeds', async () => {

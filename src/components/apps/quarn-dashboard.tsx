@@ -26,6 +26,7 @@ import { QUARN_RESOURCES, resourceLabel } from '@/src/constants/project-resource
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
+import { AppEnvPanel } from './app-env-panel';
 import { AppsTable } from './apps-table';
 import { DomainsPanel } from './domains-panel';
 import { NewApp } from './new-app';
@@ -143,12 +144,13 @@ function Overview({ projectId, apps }: SectionProps) {
         folderFor={({ id }) => folders?.find(({ web_app_id }) => web_app_id === id)?.local_path}
         onOpenApp={({ id }) => router.push(quarnAppHref(id, { projectId }))}
       />
-      <section aria-label="Shared by all apps">
-        <h2 className="mb-2 font-medium text-faint text-xs">Shared by all apps</h2>
-        <div className="grid items-start gap-4 lg:grid-cols-3">
+      <section aria-label="In the cloud">
+        <h2 className="mb-2 font-medium text-faint text-xs">In the cloud</h2>
+        <div className="grid items-start gap-4 lg:grid-cols-2">
           <DatabaseCard projectId={projectId} />
           <AuthCard projectId={projectId} />
           <StorageCard projectId={projectId} />
+          <EnvCard projectId={projectId} />
         </div>
       </section>
     </div>
@@ -180,9 +182,9 @@ function Publish({ projectId, app }: SectionProps) {
 
 function Keys({ projectId, app }: SectionProps) {
   return (
-    <div className="grid items-start gap-4 lg:grid-cols-2">
-      <EnvCard projectId={projectId} />
-      <LocalEnvPanel key={app.id} webAppId={app.id} />
+    <div key={app.id} className="grid items-start gap-4 lg:grid-cols-2">
+      <AppEnvPanel projectId={projectId} webAppId={app.id} />
+      <LocalEnvPanel webAppId={app.id} />
     </div>
   );
 }

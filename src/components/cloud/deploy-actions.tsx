@@ -6,9 +6,14 @@ import type { AppFolder } from '@/common/apps/app-folder';
 import type { Environment } from '@/common/apps/ship-status';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
+import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { Button, Card, Spinner } from '@/src/components/kit';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { usePublish } from '@/src/quarn-client/use-publishing';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** The status beside it hears of the publish by itself. */
+const NOTHING = () => {};
 
 /** Publishes an app to its test site or to its customers, and answers an agent that wants to. */
 export function DeployActions({
@@ -17,28 +22,23 @@ export function DeployActions({
   onDeployStarted,
 }: {
   projectId: string;
-  /** May be left out where the project has one app only. */
-  webAppId?: string;
+  webAppId: string;
   onDeployStarted?: (environment: Environment) => void;
 }) {
-  const call = useQuarnAction();
   const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
-  const cwd = folderOf(folders ?? [], webAppId);
-  const [sending, setSending] = useState<Environment | null>(null);
+  // Never another app's folder: its code would be published under this one's name.
+  const cwd = folders?.find(({ web_app_id }) => web_app_id === webAppId)?.local_path ?? null;
+  const { sending, send, forget } = usePublish(projectId, webAppId, cwd, NOTHING);
+  const underWay = sending && !sending.error ? sending.environment : null;
   const [notice, setNotice] = useState<Notice | null>(null);
 
   const deploy = async (environment: Environment) => {
-    const prod = environment === 'production';
-    setSending(environment);
     setNotice(null);
-    const reply = await call({
-      path: `/projects/${encodeURIComponent(projectId)}/deploy`,
-      method: 'POST',
-      body: { prod, webAppId, ...(!prod && { cwd }) },
-    });
-    setSending(null);
+    const reply = await send(environment);
+    if (!reply) return;
     if (reply.ok) {
-      setNotice({ tone: 'success', text: `${prod ? 'Production' : 'Preview'} deploy started.` });
+      const what = environment === 'production' ? 'Production' : 'Preview';
+      setNotice({ tone: 'success', text: `${what} deploy started.` });
       onDeployStarted?.(environment);
     } else if (isAwaitingApproval(reply)) {
       setNotice({ tone: 'approval', text: 'Approval requested — approve the prompt, then retry.' });
@@ -50,10 +50,10 @@ export function DeployActions({
       <Button
         size="sm"
         variant={environment === 'production' ? 'default' : 'outline'}
-        disabled={disabled || sending !== null}
+        disabled={disabled || underWay !== null}
         onClick={() => deploy(environment)}
       >
-        {sending === environment ? <Spinner className="text-inherit" /> : <Icon aria-hidden="true" />}
+        {underWay === environment ? <Spinner className="text-inherit" /> : <Icon aria-hidden="true" />}
         {environment === 'production' ? 'Deploy Production' : 'Deploy Preview'}
       </Button>
     );
@@ -75,6 +75,17 @@ export function DeployActions({
         {button('preview', !cwd)}
         {button('production')}
       </div>
+      {sending?.waitsUntil ? (
+        <div className="flex items-center gap-2">
+          <WaitingNote
+            until={sending.waitsUntil}
+            what={underWay === 'production' ? 'It goes live' : 'It is published'}
+          />
+          <Button size="xs" variant="ghost" onClick={forget}>
+            Cancel
+          </Button>
+        </div>
+      ) : null}
       <WaitingRelease projectId={projectId} />
       {folders && !cwd ? (
         <p className="text-sm text-warning">
@@ -85,17 +96,6 @@ export function DeployActions({
       <NoticeLine notice={notice} />
     </Card>
   );
-}
-
-/** Never another app's folder: its code would be published under this one's name. */
-function folderOf(folders: readonly AppFolder[], webAppId?: string): string | null {
-  const own = folders.filter(({ web_app_id }) => web_app_id);
-  const folder = webAppId
-    ? own.find(({ web_app_id }) => web_app_id === webAppId)
-    : own.length === 1
-      ? own[0]
-      : null;
-  return folder?.local_path || null;
 }
 
 /** Somebody else, such as an agent, is about to make an app of this project live. */

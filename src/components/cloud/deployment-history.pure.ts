@@ -7,16 +7,14 @@ import {
 import type { DeployProgressEvent } from '@/common/channels/quarn';
 import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
 
-const ofApp = ({ web_app_id, version }: DeploymentRow) => `${web_app_id} ${version}`;
-
-/** The deployments that customers see, one of each app, out of a list whose newest come first. */
-export function liveDeployments(deployments: readonly DeploymentRow[]): ReadonlySet<string> {
-  const live = new Map<string, string>();
+/** What each site of each app shows now, out of a list whose newest come first. */
+function currentDeployments(deployments: readonly DeploymentRow[]): DeploymentRow[] {
+  const current = new Map<string, DeploymentRow>();
   for (const row of deployments) {
-    if (row.environment !== 'production' || !isReadyStatus(row.status) || !row.web_app_id) continue;
-    if (!live.has(row.web_app_id)) live.set(row.web_app_id, row.id);
+    const site = `${row.web_app_id} ${row.environment}`;
+    if (row.web_app_id && isReadyStatus(row.status) && !current.has(site)) current.set(site, row);
   }
-  return new Set(live.values());
+  return [...current.values()];
 }
 
 export interface HistoryRow extends DeploymentRow {
@@ -25,17 +23,24 @@ export interface HistoryRow extends DeploymentRow {
   canGoLive: boolean;
 }
 
-/** What the history shows, given everything that was published lately. */
+/** What the history shows. A list of previews only doesn't tell what is live: `published` does. */
 export function historyRows(
   shown: readonly DeploymentRow[],
-  published: readonly DeploymentRow[] = shown,
+  published: readonly DeploymentRow[] = [],
 ): HistoryRow[] {
-  const live = liveDeployments(published);
-  const liveVersions = new Set(published.filter(({ id }) => live.has(id)).map(ofApp));
+  const current = currentDeployments([...shown, ...published]);
+  const isLive = ({ web_app_id, version }: DeploymentRow) =>
+    current.some(
+      (row) => row.environment === 'production' && row.web_app_id === web_app_id && row.version === version,
+    );
   return shown.map((row) => ({
     ...row,
-    state: publishWord(row.status, row.environment, live.has(row.id)),
-    canGoLive: isReadyStatus(row.status) && Boolean(row.web_app_id) && !liveVersions.has(ofApp(row)),
+    state: publishWord(
+      row.status,
+      row.environment,
+      current.some(({ id }) => id === row.id),
+    ),
+    canGoLive: isReadyStatus(row.status) && Boolean(row.web_app_id) && !isLive(row),
   }));
 }
 

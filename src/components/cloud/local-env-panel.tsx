@@ -164,7 +164,7 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
         value={value}
         onChange={(event) => setValue(event.target.value)}
       />
-      <Button type="submit" size="sm" variant="outline" className="h-9" disabled={!key.trim() || saving}>
+      <Button type="submit" size="sm" variant="outline" disabled={!key.trim() || saving}>
         {saving ? <Spinner /> : <Plus aria-hidden="true" />}
         Add
       </Button>

@@ -4,12 +4,12 @@ import { Hammer, Rocket, Upload } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { toStage } from '@/common/apps/deploy-status.pure';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
+import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
 import { Button, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
 import type { PublishState, PublishStep } from './publish-state.pure';
 import type { AppPublishing } from './use-app-publishing';
-import { WaitingNote } from './waiting-note';
 
 const STEP = {
   publish: { label: 'Publish to the test site', short: 'Publish', icon: Upload },

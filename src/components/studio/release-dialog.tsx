@@ -4,6 +4,7 @@ import { ExternalLink } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink } from '@/src/components/apps/ship-ladder';
 import { shortRef, versionTitle } from '@/src/components/apps/versions.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -18,7 +19,6 @@ import {
 } from '@/src/components/kit';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { type ReleaseReview, useReleaseReview } from './use-release-review';
-import { WaitingNote } from './waiting-note';
 
 const counted = (count: number, one: string) => `${count} ${one}${count === 1 ? '' : 's'}`;
 

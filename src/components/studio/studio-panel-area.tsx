@@ -2,6 +2,7 @@
 
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
+import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
 import { EarlierStates } from '@/src/components/apps/earlier-states';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
@@ -75,7 +76,12 @@ export function StudioPanelArea({
         {panel === 'domains' ? <DomainsPanel projectId={projectId} appId={app.id} /> : null}
         {panel === 'logs' ? <AppLogs projectId={projectId} appId={app.id} /> : null}
         {panel === 'schedule' ? <JobSchedulePanel appId={app.id} appName={app.name} /> : null}
-        {panel === 'environment' ? <LocalEnvPanel key={app.id} webAppId={app.id} /> : null}
+        {panel === 'environment' ? (
+          <div key={app.id} className="grid items-start gap-4 2xl:grid-cols-2">
+            <AppEnvPanel projectId={projectId} webAppId={app.id} />
+            <LocalEnvPanel webAppId={app.id} />
+          </div>
+        ) : null}
       </div>
     </section>
   );

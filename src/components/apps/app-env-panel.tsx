@@ -1,0 +1,313 @@
+'use client';
+
+import { Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
+import { useId, useState } from 'react';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { plural } from '@/common/text/title-case.pure';
+import {
+  Button,
+  Card,
+  Chip,
+  CopyButton,
+  cn,
+  ErrorNote,
+  Input,
+  Mono,
+  PanelCaption,
+  Spinner,
+  Switch,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import {
+  type EnvVariable,
+  type EnvVariableSummary,
+  envEntries,
+  type RevealReply,
+  revealedVariable,
+} from './app-env.pure';
+import { type Notice, NoticeLine } from './publish-address';
+
+const HIDDEN = '••••••••';
+const NEW: EnvVariable = {
+  ...{ key: '', value: '', previewValue: '', hasPreviewOverride: false, isSecret: true, description: '' },
+};
+
+/** The keys and settings with which a published app runs. A value shows only once its owner has allowed it. */
+export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webAppId: string }) {
+  const path = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(webAppId)}/envs`;
+  const call = useQuarnAction();
+  const { data, error, loading, reload } = useQuarnFetch<EnvVariableSummary[]>(path);
+  /** In the clear, only while somebody looks at them. */
+  const [revealed, setRevealed] = useState<Record<string, EnvVariable>>({});
+  const [edits, setEdits] = useState<Record<string, EnvVariable>>({});
+  const [added, setAdded] = useState<EnvVariable | null>(null);
+  const [busy, setBusy] = useState<string | null>(null);
+  const [notice, setNotice] = useState<Notice | null>(null);
+
+  /** One request at a time; what went wrong is said below the list. */
+  const ask = async <T,>(key: string, request: { path: string; method?: string; body?: unknown }) => {
+    setBusy(key);
+    setNotice(null);
+    const reply = await call<T>(request);
+    setBusy(null);
+    if (isAwaitingApproval(reply))
+      setNotice({ tone: 'approval', text: 'It wasn’t approved, so nothing has changed.' });
+    else if (!reply.ok)
+      setNotice({ tone: 'error', text: reply.error.message || 'That didn’t work. Try again.' });
+    return reply;
+  };
+  const hide = (key: string) => {
+    const without = ({ [key]: _, ...others }: Record<string, EnvVariable>) => others;
+    setRevealed(without);
+    setEdits(without);
+  };
+  const reveal = async (summary: EnvVariableSummary) => {
+    const { key } = summary;
+    if (revealed[key]) return hide(key);
+    const reply = await ask<RevealReply>(key, { path: `${path}/${encodeURIComponent(key)}` });
+    if (reply.ok && reply.data) {
+      const variable = revealedVariable(summary, reply.data);
+      setRevealed((known) => ({ ...known, [key]: variable }));
+    }
+  };
+  const write = async (variables: EnvVariable[], done: string): Promise<boolean> => {
+    const body = { envs: variables.flatMap(envEntries), is_redeploy_latest_version: true };
+    const reply = await ask('', { path, method: 'POST', body });
+    if (!reply.ok) return false;
+    setNotice({ tone: 'success', text: `${done} What is online starts again with it.` });
+    reload();
+    return true;
+  };
+  const changed = Object.values(edits);
+  const save = async () => {
+    if (!(await write(changed, `Saved ${plural(changed.length, 'variable')}.`))) return;
+    setEdits({});
+    setRevealed({});
+  };
+  const add = async () => {
+    const key = added?.key.trim();
+    if (!added || !key || !added.value || busy !== null) return;
+    if (await write([{ ...added, key }], `Added ${key}.`)) setAdded(null);
+  };
+  const remove = async (key: string) => {
+    const reply = await ask(key, { path: `${path}/${encodeURIComponent(key)}`, method: 'DELETE' });
+    if (!reply.ok) return;
+    hide(key);
+    setNotice({ tone: 'success', text: `${key} was deleted.` });
+    reload();
+  };
+
+  return (
+    <Card className="p-4">
+      <header className="flex min-h-8 items-center gap-2">
+        <h3 className="mr-auto flex items-center gap-2 font-medium">
+          <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
+          Online
+        </h3>
+        {changed.length > 0 ? (
+          <Button size="sm" disabled={busy !== null} onClick={save}>
+            {busy === '' ? <Spinner className="text-inherit" /> : null}
+            Save {plural(changed.length, 'change')}
+          </Button>
+        ) : null}
+        <Button size="sm" variant="outline" disabled={added !== null} onClick={() => setAdded(NEW)}>
+          <Plus aria-hidden="true" />
+          Add variable
+        </Button>
+      </header>
+      {added ? (
+        <form
+          className="mt-3 flex flex-wrap gap-2 rounded-md border p-3"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void add();
+          }}
+        >
+          <Input
+            aria-label="Name"
+            placeholder="NAME"
+            autoFocus
+            spellCheck={false}
+            className="w-2/5 font-mono"
+            value={added.key}
+            onChange={(event) => setAdded({ ...added, key: event.target.value })}
+          />
+          <Input
+            aria-label="Value"
+            placeholder="Value"
+            autoComplete="off"
+            type={added.isSecret ? 'password' : 'text'}
+            className="min-w-0 flex-1 font-mono"
+            value={added.value}
+            onChange={(event) => setAdded({ ...added, value: event.target.value })}
+          />
+          <div className="flex w-full items-center justify-end gap-2">
+            <span className="mr-auto">
+              <SecretSwitch
+                checked={added.isSecret}
+                onChange={(isSecret) => setAdded({ ...added, isSecret })}
+              />
+            </span>
+            <Button size="sm" variant="ghost" onClick={() => setAdded(null)}>
+              Cancel
+            </Button>
+            <Button type="submit" size="sm" disabled={!added.key.trim() || !added.value || busy !== null}>
+              Add
+            </Button>
+          </div>
+        </form>
+      ) : null}
+      {data?.length ? (
+        <ul className="mt-1 divide-y">
+          {data.map((summary) => (
+            <EnvVariableCard
+              key={summary.key}
+              summary={summary}
+              revealed={edits[summary.key] ?? revealed[summary.key]}
+              modified={summary.key in edits}
+              busy={busy === summary.key}
+              onReveal={() => reveal(summary)}
+              onRemove={() => remove(summary.key)}
+              onEdit={(variable) => setEdits((known) => ({ ...known, [variable.key]: variable }))}
+            />
+          ))}
+        </ul>
+      ) : loading ? (
+        <Spinner className="mt-3" label="Reading the variables…" />
+      ) : error ? (
+        <ErrorNote
+          className="mt-3"
+          reason={error.message || 'The variables couldn’t be read.'}
+          onRetry={reload}
+        />
+      ) : (
+        <PanelCaption className="mt-2">No variables yet. Published apps read what you add here.</PanelCaption>
+      )}
+      <NoticeLine notice={notice} />
+    </Card>
+  );
+}
+
+function SecretSwitch({ checked, onChange }: { checked: boolean; onChange: (checked: boolean) => void }) {
+  const id = useId();
+  return (
+    <span className="inline-flex items-center gap-2">
+      <Switch id={id} checked={checked} onCheckedChange={onChange} />
+      <label htmlFor={id} className="text-muted-foreground text-sm">
+        Secret
+      </label>
+    </span>
+  );
+}
+
+function EnvVariableCard({
+  summary,
+  revealed,
+  modified,
+  busy,
+  onReveal,
+  onRemove,
+  onEdit,
+}: {
+  summary: EnvVariableSummary;
+  /** As it stands, with what was changed here. */
+  revealed?: EnvVariable;
+  modified: boolean;
+  busy: boolean;
+  onReveal: () => void;
+  onRemove: () => void;
+  onEdit: (variable: EnvVariable) => void;
+}) {
+  const overrideId = useId();
+  const { key, description, masked, previewMasked } = summary;
+  const { isSecret, hasPreviewOverride } = revealed ?? summary;
+  const Icon = isSecret ? ShieldCheck : KeyRound;
+  const Reveal = revealed ? EyeOff : Eye;
+  const toggle = revealed ? 'Hide value' : 'Reveal value';
+  const field = (label: string, name: 'value' | 'previewValue', hidden: string) =>
+    revealed ? (
+      <div className="flex items-center gap-1">
+        <Input
+          aria-label={`${label} value of ${key}`}
+          className="font-mono"
+          value={revealed[name]}
+          onChange={(event) => onEdit({ ...revealed, [name]: event.target.value })}
+        />
+        <CopyButton iconOnly text={revealed[name]} />
+      </div>
+    ) : (
+      <Mono className="text-muted-foreground">{hidden || HIDDEN}</Mono>
+    );
+
+  return (
+    <li className="py-2.5">
+      <div className="flex items-center gap-2">
+        <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" />
+        <Mono className="min-w-0 truncate">{key}</Mono>
+        <Chip>{isSecret ? 'Secret' : 'Plain'}</Chip>
+        {modified ? <Chip tone="attention">Modified</Chip> : null}
+        <span className="flex-1" />
+        <Button
+          size="icon-xs"
+          variant="ghost"
+          disabled={busy}
+          title={toggle}
+          aria-label={`${toggle} of ${key}`}
+          onClick={onReveal}
+        >
+          {busy ? <Spinner /> : <Reveal aria-hidden="true" />}
+        </Button>
+        <Button
+          size="icon-xs"
+          variant="ghost"
+          disabled={busy}
+          title="Delete variable"
+          aria-label={`Delete ${key}`}
+          onClick={onRemove}
+        >
+          <Trash2 aria-hidden="true" />
+        </Button>
+      </div>
+      <div className={cn('mt-1 space-y-2 pl-6', revealed && 'mt-2')}>
+        {field('Production', 'value', masked)}
+        {hasPreviewOverride ? (
+          <div>
+            <p className="mb-1 text-faint text-xs">Preview & development</p>
+            {field('Preview', 'previewValue', previewMasked)}
+          </div>
+        ) : null}
+        {revealed ? (
+          <>
+            <Input
+              aria-label={`Description of ${key}`}
+              placeholder="Description"
+              value={revealed.description}
+              onChange={(event) => onEdit({ ...revealed, description: event.target.value })}
+            />
+            <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
+              <span className="inline-flex items-center gap-2">
+                <Switch
+                  id={overrideId}
+                  checked={hasPreviewOverride}
+                  onCheckedChange={(on) =>
+                    onEdit({
+                      ...revealed,
+                      hasPreviewOverride: on,
+                      previewValue: (on && revealed.previewValue) || revealed.value,
+                    })
+                  }
+                />
+                <label htmlFor={overrideId} className="text-muted-foreground text-sm">
+                  Use another value in preview and development.
+                </label>
+              </span>
+              <SecretSwitch checked={isSecret} onChange={(next) => onEdit({ ...revealed, isSecret: next })} />
+            </div>
+          </>
+        ) : description ? (
+          <p className="text-faint text-xs">{description}</p>
+        ) : null}
+      </div>
+    </li>
+  );
+}

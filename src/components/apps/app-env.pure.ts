@@ -1,0 +1,49 @@
+/** An app's variables in the cloud, as lists show them: no value in the clear. */
+export interface EnvVariableSummary {
+  key: string;
+  isSecret: boolean;
+  description: string | null;
+  masked: string;
+  previewMasked: string;
+  /** Preview and development have a value of their own. */
+  hasPreviewOverride: boolean;
+}
+
+/** All of one variable. A save writes all of it, so that no value is lost that wasn't touched. */
+export interface EnvVariable {
+  key: string;
+  value: string;
+  previewValue: string;
+  hasPreviewOverride: boolean;
+  isSecret: boolean;
+  description: string;
+}
+
+export type RevealReply = { [K in keyof EnvVariable]?: EnvVariable[K] | null };
+
+export function revealedVariable(summary: EnvVariableSummary, reply: RevealReply): EnvVariable {
+  const value = reply.value ?? '';
+  return {
+    key: summary.key,
+    value,
+    previewValue: reply.previewValue ?? value,
+    hasPreviewOverride: reply.hasPreviewOverride ?? summary.hasPreviewOverride,
+    isSecret: reply.isSecret ?? summary.isSecret,
+    description: reply.description ?? summary.description ?? '',
+  };
+}
+
+/** What the cloud is told of a variable: one value for everything, or one for customers and one for everybody else. */
+export function envEntries({
+  key,
+  value,
+  previewValue,
+  hasPreviewOverride,
+  isSecret,
+  description,
+}: EnvVariable) {
+  const entry = (text: string, target: string[]) => ({ key, value: text, isSecret, description, target });
+  return hasPreviewOverride
+    ? [entry(value, ['production']), entry(previewValue, ['preview', 'development'])]
+    : [entry(value, ['production', 'preview', 'development'])];
+}
