@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DesignPage } from '@/common/design/design-records';
 import { createBlankPage, deletePage, readPages, renamePage, writePages } from './design-pages';
 import { scanDesignFiles } from './design-walk';
+import { shotPathFor, signShot } from './shot-signature';
 
 let home: string;
 let project: string;
@@ -138,6 +139,7 @@ test('adds, renames and deletes pages', () => {
   expect([renamed.title, renamed.file]).toEqual(['Capture sheet', created.file]);
   expect(readPages(project).pages).toContainEqual(renamed);
 
+  writeFileSync(shotPathFor(created.path), signShot(Buffer.alloc(12)));
   deletePage(project, created.id);
   expect([existsSync(created.path), readPages(project).pages.length]).toEqual([false, 2]);
   expect(() => deletePage(project, created.id)).toThrow('That page is not on this canvas.');

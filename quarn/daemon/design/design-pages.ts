@@ -28,7 +28,7 @@ import {
   writeBoardFile,
 } from './board-files';
 import { byName, designKindOf, MAX_FILES, scanDesignFiles } from './design-walk';
-import { isShot } from './shot-signature';
+import { isShot, shotPathFor } from './shot-signature';
 
 /**
  * The pages on a project's design board. What is on a page lies in its own file; a small manifest beside the pages, one in
@@ -270,7 +270,11 @@ export function deletePage(project: string, id: string): PageDeleted {
   );
   try {
     // A manifest may name any file of the project. One that is no design would not come back, so it stays.
-    if (designKindOf(path) && resolveInsideSync(project, path)) rmSync(path, { force: true });
+    if (designKindOf(path) && resolveInsideSync(project, path)) {
+      rmSync(path, { force: true });
+      // The picture taken of it would stand in its place.
+      if (isShot(shotPathFor(path))) rmSync(shotPathFor(path));
+    }
   } catch (error) {
     console.warn(`[Brimlet Code] Could not delete the page file for ${id}:`, error);
   }

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { basename, dirname, extname, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { photographPages } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFile } from '@/system/whole-file';
 import { refusedByPreview } from './preview-files.pure';
 import { previewOriginFor, previewRootFor } from './preview-server';
-import { isShot, signShot } from './shot-signature';
+import { isShot, shotPathFor, signShot } from './shot-signature';
 
 /**
  * Pictures of design pages, for where a page itself can't be shown. Agents wrote these pages: they are opened as a preview, so
@@ -37,9 +37,6 @@ export const clampDimension = (value: unknown, fallback: number): number =>
   Number.isFinite(value)
     ? Math.min(Math.max(Math.round(value as number), MIN_DIMENSION), MAX_DIMENSION)
     : fallback;
-
-/** Whoever knows a page finds its picture. */
-export const shotPathFor = (file: string) => join(dirname(file), `${basename(file, extname(file))}.png`);
 
 /** The top of each page, in the order of the files. Never fails: a page that can't be had comes with its reason. */
 export async function captureDesignFiles(

@@ -1,4 +1,8 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { basename, dirname, extname, join } from 'node:path';
+
+/** Where the picture of a page lies: whoever knows the page finds it. */
+export const shotPathFor = (file: string) => join(dirname(file), `${basename(file, extname(file))}.png`);
 
 /** The text "Software: Brimlet" as PNG keeps it. It tells a picture taken of a page from somebody's own of the same name. */
 const SIGNATURE = Buffer.from('0000001074455874536f667477617265004272696d6c6574733153e5', 'hex');
