@@ -182,6 +182,24 @@ test('an agent can go by how its checks ended, and by what they said', async () 
   });
 });
 
+test('an agent writes down what it found, and sees how the owner reads it', async () => {
+  const folder = join(home, 'orders');
+  mkdirSync(folder);
+  const { project: projectId } = account;
+  const app = { projectId, type: 'api', framework: 'hono', name: 'Orders' };
+  const { id: appId } = await account.computer('POST /quarn/apps', app);
+  writeFileSync(join(folder, '.brimlet-app'), JSON.stringify({ appId, projectId }));
+  await account.computer('PUT /quarn/app-folders', { projectId, webAppId: appId, localPath: folder });
+
+  const rows = JSON.stringify([{ month: 'May', sales: 12 }, { month: 'June' }]);
+  const wrote = await brimlet(['report', 'write', 'Sales: café/2026', '--rows', rows], {}, folder);
+  expect(wrote).toMatchObject({ code: 0, out: expect.stringContaining('reports/sales-cafe-2026.json') });
+  const { out } = await brimlet(['report', 'show', 'sales-cafe-2026', '--json'], {}, folder);
+  expect(JSON.parse(out).data).toMatchObject({ title: 'Sales: café/2026', known: 1, missing: 1 });
+  expect((await brimlet(['api', 'show'], {}, folder)).out).toMatch(/^No openapi\.json was found/);
+  expect((await brimlet(['walkthrough', 'show'], {}, folder)).out).toMatch(/^No walkthrough yet/);
+});
+
 test('says in one sentence what is wrong when the app is closed', async () => {
   const empty = mkdtempSync(join(tmpdir(), 'brimlet-tool-'));
   expect(await brimlet(['whoami'], { HOME: empty }, empty)).toEqual({

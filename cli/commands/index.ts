@@ -9,6 +9,7 @@ import { deploy, deployments, versions } from './deploy';
 import { design } from './design';
 import { doc } from './doc';
 import { env } from './env';
+import { evidence } from './evidence';
 import { goal } from './goal';
 import { memory } from './memory';
 import { note } from './note';
@@ -45,6 +46,7 @@ export const GROUPS: readonly Group[] = [
   business,
   note,
   design,
+  evidence,
   artifact,
   ask,
   agent,
