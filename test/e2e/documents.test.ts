@@ -1,0 +1,68 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { TestAccount } from '@/stand-ins/cloud/test-account';
+import { type App, launchApp } from '@/test/launch-app';
+
+const opened = async (page: Page, title: string) => {
+  await page.getByRole('radio', { name: 'Documents' }).click();
+  await page.getByRole('button', { name: title, exact: true }).click();
+  await page.locator('.bn-editor').waitFor();
+};
+const saved = (page: Page) => page.getByText('Saved', { exact: true }).waitFor();
+
+/** News for the owner open one; the page in it can be any. */
+async function secondWindow(app: App, { computer }: TestAccount): Promise<Page> {
+  await app.page.evaluate(
+    () => new Promise((read) => void quarnApi.console.subscribe((event) => event.data && read(null))),
+  );
+  await computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  await app.page.evaluate(() => quarnApi.console.refresh());
+  const deck = await app.window('/command-deck');
+  await deck.setViewportSize({ width: 1000, height: 800 });
+  return deck;
+}
+
+test('a document keeps what two windows write in it, also while the cloud can’t be reached', async () => {
+  const app = await launchApp();
+  const { page, cloud } = app;
+  const account = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  const memory = new URL(`/projects/${account.project}/memory`, page.url()).href;
+  await page.goto(memory);
+  await page.getByRole('radio', { name: 'Documents' }).click();
+  await page.getByRole('button', { name: 'New document' }).click();
+  const title = page.getByRole('textbox', { name: 'Title' });
+  await title.fill('Menu for June');
+  await title.press('Enter');
+  await page.keyboard.type('# Starters');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Soup');
+  await saved(page);
+
+  const other = await secondWindow(app, account);
+  await other.goto(memory);
+  await opened(other, 'Menu for June');
+  await other.getByText('Starters').click();
+  await other.keyboard.press('End');
+  await other.keyboard.type(' and salads');
+  await saved(other);
+
+  const fault = cloud.faults.add({ method: 'PATCH', path: '*/documents/*', drop: true });
+  await page.getByText('Soup').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' of the day');
+  await page.getByText('Couldn’t save').waitFor();
+  // Whoever leaves now finds it all again.
+  await page.goto(memory);
+  cloud.faults.remove(fault.id);
+  await opened(page, 'Menu for June');
+  await page.getByText('Soup of the day').waitFor();
+  await page.getByText('Starters and salads').waitFor();
+  await saved(page);
+  const { computer } = account;
+  const [document] = await computer(`GET /quarn/documents?project=${account.project}`);
+  expect(JSON.stringify(document.content_json)).toMatch(/Starters and salads.*Soup of the day/);
+  await app.quit();
+});
+
+declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
