@@ -1,9 +1,10 @@
 'use client';
 
 import { ChevronRight, Folder, Globe, SquareTerminal } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getAppIcon } from '@/src/components/common/app-icons';
 import { getFileIcon } from '@/src/components/common/file-icons';
@@ -18,6 +19,7 @@ import {
   openLocalArtifact,
 } from '@/src/components/tasks/artifacts/local-artifacts';
 import type { MergedArtifact } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+import { TaskArtifactsDialog } from '@/src/components/tasks/artifacts/task-artifacts-dialog';
 import { type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
 import { useCollabStore } from './collab-store';
 import { ToolButton } from './tool-button';
@@ -39,10 +41,27 @@ export function PreviewSummaryPanel() {
 
 function Groups({ taskId }: { taskId: string }) {
   const { task, artifacts, followUps, error, reload } = useCloudTask(taskId);
+  const [showsAll, setShowsAll] = useState(false);
+  const all = useMemo(
+    () =>
+      deduplicateArtifacts([...artifacts, ...followUps.flatMap((entry) => entry.artifacts)]).map(
+        ({ artifact }) => artifact,
+      ),
+    [artifacts, followUps],
+  );
   if (!task)
     return error ? <ErrorNote reason={error.message} onRetry={reload} /> : <Spinner className="m-4" />;
   return (
     <div className="h-full space-y-1 overflow-y-auto p-2">
+      {all.length > 0 ? (
+        <div className="flex items-center justify-between pl-2 text-faint text-xs">
+          {plural(all.length, 'file')}
+          <Button size="xs" variant="ghost" onClick={() => setShowsAll(true)}>
+            View all
+          </Button>
+        </div>
+      ) : null}
+      {showsAll ? <TaskArtifactsDialog artifacts={all} onClose={() => setShowsAll(false)} /> : null}
       <Group task={task} artifacts={artifacts} />
       {followUps.map((entry) => (
         <Group key={entry.task.id} {...entry} />

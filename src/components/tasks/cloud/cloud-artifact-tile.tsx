@@ -8,6 +8,11 @@ import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
+import {
+  isLocalArtifact,
+  type LocalArtifact,
+  type MergedArtifact,
+} from '@/src/components/tasks/artifacts/merge-artifacts.pure';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
@@ -37,6 +42,13 @@ function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): st
 const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>
   !url || url === `file:///${encodeURIComponent(name)}`;
 
+const isPictured = ({ kind, type, mime_type }: TaskArtifact) =>
+  [kind, type, mime_type].some((text) => text?.startsWith('image'));
+
+/** Whether there is more to do with it here than to look at it. */
+export const isAtHand = (item: MergedArtifact): item is MergedArtifact<LocalArtifact> =>
+  isLocalArtifact(item.artifact) && !isPictured(item.artifact) && !isNowhere(item.artifact);
+
 /** A thing that a cloud task made. Pictures show themselves. */
 export function CloudArtifactTile({
   artifact,
@@ -51,10 +63,10 @@ export function CloudArtifactTile({
   onOpen?: (artifact: TaskArtifact & { copy?: string }) => void;
 }) {
   const [broken, setBroken] = useState(false);
-  const { name, url, kind, type, mime_type } = artifact;
+  const { name, url, kind } = artifact;
   const path = pathOfFileAddress(url);
   const opens = Boolean(onOpen) && !isNowhere(artifact);
-  const pictured = [kind, type, mime_type].some((text) => text?.startsWith('image'));
+  const pictured = isPictured(artifact);
   const here = useLocalMedia(pictured ? path : null);
   const picture = path === null ? url : (here ?? copy);
   const isPicture = pictured && Boolean(picture) && !broken;

@@ -1,6 +1,7 @@
 'use client';
 
 import { Paperclip } from 'lucide-react';
+import { useMemo } from 'react';
 import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
@@ -8,10 +9,11 @@ import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
+import { LocalArtifactGrid } from '@/src/components/tasks/artifacts/local-artifact-card';
 import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
 import { SentPrompt } from '@/src/components/tasks/composer/sent-prompt';
 import { AskCreateAppCard } from '@/src/components/tasks/thread/ask-create-app-card';
-import { CloudArtifactTile } from './cloud-artifact-tile';
+import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import { CloudTaskSteps } from './cloud-task-steps';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
@@ -50,6 +52,10 @@ export function CloudTaskEntry({
   activeArtifactId,
   onAnswered,
 }: CloudTaskEntryProps) {
+  const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
+  const others = made.filter((item) => !isAtHand(item));
+  const showLocal =
+    onOpenArtifact && ((artifact: TaskArtifact, copy?: string) => onOpenArtifact({ ...artifact, copy }));
   return (
     <section aria-label={taskTitle(task)} className="space-y-4">
       {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
@@ -59,9 +65,10 @@ export function CloudTaskEntry({
       </div>
       <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
-      {artifacts.length > 0 ? (
+      <LocalArtifactGrid artifacts={made.filter(isAtHand)} onArtifactClick={showLocal} />
+      {others.length > 0 ? (
         <div className="grid gap-2 sm:grid-cols-2">
-          {deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => (
+          {others.map(({ artifact, r2Url }) => (
             <CloudArtifactTile
               key={artifact.id}
               artifact={artifact}
