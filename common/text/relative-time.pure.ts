@@ -1,3 +1,5 @@
+import { plural } from './title-case.pure';
+
 /**
  * Times told from now. Each place on screen has its own wording, which is why there are several functions;
  * none is to be written again elsewhere.
@@ -94,4 +96,15 @@ export function agoLabel(value: TimeValue, now = Date.now()): string {
   const passed = now - readTime(value);
   if (Number.isNaN(passed)) return '';
   return passed < MINUTE ? 'just now' : `${inWords(passed)} ago`;
+}
+
+/** "written 2 hours ago", for a report; from half a minute on it counts as one. */
+export function writtenAgo(value: TimeValue, now = Date.now()): string {
+  const minutes = Math.round((now - readTime(value)) / MINUTE);
+  if (Number.isNaN(minutes)) return '';
+  if (minutes < 1) return 'written just now';
+  const hours = Math.round(minutes / 60);
+  const [count, unit] =
+    minutes < 60 ? [minutes, 'minute'] : hours < 24 ? [hours, 'hour'] : [Math.round(hours / 24), 'day'];
+  return `written ${plural(count, unit)} ago`;
 }

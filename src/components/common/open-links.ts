@@ -18,16 +18,20 @@ export async function downloadFile(url: string | null | undefined, fileName: str
   try {
     const answer = await fetch(url);
     if (!answer.ok) throw new Error(String(answer.status));
-    const object = URL.createObjectURL(await answer.blob());
-    const link = Object.assign(document.createElement('a'), { href: object, download: fileName });
-    document.body.append(link);
-    link.click();
-    link.remove();
-    // The download begins on the next turn; until then the object has to exist.
-    setTimeout(() => URL.revokeObjectURL(object), 1000);
+    saveAsFile(await answer.blob(), fileName);
   } catch {
     openExternalUrl(url);
   }
+}
+
+export function saveAsFile(content: Blob, fileName: string): void {
+  const object = URL.createObjectURL(content);
+  const link = Object.assign(document.createElement('a'), { href: object, download: fileName });
+  document.body.append(link);
+  link.click();
+  link.remove();
+  // The download begins on the next turn; until then the object has to exist.
+  setTimeout(() => URL.revokeObjectURL(object), 1000);
 }
 
 /** Opens what a mention inside a text points at. */

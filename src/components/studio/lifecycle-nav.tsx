@@ -1,8 +1,13 @@
-import { Activity, Hammer, type LucideIcon, Rocket } from 'lucide-react';
+import { Activity, Hammer, type LucideIcon, Rocket, ScanSearch } from 'lucide-react';
 import { cn } from '@/src/components/kit';
 import { type AreaId, LIFECYCLE } from './lifecycle.pure';
 
-const ICONS: Record<AreaId, LucideIcon> = { build: Hammer, release: Rocket, operate: Activity };
+const ICONS: Record<AreaId, LucideIcon> = {
+  build: Hammer,
+  review: ScanSearch,
+  release: Rocket,
+  operate: Activity,
+};
 
 /** The parts of an app's life, at the left of its page. */
 export function LifecycleNav({

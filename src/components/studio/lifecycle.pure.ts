@@ -2,10 +2,12 @@ import type { AppRecordType } from '@/common/apps/app-record';
 
 /** What one does with an app, from the first wish to what its customers see, and where in the studio. */
 
-export type PanelId = 'preview' | 'deploy' | 'versions' | 'domains' | 'logs' | 'environment' | 'schedule';
+export type PanelId =
+  | ('preview' | 'deploy' | 'versions' | 'domains' | 'logs' | 'environment' | 'schedule')
+  | ('requests' | 'walkthrough' | 'options' | 'reports');
 
 export interface LifecycleArea {
-  id: 'build' | 'release' | 'operate';
+  id: 'build' | 'review' | 'release' | 'operate';
   label: string;
   hint: string;
   panels: readonly {
@@ -16,12 +18,26 @@ export interface LifecycleArea {
   }[];
 }
 
+/** Apps that people look at. */
+const PAGED: readonly AppRecordType[] = ['web', 'mobile'];
+
 export const LIFECYCLE: readonly LifecycleArea[] = [
   {
     id: 'build',
     label: 'Build',
     hint: 'Change the app and try it on this computer',
     panels: [{ id: 'preview', label: 'Preview' }],
+  },
+  {
+    id: 'review',
+    label: 'Review',
+    hint: 'Look through its pages, ask it something, read its reports',
+    panels: [
+      { id: 'requests', label: 'Requests', only: ['api'] },
+      { id: 'walkthrough', label: 'Walkthrough', only: PAGED },
+      { id: 'options', label: 'Design options', only: PAGED },
+      { id: 'reports', label: 'Reports' },
+    ],
   },
   {
     id: 'release',

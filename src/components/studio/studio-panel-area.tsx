@@ -1,5 +1,6 @@
 'use client';
 
+import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
@@ -9,9 +10,27 @@ import { AppLogs } from '@/src/components/apps/published/app-logs';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { JobSchedulePanel } from '@/src/components/cloud/job-schedule-panel';
 import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
-import { SegmentedTabs } from '@/src/components/kit';
+import { cn, SegmentedTabs, Spinner } from '@/src/components/kit';
 import type { LifecycleArea, PanelId } from './lifecycle.pure';
 import type { PublishStep } from './publish-state.pure';
+
+const opening = () => <Spinner label="Opening…" />;
+const ApiExplorer = dynamic(
+  () => import('@/src/components/projects/apps/api-explorer').then((module) => module.ApiExplorer),
+  { loading: opening },
+);
+const ReportPanel = dynamic(
+  () => import('@/src/components/projects/apps/report-panel').then((module) => module.ReportPanel),
+  { loading: opening },
+);
+const WalkthroughPanel = dynamic(
+  () => import('@/src/components/projects/apps/walkthrough-panel').then((module) => module.WalkthroughPanel),
+  { loading: opening },
+);
+const DesignOptions = dynamic(
+  () => import('@/src/components/projects/apps/design-options').then((module) => module.DesignOptions),
+  { loading: opening },
+);
 
 /** One panel of the chosen area, below the app itself. */
 export function StudioPanelArea({
@@ -52,7 +71,11 @@ export function StudioPanelArea({
       ref={frame}
       tabIndex={-1}
       aria-label={label}
-      className="flex h-2/5 min-h-72 flex-col border-t bg-background outline-none"
+      className={cn(
+        'flex min-h-72 flex-col border-t bg-background outline-none',
+        // What is reviewed is in the panel, and the app above only for comparison.
+        area.id === 'review' ? 'h-3/5' : 'h-2/5',
+      )}
     >
       {area.panels.length > 1 ? (
         <div className="shrink-0 px-4 pt-3 pb-2">
@@ -66,6 +89,10 @@ export function StudioPanelArea({
         </div>
       ) : null}
       <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-2 pb-4">
+        {panel === 'requests' ? <ApiExplorer key={app.id} projectId={projectId} appId={app.id} /> : null}
+        {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
+        {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
+        {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}
         {panel === 'deploy' ? publish : null}
         {panel === 'versions' ? (
           <>

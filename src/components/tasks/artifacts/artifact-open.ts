@@ -52,8 +52,12 @@ export function placeOf(card: Pick<Deliverable, 'kind' | 'href' | 'title'>): {
   // Its name says more: what a Word document or a presentation says can be read here.
   const viewer = told === 'file' && previewKindOf({ name: fileNameFor(card) }) !== 'generic' ? 'text' : told;
   const place = artifactOpensIn(kind, viewer);
-  return { viewer, place: place.where === 'tab' && !isPanelTab(place.tab) ? { where: 'dialog' } : place };
+  const hasTab = place.where === 'tab' && isPanelTab(place.tab) && (place.tab !== 'report' || isReport(href));
+  return { viewer, place: place.where === 'tab' && !hasTab ? { where: 'dialog' } : place };
 }
+
+/** The tab of reports shows an app's own; what else is called a report, such as a PDF, is looked at by itself. */
+const isReport = (href: string | null | undefined) => /[\\/]reports[\\/][^\\/]+\.json$/.test(href ?? '');
 
 /** Shows a thing inside Brimlet, at the first place that this screen has for it. */
 export function openArtifactRow(

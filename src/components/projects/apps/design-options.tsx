@@ -1,0 +1,134 @@
+'use client';
+
+import { Camera, Check, Palette } from 'lucide-react';
+import { useState } from 'react';
+import type { RouteShot } from '@/common/apps/walkthrough';
+import type { DesignOption, DesignOptionShots, DesignOptionsAnswer } from '@/common/design/design-records';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  Mono,
+  PanelFailed,
+  panelFailure,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { PhotographedPage } from './photographed-page';
+import { usePhotographs } from './use-photographs';
+
+/** Variants of an app that its team has built, for the owner to choose from. */
+export function DesignOptions({ appId }: { appId: string }) {
+  const path = `/apps/${encodeURIComponent(appId)}/design-options`;
+  const call = useQuarnAction();
+  const { data, error, loading, reload } = useQuarnFetch<DesignOptionsAnswer>(path);
+  const photographs = usePhotographs<DesignOptionShots>(path);
+  const [picking, setPicking] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const failure = panelFailure(error);
+  if (!data) {
+    return failure ? (
+      <PanelFailed failure={failure} onRetry={reload} />
+    ) : loading ? (
+      <Spinner label="Looking for design options…" />
+    ) : null;
+  }
+  const { options, chosen, notes } = data;
+  if (options.length === 0) {
+    return (
+      <EmptyState icon={<Palette />} title="No design options yet">
+        {notes.join(' ') ||
+          'Ask your designer for two or three variants of a page. You choose between them here.'}
+      </EmptyState>
+    );
+  }
+  const pick = async (id: string) => {
+    if (picking) return;
+    setPicking(id);
+    setRefusal(null);
+    const reply = await call({ path: `${path}/choice`, method: 'PUT', body: { id } });
+    if (!reply.ok) setRefusal(reply.error.message || 'Your choice couldn’t be saved. Try again.');
+    setPicking(null);
+    reload();
+  };
+  const { taken, busy } = photographs;
+  const trouble = refusal ?? photographs.error;
+  return (
+    <div className="space-y-3">
+      <header className="flex items-center gap-3">
+        <h3 className="min-w-0 flex-1 truncate font-medium text-base">Which one feels right?</h3>
+        <Button variant="outline" size="sm" disabled={busy} onClick={photographs.capture}>
+          {busy ? <Spinner /> : <Camera aria-hidden="true" />}
+          {taken ? 'Capture again' : 'Capture'}
+        </Button>
+      </header>
+      {trouble ? <ErrorNote reason={trouble} /> : null}
+      {notes.map((note) => (
+        <p key={note} className="text-sm text-warning">
+          {note}
+        </p>
+      ))}
+      <ul className="grid grid-cols-[repeat(auto-fill,minmax(14rem,1fr))] gap-3">
+        {options.map((option, i) => (
+          <li key={option.id} className="grid">
+            <DesignOptionCard
+              option={option}
+              shot={taken?.shots[i]}
+              chosen={option.id === chosen}
+              label={option.id === chosen ? 'Picked' : 'Pick this one'}
+              busy={picking === option.id}
+              onPick={() => pick(option.id)}
+            />
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+export function DesignOptionCard({
+  option,
+  shot,
+  chosen,
+  label,
+  busy,
+  onPick,
+}: {
+  option: DesignOption;
+  shot?: RouteShot;
+  chosen: boolean;
+  label: string;
+  /** A choice is being saved. */
+  busy: boolean;
+  onPick: () => void;
+}) {
+  const { name, route, note, source } = option;
+  return (
+    <PhotographedPage
+      {...{ name, route, shot }}
+      highlighted={chosen}
+      corner={
+        chosen ? (
+          <StatusPill
+            tone="accent"
+            className="absolute top-2 right-2 bg-primary text-primary-foreground"
+            label={
+              <>
+                <Check aria-hidden="true" className="size-3" />
+                Picked
+              </>
+            }
+          />
+        ) : null
+      }
+    >
+      {source ? <Mono className="truncate text-faint text-xs">{source}</Mono> : null}
+      {note ? <p className="text-muted-foreground text-sm">{note}</p> : null}
+      <Button size="sm" variant="outline" className="my-1 w-full" disabled={chosen || busy} onClick={onPick}>
+        {busy ? <Spinner /> : null}
+        {label}
+      </Button>
+    </PhotographedPage>
+  );
+}

@@ -1,0 +1,70 @@
+'use client';
+
+import { Camera, GalleryHorizontalEnd } from 'lucide-react';
+import type { WalkthroughAnswer, WalkthroughShots } from '@/common/apps/walkthrough';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  PanelCaption,
+  PanelFailed,
+  panelFailure,
+  Spinner,
+} from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { PhotographedPage } from './photographed-page';
+import { usePhotographs } from './use-photographs';
+
+/** The main way through an app, page by page, as it looks now. */
+export function WalkthroughPanel({ appId }: { appId: string }) {
+  const path = `/apps/${encodeURIComponent(appId)}/walkthrough`;
+  const { data, error, loading, reload } = useQuarnFetch<WalkthroughAnswer>(path);
+  const photographs = usePhotographs<WalkthroughShots>(path);
+  const failure = panelFailure(error);
+  if (!data) {
+    return failure ? (
+      <PanelFailed failure={failure} onRetry={reload} />
+    ) : loading ? (
+      <Spinner label="Reading the walkthrough…" />
+    ) : null;
+  }
+  const { title, steps, notes, caption } = data;
+  if (steps.length === 0) {
+    return (
+      <EmptyState icon={<GalleryHorizontalEnd />} title={data.declared ? title : 'No walkthrough yet'}>
+        {[...notes, data.declared ? '' : NONE].filter(Boolean).join(' ') || caption}
+      </EmptyState>
+    );
+  }
+  const { taken, busy } = photographs;
+  return (
+    <div className="space-y-3">
+      <header className="flex items-center gap-3">
+        <h3 className="min-w-0 flex-1 truncate font-medium text-base">{title}</h3>
+        <Button variant="outline" size="sm" disabled={busy} onClick={photographs.capture}>
+          {busy ? <Spinner /> : <Camera aria-hidden="true" />}
+          {taken ? 'Capture again' : 'Capture'}
+        </Button>
+      </header>
+      {photographs.error ? <ErrorNote reason={photographs.error} /> : null}
+      {notes.map((note) => (
+        <p key={note} className="text-sm text-warning">
+          {note}
+        </p>
+      ))}
+      <ol className="grid grid-cols-[repeat(auto-fill,minmax(14rem,1fr))] gap-3">
+        {steps.map(({ route, caption: words }, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a way may come back to a page
+          <li key={i} className="grid">
+            <PhotographedPage name={`${i + 1}. ${words}`} route={route} shot={taken?.shots[i]} />
+          </li>
+        ))}
+      </ol>
+      <PanelCaption role="status">
+        {busy ? 'Photographing the pages, one after another…' : (taken?.caption ?? caption)}
+      </PanelCaption>
+    </div>
+  );
+}
+
+const NONE = 'Ask your agent for one: the main pages of this app in order, with a line about each.';
