@@ -52,12 +52,11 @@ export function BusinessHub({
   onTabChange?: (tab: string) => void;
 }) {
   const [own, setOwn] = useState('overview');
-  const { loading, error, hasBusinessConfig, data, reload } = useBusinessConfig(projectId);
+  const { loading, missing, reload } = useBusinessConfig(projectId);
   const { dismissed, dismiss } = useDismissed(projectId);
   const [settingUp, setSettingUp] = useState(false);
-  const missing = !hasBusinessConfig && !error;
 
-  if (loading && !data) {
+  if (loading) {
     return (
       <div className="grid h-full place-items-center">
         <Spinner label="Loading Business hub…" />

@@ -38,7 +38,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
   const close = () => setEditing(null);
   const { data } = config;
 
-  if (config.loading && !data) return <Spinner className="p-8" label="Loading business overview…" />;
+  if (config.loading) return <Spinner className="p-8" label="Loading business overview…" />;
   const failure = config.error ?? profile.error;
   if (!data && !profile.data && failure) {
     const retry = () => {

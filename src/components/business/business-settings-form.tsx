@@ -107,6 +107,7 @@ export function BusinessSettingsForm({
       onClose={onClose}
     >
       <div className="space-y-6">
+        <ProfileSection title="Contact">{fields(CONTACT, 'sm:grid-cols-3')}</ProfileSection>
         <ProfileSection title="Look">
           <div className="mb-4 grid gap-4 md:grid-cols-2">
             {picture('logo_url', 'Logo', 'contain')}
@@ -117,7 +118,6 @@ export function BusinessSettingsForm({
             onChange={(role, color) => change('brand_colors', withPart(brand_colors, role, color))}
           />
         </ProfileSection>
-        <ProfileSection title="Contact">{fields(CONTACT, 'sm:grid-cols-3')}</ProfileSection>
         <ProfileSection title="Voice & positioning">
           {fields([DESCRIPTION_FIELD, ...IDENTITY_FIELDS])}
         </ProfileSection>

@@ -1,14 +1,30 @@
 'use client';
 
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useState } from 'react';
+import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { BusinessConfig, BusinessSettings } from './business-records';
 import { businessPath } from './records/use-records';
 
-/** What the project was set up as; a project that never was has no record. */
+/**
+ * What the project was set up as; a project that never was has no record. `loading` tells of the first answer alone: what
+ * is open on the page stays when everything is read anew.
+ */
 export function useBusinessConfig(projectId: string) {
+  const available = useQuarnAvailable();
   const path = projectId ? businessPath(projectId, 'business-config') : null;
   const { data, loading, error, reload } = useQuarnFetch<BusinessConfig | null>(path);
-  return { data, loading, error, reload, hasBusinessConfig: data !== null };
+  const [answered, setAnswered] = useState(false);
+  if (available && !loading && !answered) setAnswered(true);
+  const hasBusinessConfig = data !== null;
+  return {
+    data,
+    error,
+    reload,
+    loading: loading && !answered,
+    hasBusinessConfig,
+    /** Known not to be set up, not merely unread. */
+    missing: available && !loading && !error && !hasBusinessConfig,
+  };
 }
 
 /** Its brand and contact details. Whoever reloads them does it for every part of the page that shows them. */

@@ -104,6 +104,13 @@ const LINE: Fields = {
 
 const amount = (row: Body, field: string) => Number(row[field] ?? 0);
 
+/** Skips the numbers that somebody has given by hand. */
+function nextNumber(call: Call): string {
+  const order_number = String(1000 + call.store.next(`order:${call.project}`));
+  const taken = call.store.first('order', { under: call.project, where: { order_number } });
+  return taken ? nextNumber(call) : order_number;
+}
+
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
 function withTotals(call: Call, fields: Body, old: Row | null): Body {
   const sent = fields.line_items as Body[] | undefined;
@@ -119,8 +126,7 @@ function withTotals(call: Call, fields: Body, old: Row | null): Body {
     0,
   );
   const total_amount = subtotal + extra - amount(order, 'discount_amount');
-  const order_number =
-    fields.order_number || old?.order_number || String(1000 + call.store.next(`order:${call.project}`));
+  const order_number = fields.order_number || old?.order_number || nextNumber(call);
   return { ...fields, ...(line_items && { line_items }), order_number, subtotal, total_amount };
 }
 

@@ -60,13 +60,15 @@ export function DealEditor({
   // The day is what is edited; it is stored with a time.
   const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
   const [values, setValues] = useState(() => initialValues(fieldsWith([], ''), existing));
-  const { busy, problem, write } = useWrite();
+  const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
     stages,
     values.amount ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}` : '',
   );
 
   const save = async () => {
+    if (!/^\d*$/.test(values.amount ?? ''))
+      return refuse('The value is a whole number of cents, such as 45000.');
     const done = await write(
       () =>
         call({

@@ -11,6 +11,7 @@ export function EditorDialog({
   description,
   width,
   busy,
+  locked = busy,
   problem,
   submitLabel,
   onSubmit,
@@ -20,7 +21,10 @@ export function EditorDialog({
   title: ReactNode;
   description?: ReactNode;
   width?: 'narrow' | 'normal' | 'wide';
+  /** It is being saved. */
   busy: boolean;
+  /** It can't be closed now. */
+  locked?: boolean;
   problem: WriteProblem | null;
   submitLabel: string;
   onSubmit: () => void;
@@ -33,14 +37,14 @@ export function EditorDialog({
       title={title}
       description={description}
       width={width}
-      busy={busy}
+      busy={locked}
       onClose={onClose}
       footer={
         <>
           <div className="mr-auto min-w-0">
             <WriteProblemNote problem={problem} />
           </div>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+          <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
             Cancel
           </Button>
           <Button size="sm" type="submit" form={form} disabled={busy}>

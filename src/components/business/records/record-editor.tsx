@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { EditorDialog } from './editor-dialog';
 import {
   type BusinessRecord,
@@ -33,6 +33,8 @@ export function BusinessRecordEditor({
   const shown = shownFields(fields, existing);
   const [values, setValues] = useState(() => initialValues(shown, existing));
   const { busy, problem, write } = useWrite();
+  /** Closed while it was being saved: another dialog may be open by the time that is done. */
+  const left = useRef(false);
   const save = async () => {
     const done = await write(
       () => onSubmit(recordBody(shown, values, existing)),
@@ -40,16 +42,20 @@ export function BusinessRecordEditor({
     );
     if (!done) return;
     onDone();
-    onClose();
+    if (!left.current) onClose();
   };
   return (
     <EditorDialog
       title={title}
       busy={busy}
+      locked={false}
       problem={problem}
       submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
       onSubmit={save}
-      onClose={onClose}
+      onClose={() => {
+        left.current = true;
+        onClose();
+      }}
     >
       {shown.length > 0 ? (
         <RecordFields

@@ -1,10 +1,10 @@
 import { StatusPill, type Tone } from '@/src/components/kit';
 
 const TONES: Record<Tone, string> = {
-  success: 'active paid completed delivered fulfilled published sent won open',
+  success: 'active paid completed delivered fulfilled published sent won',
   warning: 'pending processing scheduled partially_paid',
   danger: 'cancelled failed lost refunded',
-  accent: 'confirmed shipped',
+  accent: 'open confirmed shipped',
   neutral: '',
 };
 

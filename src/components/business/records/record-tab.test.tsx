@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { type RecordKind, RecordTab } from './record-tab';
+
+interface Request {
+  path: string;
+  method?: string;
+  body?: unknown;
+}
+
+const CUPS: RecordKind = {
+  path: ['products'],
+  title: 'Cups',
+  columns: [{ key: 'name' }],
+  addLabel: 'Add cup',
+  fields: [{ key: 'name' }],
+  deleteQuestion: ({ name }) => `Delete "${name}"?`,
+  emptyText: 'No cups yet.',
+};
+
+let cups: { id: string; name: string }[];
+/** What the daemon answers to anything but a plain read. */
+let reply: object;
+const sent = vi.fn();
+
+beforeEach(() => {
+  cups = Array.from({ length: 26 }, (_, at) => ({ id: `${at}`, name: `Cup ${at}` }));
+  reply = { ok: true, status: 200, data: {} };
+  window.quarnApi = {
+    fetch: async ({ method = 'GET', ...request }: Request) => {
+      if (method === 'GET') return { ok: true, status: 200, data: [...cups] };
+      sent({ method, ...request });
+      return reply;
+    },
+  } as never;
+});
+
+afterEach(() => {
+  cleanup();
+  clearSharedReads();
+  sent.mockClear();
+});
+
+const press = (name: string) => userEvent.click(screen.getByRole('button', { name }));
+
+test('when the last record of a page is deleted, the page before it shows', async () => {
+  render(<RecordTab projectId="p" kind={CUPS} />);
+  await screen.findByText('Showing 1–25 of 26');
+  await press('Next');
+  screen.getByText('Showing 26–26 of 26');
+
+  reply = { ok: false, status: 500, error: { code: 'internal', message: 'It is on sale.' } };
+  await press('Delete');
+  const dialog = within(screen.getByRole('dialog', { name: 'Delete "Cup 25"?' }));
+  await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));
+  await dialog.findByText('It is on sale.');
+
+  reply = { ok: true, status: 200, data: {} };
+  cups.pop();
+  await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));
+  await screen.findByText('Showing 1–25 of 25');
+  expect(sent).toHaveBeenLastCalledWith({ method: 'DELETE', path: '/projects/p/products/25' });
+});
+
+test('what waits for approval stays typed, and can be sent again', async () => {
+  cups = [];
+  render(<RecordTab projectId="p" kind={CUPS} />);
+  await screen.findByText('No cups yet.');
+  await press('Add cup');
+  reply = { ok: false, status: 423, error: { code: 'awaiting_approval', message: '' } };
+  await userEvent.type(screen.getByLabelText('Name'), 'Mug{Enter}');
+  await screen.findByText(/^Approval requested/);
+  reply = { ok: true, status: 201, data: {} };
+  cups = [{ id: '1', name: 'Mug' }];
+  await press('Create');
+  await screen.findByRole('cell', { name: 'Mug' });
+  expect(sent.mock.calls).toEqual(
+    Array(2).fill([{ method: 'POST', path: '/projects/p/products', body: { name: 'Mug' } }]),
+  );
+});

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { launchApp } from '@/test/launch-app';
+
+test('an owner sets the business up, sells something and settles what is open', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  await fetch(`${app.cloud.url}/__dev/seed`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ email: 'ada@example.com' }),
+  });
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('link', { name: 'Business', exact: true }).click();
+
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
+  const tab = (name: string) => page.getByRole('tab', { name }).press('Enter');
+  const row = (name: string) => page.getByRole('row').filter({ hasText: name });
+  await press('Set up Business');
+  await press('Shop');
+  await press('Continue');
+  await page.getByRole('checkbox', { name: 'Tipping' }).press('Space');
+  await press('Continue');
+  await page.getByLabel('Tagline').fill('Cups for life');
+  await press('Review');
+  await press('Finish setup');
+  await page.getByRole('region', { name: 'Brand & contact' }).getByText('Cups for life').waitFor();
+  const records = (path: string) => computer(`GET /quarn/projects/${project}/${path}`);
+  expect(await records('business-config')).toMatchObject({ business_type: 'retail', has_tipping: true });
+
+  await tab('Products');
+  await press('Add product');
+  await page.getByLabel('Name', { exact: true }).fill('Mug');
+  await page.getByLabel('Price', { exact: true }).fill('1.15');
+  await press('Add variant');
+  await page.getByLabel('Variant name').fill('Large');
+  await page.getByLabel('Options').fill('size=L');
+  await page.keyboard.press('Enter');
+  await row('Mug').getByText('$1.15').waitFor();
+  const mug = (await records('products')).find(({ name }: { name: string }) => name === 'Mug');
+  expect(await records(`products/${mug.id}/variants`)).toMatchObject([{ option_values: { size: 'L' } }]);
+
+  await tab('Orders');
+  await press('New order');
+  await page.getByLabel('Order number').fill('M-1');
+  await page.getByLabel('Item', { exact: true }).fill('Mug');
+  await page.getByLabel('Quantity').fill('3');
+  await page.keyboard.press('Enter');
+  await row('M-1').getByText('$3.45').waitFor();
+  await row('M-1').getByRole('button', { name: 'Edit' }).press('Enter');
+  await press('Mark as paid');
+  await page.getByRole('dialog').getByText('paid', { exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await tab('Sales');
+  await press('Win');
+  await row('cups for a café').getByText('won').waitFor();
+  await tab('Support');
+  await press('Manage Example: where is my order?');
+  await press('Close');
+  await row('where is my order?').getByText('closed').waitFor();
+  await tab('Analytics');
+  await page.getByText('$30.45').waitFor();
+  await app.quit();
+});
