@@ -10,7 +10,7 @@ import {
   quarnAppHref,
   taskHref,
 } from '@/src/components/common/page-links.pure';
-import { PROJECT_SURFACES } from './navigation.pure';
+import { BUSINESS_SECTIONS, PROJECT_SURFACES } from './navigation.pure';
 import { settingsSections } from './settings-navigation.pure';
 
 /** One line of the palette. `texts` are what it is found by, in lower case. */
@@ -135,14 +135,17 @@ export function searchIndex({ project, projects, channels, apps, work }: Palette
     project,
     create: startWork(project),
     surfaces: project
-      ? PROJECT_SURFACES.map((surface) => ({
-          id: `surface-${surface.id}`,
-          title: surface.label,
-          hint: surface.hint,
-          icon: surface.icon,
-          href: projectHref(id, surface.id),
-          texts: found(surface.label, surface.hint, surface.keywords),
-        }))
+      ? [
+          ...PROJECT_SURFACES.map((surface) => ({
+            id: `surface-${surface.id}`,
+            title: surface.label,
+            hint: surface.hint,
+            icon: surface.icon,
+            href: projectHref(id, surface.id),
+            texts: found(surface.label, surface.hint, surface.keywords),
+          })),
+          BUSINESS,
+        ]
       : [],
     projects: projects
       .filter((other) => other.id !== id)
@@ -198,6 +201,15 @@ function startWork(project: { id: string; name: string } | null): PaletteEntry[]
     },
   ];
 }
+
+const BUSINESS: PaletteEntry = {
+  id: 'surface-business',
+  title: 'Business',
+  hint: 'Products, orders, customers and the brand',
+  icon: 'business',
+  href: '/quarn/business',
+  texts: found('Business', ...BUSINESS_SECTIONS.map(({ label }) => label)),
+};
 
 const SETUP: PaletteEntry[] = [
   {
