@@ -22,7 +22,7 @@ import {
   Plus,
   UserCheck,
 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { Button, cn, EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { AWAITING, COLUMNS, type ColumnId, columnLabel } from './board.pure';
@@ -44,7 +44,7 @@ const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
 };
 
 /** The project's tasks in the columns that work passes through. */
-export function ProjectBoard({ projectId }: { projectId: string }) {
+export function ProjectBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
   const { columns, isEmpty, loading, error, reload, move } = useBoard(projectId);
   const requestPlan = usePlanRequest(projectId);
   const [filing, setFiling] = useState(false);
@@ -63,8 +63,10 @@ export function ProjectBoard({ projectId }: { projectId: string }) {
   );
   return (
     <div className="flex h-full flex-col">
-      <header className="flex h-17 shrink-0 items-center justify-between px-6 pt-1">
+      <header className="flex h-17 shrink-0 items-center gap-4 px-6 pt-1">
         <h1 className="font-semibold text-2xl">Board</h1>
+        {views}
+        <span className="flex-1" />
         {isEmpty ? null : newTask}
       </header>
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}

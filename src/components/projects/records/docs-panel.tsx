@@ -35,14 +35,17 @@ const KINDS = [{ value: ANY, label: 'All kinds' }, ...DOC_KIND_OPTIONS];
 export function DocsPanel({
   projectId,
   first = null,
+  narrow,
 }: {
   projectId: string;
+  /** It stands beside something else. */
+  narrow?: boolean;
   /** The document to open with. */
   first?: string | null;
 }) {
   const [openId, setOpenId] = useState(first);
   return openId ? (
-    <DocumentLoader projectId={projectId} documentId={openId} onBack={() => setOpenId(null)} />
+    <DocumentLoader {...{ projectId, narrow }} documentId={openId} onBack={() => setOpenId(null)} />
   ) : (
     <DocumentList projectId={projectId} onOpen={setOpenId} />
   );

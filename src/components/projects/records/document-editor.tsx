@@ -27,7 +27,16 @@ const KINDS = [{ value: NO_KIND, label: 'No kind' }, ...DOC_KIND_OPTIONS];
 type Fields = Omit<DocumentText, 'blocks'>;
 
 /** A page of the project's, saved while it is written. */
-export function DocumentEditor({ document: row, onBack }: { document: DocumentRow; onBack: () => void }) {
+export function DocumentEditor({
+  document: row,
+  narrow,
+  onBack,
+}: {
+  document: DocumentRow;
+  /** There is no room beside the text for the handles of its blocks. */
+  narrow: boolean;
+  onBack: () => void;
+}) {
   const call = useQuarnAction();
   const dark = useIsDark();
   const upload = useUpload();
@@ -125,6 +134,7 @@ export function DocumentEditor({ document: row, onBack }: { document: DocumentRo
         editor={editor}
         theme={dark ? 'dark' : 'light'}
         className="document-editor"
+        sideMenu={!narrow}
         onChange={() => saver.current?.changed()}
       />
     </article>

@@ -21,10 +21,12 @@ const DocumentEditor = dynamic(() => import('./document-editor').then((module) =
 export function DocumentLoader({
   projectId,
   documentId,
+  narrow = false,
   onBack,
 }: {
   projectId: string;
   documentId: string;
+  narrow?: boolean;
   onBack: () => void;
 }) {
   const call = useQuarnAction();
@@ -46,7 +48,7 @@ export function DocumentLoader({
   if (!answer) return loading();
   if (answer.ok) {
     return answer.data.id === documentId ? (
-      <DocumentEditor key={documentId} document={answer.data} onBack={onBack} />
+      <DocumentEditor key={documentId} document={answer.data} {...{ narrow, onBack }} />
     ) : (
       loading()
     );

@@ -26,8 +26,10 @@ const DELIVERED: PanelTab = { id: 'delivered', kind: 'delivered', title: 'Delive
 const COMMON_TABS: readonly PanelTab[] = [
   { id: 'team', kind: 'team', title: 'Team' },
   { id: 'checks', kind: 'checks', title: 'Check' },
+  { id: 'report', kind: 'report', title: 'Report' },
   { id: 'docs', kind: 'docs', title: 'Docs' },
   { id: 'memory', kind: 'memory', title: 'Decisions' },
+  { id: 'files', kind: 'files', title: 'Files' },
 ];
 
 export const targetTab = (target: TaskTarget): PanelTab => ({
@@ -37,11 +39,19 @@ export const targetTab = (target: TaskTarget): PanelTab => ({
   target,
 });
 
+const SERVICES = ['api', 'api-hono', 'api-python'];
+const REQUESTS: PanelTab = { id: 'api-hono', kind: 'api-hono', title: 'Requests' };
+
 /** What can be opened beside a task, what it changes first. */
 export const offeredTabs = (targets: readonly TaskTarget[]): PanelTab[] => [
   ...new Map(targets.map(targetTab).map((tab) => [tab.id, tab])).values(),
+  ...(serviceOf(targets) ? [REQUESTS] : []),
   ...COMMON_TABS,
 ];
+
+/** The app among them that answers requests and has no screen. */
+export const serviceOf = (targets: readonly TaskTarget[]) =>
+  targets.find(({ appId, appType }) => appId && SERVICES.includes(appType ?? ''))?.appId;
 
 export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps' };
 
@@ -49,6 +59,7 @@ export const CAPTIONS: Readonly<Record<string, string>> = {
   steps: 'Every subtask of this task, and who is on it.',
   docs: 'What the team wrote down — notes, plans and reports.',
   memory: 'What the team decided, and why — so nobody re-litigates it by accident.',
+  files: 'The project’s code on this computer, as the team left it.',
 };
 
 /** Adds the tab at the end unless it is open, and shows it. */

@@ -2,13 +2,14 @@
 
 import dynamic from 'next/dynamic';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import type { TaskDetail } from '@/common/tasks/project-task';
+import { primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { Spinner } from '@/src/components/kit';
 import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
 import { LocalPagePreview } from '@/src/components/tasks/local-page-preview';
+import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
-import type { PanelTab } from './panel-tabs.pure';
+import { type PanelTab, serviceOf } from './panel-tabs.pure';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
 
 export interface ArtifactContentProps
@@ -40,6 +41,18 @@ const TargetBody = dynamic(
   () => import('@/src/components/apps/target-body').then((module) => module.TargetBody),
   { loading: opening },
 );
+const CodePanel = dynamic(
+  () => import('@/src/components/apps/code-panel/code-panel').then((module) => module.CodePanel),
+  { loading: opening },
+);
+const ApiExplorer = dynamic(
+  () => import('@/src/components/projects/apps/api-explorer').then((module) => module.ApiExplorer),
+  { loading: opening },
+);
+const ReportPanel = dynamic(
+  () => import('@/src/components/projects/apps/report-panel').then((module) => module.ReportPanel),
+  { loading: opening },
+);
 
 /** What a tab beside the conversation shows. */
 export function TaskArtifactContent({
@@ -54,6 +67,7 @@ export function TaskArtifactContent({
   onOpenArtifactSet,
   ...plan
 }: ArtifactContentProps & { tab: PanelTab }) {
+  const project = useProjectStore(({ name }) => name);
   switch (tab.kind) {
     case 'delivered':
       return (
@@ -79,7 +93,35 @@ export function TaskArtifactContent({
     case 'docs':
       return (
         <div className="min-h-full bg-surface p-4">
-          <DocsPanel key={tab.record} projectId={projectId} first={tab.record} />
+          <DocsPanel narrow key={tab.record} projectId={projectId} first={tab.record} />
+        </div>
+      );
+    case 'api-hono': {
+      const appId = serviceOf(task.targets);
+      return appId ? (
+        <div className="p-4">
+          <ApiExplorer key={appId} projectId={projectId} appId={appId} />
+        </div>
+      ) : null;
+    }
+    case 'report': {
+      const appId = primaryApp(task.targets)?.appId;
+      return (
+        <div className="p-4">
+          {appId ? (
+            <ReportPanel appId={appId} />
+          ) : (
+            <p className="text-muted-foreground">
+              This task doesn’t touch an app, so there is nowhere for a report to live.
+            </p>
+          )}
+        </div>
+      );
+    }
+    case 'files':
+      return (
+        <div className="min-h-full bg-surface p-4">
+          <CodePanel projectId={projectId} localPath={cwd} label={project} />
         </div>
       );
     case 'memory':

@@ -1,5 +1,5 @@
-import { ProjectBoard } from '@/src/components/projects/board/project-board';
+import { BoardPage } from '@/src/components/projects/board/board-page';
 
 export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
-  return <ProjectBoard {...(await params)} />;
+  return <BoardPage {...(await params)} />;
 }

@@ -1,0 +1,169 @@
+'use client';
+
+import { type FormEvent, useId, useState } from 'react';
+import {
+  PRIORITY_META,
+  STATUS_META,
+  WORK_ITEM_AGENT_OPTIONS,
+  WORK_ITEM_PRIORITIES,
+  WORK_ITEM_STATUSES,
+  type WorkItemRow,
+  type WorkItemStatus,
+} from '@/common/tasks/work-items.pure';
+import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+const STATUSES = WORK_ITEM_STATUSES.map((value) => ({ value, label: STATUS_META[value].label }));
+const PRIORITIES = WORK_ITEM_PRIORITIES.map((value) => ({ value, label: PRIORITY_META[value].short }));
+/** The kit's select has no empty value. */
+const DEFAULT = 'default';
+const AGENTS = WORK_ITEM_AGENT_OPTIONS.map(({ value, label }) => ({ value: value || DEFAULT, label }));
+const NO_DESCRIPTION = 'Add a description so both people and agents know what done means.';
+
+const wordsOf = (text: string) => [
+  ...new Set(
+    text
+      .split(',')
+      .map((word) => word.trim())
+      .filter(Boolean),
+  ),
+];
+
+/** A new card, or one that is there to be changed. */
+export function WorkItemDialog({
+  path,
+  item,
+  status: first = 'backlog',
+  dispatches = false,
+  onSaved,
+  onClose,
+}: {
+  /** The board's route. */
+  path: string;
+  item?: WorkItemRow;
+  /** The column of a new card. */
+  status?: WorkItemStatus;
+  /** An agent can be put on it. */
+  dispatches?: boolean;
+  onSaved: () => void;
+  onClose: () => void;
+}) {
+  const call = useQuarnAction();
+  const form = useId();
+  const [title, setTitle] = useState(item?.title ?? '');
+  const [description, setDescription] = useState(item?.description ?? '');
+  const [status, setStatus] = useState<string>(item?.status ?? first);
+  const [priority, setPriority] = useState<string>(item?.priority ?? 'normal');
+  const [labels, setLabels] = useState(item?.labels.join(', ') ?? '');
+  const [owner, setOwner] = useState(item?.ownerHuman ?? '');
+  const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const own = item && `${path}/${encodeURIComponent(item.id)}`;
+
+  const send = async (request: { path: string; method: string; body?: unknown }, otherwise: string) => {
+    setBusy(true);
+    setError(null);
+    const reply = await call(request);
+    setBusy(false);
+    if (!reply.ok) return setError(reply.error.message || otherwise);
+    onSaved();
+    onClose();
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (busy) return;
+    if (!description.trim()) return setError(NO_DESCRIPTION);
+    const delegate = agent === DEFAULT ? '' : agent;
+    const body = {
+      ...{ title: title.trim(), description: description.trim(), status, priority, labels: wordsOf(labels) },
+      // What a card no longer has is cleared; a new one goes without.
+      ownerHuman: owner.trim() || (item ? null : undefined),
+      delegateAgentType: delegate || (item ? null : undefined),
+    };
+    void (own
+      ? send({ path: own, method: 'PATCH', body }, "Couldn't change this work item.")
+      : send({ path, method: 'POST', body }, "Couldn't create this work item."));
+  };
+  return (
+    <Modal
+      title={item ? (item.key ?? 'Card') : 'New card'}
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          {own ? (
+            <Button
+              size="sm"
+              variant="ghost"
+              className="mr-auto text-danger hover:text-danger"
+              disabled={busy}
+              onClick={() => void send({ path: own, method: 'DELETE' }, "Couldn't delete this work item.")}
+            >
+              Delete
+            </Button>
+          ) : null}
+          {own && dispatches && item?.status !== 'done' ? (
+            <Button
+              size="sm"
+              variant="outline"
+              disabled={busy}
+              onClick={() =>
+                void send({ path: `${own}/dispatch`, method: 'POST' }, "Couldn't start an agent on this.")
+              }
+            >
+              Hand to an agent
+            </Button>
+          ) : null}
+          <Button size="sm" type="submit" form={form} disabled={busy || !title.trim()}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            {item ? 'Save' : 'Create'}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={submit} className="space-y-3">
+        <Input
+          autoFocus
+          aria-label="Title"
+          placeholder="What is to be done?"
+          maxLength={200}
+          value={title}
+          onChange={({ target }) => setTitle(target.value)}
+        />
+        <Textarea
+          rows={4}
+          aria-label="Description"
+          placeholder="When is it done?"
+          value={description}
+          onChange={({ target }) => setDescription(target.value)}
+        />
+        <div className="grid grid-cols-2 gap-3">
+          <Field label="Status">
+            {(field) => <Select {...field} options={STATUSES} value={status} onChange={setStatus} />}
+          </Field>
+          <Field label="Priority">
+            {(field) => <Select {...field} options={PRIORITIES} value={priority} onChange={setPriority} />}
+          </Field>
+          <Field label="Owner">
+            {(field) => <Input {...field} value={owner} onChange={({ target }) => setOwner(target.value)} />}
+          </Field>
+          <Field label="Agent">
+            {(field) => <Select {...field} options={AGENTS} value={agent} onChange={setAgent} />}
+          </Field>
+        </div>
+        <Field label="Labels">
+          {(field) => (
+            <Input
+              {...field}
+              placeholder="bug, frontend"
+              value={labels}
+              onChange={({ target }) => setLabels(target.value)}
+            />
+          )}
+        </Field>
+        {error ? <ErrorNote compact reason={error} /> : null}
+      </form>
+    </Modal>
+  );
+}
