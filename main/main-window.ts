@@ -12,6 +12,7 @@ import { isQuitting } from './quit';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 let mainWindow: BrowserWindow | undefined;
+let holdsText = false;
 let whenOpened: (window: BrowserWindow) => void = () => {};
 
 /** Called with every main window, before it loads: it can be closed and opened again. */
@@ -30,7 +31,11 @@ export function closeMainWindow(): void {
 
 /** Registered once: the window can be created again, a channel can't. */
 export function registerMainWindowChannels(): void {
-  pageChannels().handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
+  const { handle } = pageChannels();
+  handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
+  handle('window:set-unsaved', ({ pageId }, unsaved) => {
+    if (pageId === mainWindow?.webContents.id) holdsText = unsaved;
+  });
 }
 
 /** Brings the window in front, wherever it was put away. */
@@ -77,7 +82,9 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
     clearQuarnPreviewUrls(pageId);
     removeHeaderBridge();
     removeForwarder();
-    if (mainWindow === window) mainWindow = undefined;
+    if (mainWindow !== window) return;
+    mainWindow = undefined;
+    holdsText = false;
   });
 
   Menu.setApplicationMenu(
@@ -105,22 +112,27 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
   return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
 }
 
-/** A page that holds unsaved text keeps its window open without a word; the owner decides. */
+const LOSING_TEXT = {
+  type: 'warning' as const,
+  message: 'Some files have unsaved changes.',
+  detail: 'They are lost if you leave now.',
+  buttons: ['Leave without saving', 'Cancel'],
+  defaultId: 1,
+  cancelId: 1,
+  noLink: true,
+};
+
+/** Before the app ends; its window may hold text that isn't saved. */
+export function mayLoseText(): true | Promise<boolean> {
+  if (!holdsText || !mainWindow || mainWindow.isDestroyed()) return true;
+  showMainWindow();
+  return dialog.showMessageBox(mainWindow, LOSING_TEXT).then(({ response }) => response === 0);
+}
+
+/** The same for a window that is closed or loaded anew: its page alone would keep it open without a word. */
 function askBeforeLosingText(window: BrowserWindow): void {
   window.webContents.on('will-prevent-unload', (event) => {
-    const leaves =
-      // Everything behind the page has ended by then.
-      isQuitting() ||
-      dialog.showMessageBoxSync(window, {
-        type: 'warning',
-        message: 'Some files have unsaved changes.',
-        detail: 'They are lost if you leave now.',
-        buttons: ['Leave without saving', 'Stay'],
-        defaultId: 1,
-        cancelId: 1,
-        noLink: true,
-      }) === 0;
-    if (leaves) event.preventDefault();
+    if (isQuitting() || dialog.showMessageBoxSync(window, LOSING_TEXT) === 0) event.preventDefault();
   });
 }
 

@@ -20,16 +20,32 @@ export function isQuitting(): boolean {
  * Runs the steps one after another when the application quits, ahead of its windows closing, and
  * then ends every process that the app started. Only then the quit goes on.
  */
-export function quitInOrder(steps: () => readonly QuitStep[]): void {
-  app.on('before-quit', (event) => {
-    if (state === 'done') return;
-    event.preventDefault();
-    if (state === 'quitting') return;
+export function quitInOrder(
+  steps: () => readonly QuitStep[],
+  /** Asked before anything ends. */
+  mayQuit: () => true | Promise<boolean> = () => true,
+): void {
+  const quit = () => {
     state = 'quitting';
     void runAll(steps()).then(() => {
       state = 'done';
       app.quit();
     });
+  };
+  let asking = false;
+  app.on('before-quit', (event) => {
+    if (state === 'done') return;
+    event.preventDefault();
+    if (state === 'quitting' || asking) return;
+    const answer = mayQuit();
+    if (answer === true) return quit();
+    asking = true;
+    void answer
+      .catch(() => true)
+      .then((may) => {
+        asking = false;
+        if (may) quit();
+      });
   });
 }
 

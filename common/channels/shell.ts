@@ -171,6 +171,8 @@ export interface ShellRequests {
   'dark-mode:system': () => void;
 
   'window:is-full-screen': () => boolean;
+  /** Whether the page holds text that would be lost with it. */
+  'window:set-unsaved': (unsaved: boolean) => void;
   /** Opens an http, https or mailto address in the system browser. */
   'shell:openExternal': (url: string) => Done;
   'shell:openFolder': (path: string) => Done;

@@ -74,6 +74,7 @@ export const WINDOW_API = {
 
   desktopApi: {
     isFullScreen: request('window:is-full-screen'),
+    setUnsaved: request('window:set-unsaved'),
     onFullScreenChanged: push('window:full-screen-changed'),
     openExternalUrl: request('shell:openExternal'),
     openLocalFolder: request('shell:openFolder'),

@@ -56,6 +56,16 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.getByRole('button', { name: 'Watch it run' }).last().click();
   await page.getByText('It holds one recipe.').waitFor();
   expect(agents.calls('claude').at(-1)!.prompt).toContain(`>${folder}</main_directory>`);
+
+  // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
+  await page.goBack();
+  await page.getByRole('tab', { name: 'cake.ts' }).click();
+  await editor.click();
+  await page.keyboard.type('// Later');
+  await app.desktop.quit();
+  await app.desktop.answerDialog({ button: 'Cancel' });
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(recipe, 'utf8')).toContain('// Later');
   await app.quit();
   agents.remove();
 });

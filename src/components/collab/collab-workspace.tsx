@@ -1,6 +1,7 @@
 'use client';
 
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { CollabChatPanel } from './collab-chat-panel';
 import { CollabRightPanel } from './collab-right-panel';
 import { CollabSidebar } from './collab-sidebar';
@@ -147,6 +148,14 @@ function useLeavingGuard(): void {
     window.addEventListener('beforeunload', (event) => {
       if (hasUnsavedFiles()) event.preventDefault();
     });
+    // The application asks for itself before it ends.
+    let told = false;
+    const tell = (unsaved: boolean) => {
+      if (unsaved !== told) void desktopApi()?.setUnsaved(unsaved);
+      told = unsaved;
+    };
+    useCollabStore.subscribe(() => tell(hasUnsavedFiles()));
+    window.addEventListener('pagehide', () => tell(false));
   }, []);
 }
 

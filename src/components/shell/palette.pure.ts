@@ -133,7 +133,7 @@ export function searchIndex({ project, projects, channels, apps, work }: Palette
   const id = project?.id ?? '';
   return {
     project,
-    create: startWork(project),
+    create: [...startWork(project), WORK_IN_FOLDER],
     surfaces: project
       ? [
           ...PROJECT_SURFACES.map((surface) => ({
@@ -201,6 +201,15 @@ function startWork(project: { id: string; name: string } | null): PaletteEntry[]
     },
   ];
 }
+
+const WORK_IN_FOLDER: PaletteEntry = {
+  id: 'work-in-folder',
+  title: 'Work in a folder',
+  hint: 'Its files and terminals, and an agent beside them',
+  icon: 'collab',
+  href: '/collab',
+  texts: found('Work in a folder', 'Collab open folder files editor terminal'),
+};
 
 const BUSINESS: PaletteEntry = {
   id: 'surface-business',
