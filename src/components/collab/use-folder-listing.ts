@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { refreshOpenFiles } from './collab-files';
@@ -11,10 +11,13 @@ export function useFolderListing() {
   const rootPath = useCollabStore((store) => store.rootPath);
   const [state, setState] = useState<{ loading: boolean; error?: string }>({ loading: true });
 
+  const latest = useRef(0);
   const list = useCallback(async (folder: string) => {
+    const turn = ++latest.current;
     const entries = (await desktopApi()?.collabListDirectory(folder)) ?? [];
     const store = useCollabStore.getState();
-    if (store.rootPath === folder) store.setFileEntries(entries);
+    // A large folder may change again while it is being read.
+    if (store.rootPath === folder && turn === latest.current) store.setFileEntries(entries);
   }, []);
 
   const open = useCallback(async () => {
@@ -28,6 +31,8 @@ export function useFolderListing() {
       if (!answer.success) throw new Error(answer.error);
       await list(rootPath);
       if (isCurrent()) await desktop.collabWatchDirectory(rootPath);
+      // Nobody followed them while another page was shown.
+      void refreshOpenFiles();
       if (isCurrent()) setState({ loading: false });
     } catch (error) {
       if (isCurrent()) setState({ loading: false, error: messageOf(error) });
