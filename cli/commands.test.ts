@@ -221,6 +221,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['too much is said', ['goal', 'show', 'g1', 'g2'], {}, 'usage'],
   ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], {}, 'usage'],
   ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
+  ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],
   ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {

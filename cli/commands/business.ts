@@ -35,8 +35,20 @@ export const RESOURCES: Record<string, string> = {
 /** Both exist once in a project. */
 const SINGLE: ReadonlySet<string> = new Set(['business-config', 'business-settings']);
 
+const isKnown = (resource: readonly string[]) =>
+  Object.keys(RESOURCES).some((name) => {
+    const parts = name.split('/');
+    return (
+      parts.length === resource.length && parts.every((part, i) => part === '<id>' || part === resource[i])
+    );
+  });
+
 function at({ place }: Desk, input: Input, ...more: string[]): string {
   const resource = input.need('resource').split('/').filter(Boolean);
+  if (!isKnown(resource))
+    throw misuse(
+      `There are no records called "${resource.join('/')}". \`brimlet business resources\` names them all.`,
+    );
   const id = input.text('id');
   return to('projects', needProject(place), ...resource, ...(id ? [id] : []), ...more);
 }

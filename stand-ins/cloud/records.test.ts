@@ -194,8 +194,10 @@ test('an order is numbered and adds itself up', async () => {
     order_number: 'A-7',
     due_date: null,
   });
+  await computer(`POST ${orders}`, { line_items, currency: 'eur', payment_status: 'paid' });
   expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
-    totals: { revenue: 890, paid_orders: 1 },
+    totals: { revenue: 890, paid_orders: 2 },
+    currency: 'usd',
     top_products: [{ name: 'Cup', units: 2 }],
   });
   expect(await computer(`GET /quarn/projects/${project}/business-config`)).toBeNull();

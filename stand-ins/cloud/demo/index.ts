@@ -257,7 +257,7 @@ async function addBusiness({ store }: Cloud, ask: Send, projectId: string): Prom
     await ask(`POST ${at}/orders`, {
       customer_id: customer.id,
       payment_status,
-      status: 'open',
+      status: 'confirmed',
       line_items: [{ name: product.name, product_id: product.id, unit_price: 900, quantity }],
     });
   await ask(`POST ${at}/sales/deals`, {

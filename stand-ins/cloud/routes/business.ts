@@ -238,12 +238,15 @@ function overview(call: Call) {
   const recent = { under, where: { created_at: { above: since } } };
   const placed = call.store.list('order', { under, where: { ...recent.where, mode: 'live' } });
   const paid = placed.filter(({ payment_status }) => payment_status === 'paid');
-  const revenue = paid.reduce((sum, order) => sum + amount(order, 'total_amount'), 0);
+  // Amounts of different currencies have no sum.
+  const currency = call.store.first('business_config', { under })?.currency || 'usd';
+  const earned = paid.filter((order) => (order.currency || 'usd') === currency);
+  const revenue = earned.reduce((sum, order) => sum + amount(order, 'total_amount'), 0);
   const products = new Map<
     string,
     { product_id: string | null; name: string; units: number; revenue: number }
   >();
-  for (const line of paid.flatMap((order) => order.line_items as Body[])) {
+  for (const line of earned.flatMap((order) => order.line_items as Body[])) {
     const key = String(line.product_id ?? line.name);
     const known = products.get(key) ?? {
       product_id: (line.product_id as string) ?? null,
@@ -263,12 +266,12 @@ function overview(call: Call) {
       revenue,
       paid_orders: paid.length,
       total_orders: placed.length,
-      average_order_value: paid.length === 0 ? 0 : Math.round(revenue / paid.length),
+      average_order_value: earned.length === 0 ? 0 : Math.round(revenue / earned.length),
       new_customers: call.store.count('customers', recent),
       total_customers: call.store.count('customers', { under }),
     },
     top_products: [...products.values()].sort((a, b) => b.revenue - a.revenue).slice(0, 5),
-    currency: call.store.first('business_config', { under })?.currency ?? 'usd',
+    currency,
   };
 }
 

@@ -169,7 +169,8 @@ function Variants({
     void call<ProductVariant[] | null>({ path }).then((reply) => {
       if (gone) return;
       setRead(reply.ok ? {} : { error: reply.error.message });
-      const stored = (reply.data ?? []).map(variantForm);
+      // They come newest first, and are added at the end.
+      const stored = (reply.data ?? []).map(variantForm).reverse();
       if (reply.ok) onChange((known) => ({ ...known, variants: [...stored, ...known.variants] }));
     });
     return () => {
