@@ -20,6 +20,8 @@ const SHOWN_OUTPUT = 1_500;
 /** A fixed version: what is fetched and run is what was tried. */
 const VIDEO_TOOL = 'hyperframes@0.9.84';
 
+const PREVIEW_HOST = 'app-videos.localhost';
+
 export interface Workspace {
   kind: WorkspaceKind;
   workspacePath: string;
@@ -47,10 +49,14 @@ const queue = serialQueue();
 const keyOf = ({ kind, workspacePath }: Workspace) => `${kind}::${workspacePath}`;
 
 /** What `npx` is to run; nothing for what can't be shown. It stays in the foreground, so that it ends with the app. */
-export const commandFor = ({ kind }: Workspace, port: number): string[] | undefined =>
-  kind === 'video-editings'
-    ? ['--yes', VIDEO_TOOL, 'preview', '--port', String(port), '--foreground', '--no-open']
-    : undefined;
+export function commandFor({ kind }: Workspace, port: number) {
+  if (kind !== 'video-editings') return undefined;
+  return {
+    args: ['--yes', VIDEO_TOOL, 'preview', '--port', String(port), '--foreground', '--no-open'],
+    // Pages show it under this name, where it doesn't get to see the user's session.
+    env: { HYPERFRAMES_PREVIEW_ALLOWED_HOSTS: `${PREVIEW_HOST}:${port}` },
+  };
+}
 
 /** Any number of starts of one workspace give one server. Never rejects. */
 export const startPreview = (workspace: Workspace): Promise<PreviewStartResult> =>
@@ -69,7 +75,8 @@ async function start(workspace: Workspace): Promise<PreviewStartResult> {
   await ensureLoginShellPath();
   let entry: Entry;
   try {
-    const child = startNpx(command, { cwd: workspace.workspacePath, fetch: true });
+    const env = { ...process.env, ...command.env };
+    const child = startNpx(command.args, { cwd: workspace.workspacePath, env, fetch: true });
     const { kind, workspacePath } = workspace;
     const shown = { kind, workspacePath, port, url: `http://localhost:${port}` };
     entry = { shown, child, output: '', gone: new AbortController() };

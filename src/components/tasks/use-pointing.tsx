@@ -7,7 +7,7 @@ import type { CanvasMode, ToFrame } from '@/common/design/frame-messages';
 import { readSelection } from '@/common/mentions/selection-context.pure';
 import { cn, IconButton, Mono } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { useCanvasSelection } from './composer/canvas-selection';
+import { useCanPoint, useCanvasSelection } from './composer/canvas-selection';
 
 export interface Pointing {
   pointing: boolean;
@@ -80,6 +80,7 @@ export function PreviewAddress({ pointing, address }: { pointing: boolean; addre
 
 /** Beside a preview: says something about a part of it by pointing instead of describing. */
 export function PointButton({ pointing, toggle }: Pointing) {
+  if (!useCanPoint()) return null;
   return (
     <IconButton
       size="md"

@@ -27,6 +27,9 @@ export function CanvasSelectionProvider({ children }: { children: ReactNode }) {
 
 export const useCanvasSelection = () => useContext(Selection);
 
+/** Whether there is a composer on the page that would take a selection. */
+export const useCanPoint = () => useContext(Selection) !== NONE;
+
 export function SelectionChip() {
   const { selection, clear } = useCanvasSelection();
   if (!selection) return null;
