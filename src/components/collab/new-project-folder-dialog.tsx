@@ -66,7 +66,10 @@ export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClo
         aria-label="Name of the folder"
         placeholder="e.g. trading-bot, stock-analysis, my-web-app"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => {
+          setName(target.value);
+          setError(null);
+        }}
         onKeyDown={({ key }) => key === 'Enter' && void submit()}
       />
       {error ? <ErrorNote compact reason={error} className="mt-2" /> : null}

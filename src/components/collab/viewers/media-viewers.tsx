@@ -1,7 +1,7 @@
 'use client';
 
 import { Music, RotateCcw, ZoomIn, ZoomOut } from 'lucide-react';
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { CollabOpenFile } from '@/src/components/collab/collab-store';
 import { ToolButton } from '@/src/components/collab/tool-button';
@@ -12,6 +12,13 @@ const CHECKERED =
 
 export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
   const [zoom, setZoom] = useState(1);
+  const ground = useRef<HTMLDivElement>(null);
+  // Its middle stays in the middle.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once it is drawn at another size
+  useLayoutEffect(() => {
+    const { scrollWidth, clientWidth, scrollHeight, clientHeight } = ground.current!;
+    ground.current!.scrollTo((scrollWidth - clientWidth) / 2, (scrollHeight - clientHeight) / 2);
+  }, [zoom]);
   return (
     <div className="flex h-full flex-col">
       <ViewerBar>
@@ -30,7 +37,7 @@ export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
           <RotateCcw aria-hidden="true" />
         </ToolButton>
       </ViewerBar>
-      <div className={`min-h-0 flex-1 overflow-auto ${CHECKERED}`}>
+      <div ref={ground} className={`min-h-0 flex-1 overflow-auto ${CHECKERED}`}>
         {/* The ground grows with the picture, so that all of it can be scrolled to. */}
         <div
           className="grid place-items-center p-4"
