@@ -96,14 +96,15 @@ class WorkflowRun {
     const nodes = store.list('workflow_node', { under });
     const links = store.list('workflow_link', { under });
     const own = new Set(nodes.map(({ id }) => id));
+    // A trigger that leads somewhere starts only that.
+    const trigger = links.find((link) => link.source_node_id === this.trigger?.id)?.source_node_id;
     const others = links.filter(
-      (link) => this.trigger && !own.has(link.source_node_id) && link.source_node_id !== this.trigger.id,
+      (link) => trigger && !own.has(link.source_node_id) && link.source_node_id !== trigger,
     );
     let output: unknown = null;
     for (const node of inOrder(nodes, links)) {
       const leading = links.filter((link) => link.target_node_id === node.id);
       const incoming = leading.filter((link) => own.has(link.source_node_id));
-      // It belongs to other triggers alone.
       if (leading.length > 0 && leading.every((link) => others.includes(link))) continue;
       const reached = incoming.find((link) => this.taken.has(link.id));
       if (incoming.length > 0 && !reached) continue;

@@ -76,14 +76,14 @@ function NodeCard({
       <div className={cn('rounded-xl border bg-raised p-1.5 shadow-sm', look)}>{tile}</div>
       <div className="-translate-x-1/2 absolute top-full left-1/2 mt-2 w-50 text-center">
         <p className="line-clamp-2 font-medium text-sm">{title}</p>
-        <p className={cn('truncate text-xs', noteLook)}>{note}</p>
+        {note === title ? null : <p className={cn('truncate text-xs', noteLook)}>{note}</p>}
       </div>
       {children}
     </div>
   );
 }
 
-const DOT = '!size-2.5 !border-2 !min-h-0 !min-w-0';
+const DOT = '!size-2.5 !min-h-0 !min-w-0 !rounded-full !border-2';
 
 /** What starts the workflow. */
 export function TriggerNode({ data, selected }: NodeProps<CanvasNode>) {

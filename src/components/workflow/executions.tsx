@@ -71,7 +71,7 @@ export function ExecutionHistory({
     .sort((a, b) => b.started_at.localeCompare(a.started_at))
     .slice(0, MOST);
   return (
-    <div className="h-full overflow-y-auto">
+    <div className="h-full overflow-auto">
       <h2 className="border-b px-4 py-3 font-medium text-sm">Executions</h2>
       {error && !data ? <ErrorNote className="m-4" reason={error.message} onRetry={reload} /> : null}
       {loading ? <Spinner className="w-full justify-center py-10" /> : null}

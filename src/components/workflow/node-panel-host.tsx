@@ -32,6 +32,7 @@ export function NodePanelHost({
   edges,
   projectId,
   workflowId,
+  note,
   onChange,
   onDelete,
   onClose,
@@ -41,6 +42,8 @@ export function NodePanelHost({
   edges: CanvasEdge[];
   projectId: string;
   workflowId: string;
+  /** Said above the panel. */
+  note?: string;
   onChange: (changes: NodeChanges) => void;
   onDelete: () => void;
   onClose: () => void;
@@ -48,6 +51,7 @@ export function NodePanelHost({
   const { nodeType, label, triggerData, enabled } = node.data;
   const parameters = triggerData ? recordOf(triggerConfiguration(triggerData)) : (node.data.parameters ?? {});
   const Panel = panelOf(nodeType);
+  const kind = triggerData ? 'Trigger' : getNodeTypeDisplayName(nodeType);
   const { bg, icon } = getNodeColors(nodeType);
   return (
     <div className="flex h-full flex-col">
@@ -62,7 +66,7 @@ export function NodePanelHost({
             unique={!triggerData}
             onChange={(name) => onChange({ name })}
           />
-          <p className="text-faint text-xs">{triggerData ? 'Trigger' : getNodeTypeDisplayName(nodeType)}</p>
+          {kind === label ? null : <p className="text-faint text-xs">{kind}</p>}
         </div>
         {triggerData ? (
           <Switch
@@ -79,6 +83,7 @@ export function NodePanelHost({
         </Button>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto p-4">
+        {note ? <p className="mb-4 text-muted-foreground text-xs">{note}</p> : null}
         {Panel ? (
           <Panel
             node={{ id: node.id, type: nodeType }}

@@ -8,6 +8,7 @@ import {
   BackgroundVariant,
   type Connection,
   Controls,
+  getViewportForBounds,
   ReactFlow,
   ReactFlowProvider,
   useEdgesState,
@@ -16,7 +17,7 @@ import {
 } from '@xyflow/react';
 import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
 import Link from 'next/link';
-import { useCallback, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import {
   Button,
@@ -52,10 +53,20 @@ import {
   updateWorkflowTrigger,
   type Workflow,
 } from './workflow-daemon-client';
-import { freeName, freePlace, outputsOf, toCanvas, triggerNodes } from './workflow-graph.pure';
+import {
+  boundsOf,
+  CARD_SIZE,
+  canvasNode,
+  freeName,
+  freePlace,
+  outputsOf,
+  toCanvas,
+  triggerNodes,
+} from './workflow-graph.pure';
 
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };
+const MIN_ZOOM = 0.2;
 
 /** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
 const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
@@ -101,8 +112,11 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
   const [deleting, setDeleting] = useState<{ nodes: CanvasNode[]; answer: (yes: boolean) => void } | null>(
     null,
   );
-  const { fitView } = useReactFlow();
-  const side = useResizablePane('brimlet-workflow-pane', { initialRatio: 0.3 });
+  const { getNodes, getViewport, setViewport } = useReactFlow<CanvasNode>();
+  const area = useRef<HTMLDivElement>(null);
+  /** The next look at the chosen node takes in all others too. */
+  const showAll = useRef(false);
+  const side = useResizablePane('brimlet-workflow-pane', { initialRatio: 0.38 });
 
   // The canvas keeps the ids that it gave; what leaves for the service has the real ones.
   const realIds = useRef(new Map<string, string>());
@@ -139,15 +153,6 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
   const selected = nodes.filter((node) => node.selected);
   const chosen = selected.length === 1 ? selected[0] : undefined;
 
-  const reloadTriggers = async () => {
-    const found = await getWorkflowTriggers(workflowId);
-    triggers.current = new Set(found.map(({ id }) => id));
-    setNodes((shown) => {
-      const own = shown.filter(({ type }) => type === 'workflowNode');
-      return [...triggerNodes(found, own), ...own];
-    });
-  };
-
   const connect = useCallback(
     ({ source, target, sourceHandle, targetHandle }: Connection) => {
       const id = `new-${crypto.randomUUID()}`;
@@ -178,6 +183,57 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     [canvas.createConnection, setEdges],
   );
 
+  const showEverything = useCallback(
+    (duration = 0) => {
+      const [shown, place] = [getNodes(), area.current];
+      if (shown.length === 0 || !place) return;
+      const { clientWidth, clientHeight } = place;
+      const view = getViewportForBounds(boundsOf(shown), clientWidth, clientHeight, MIN_ZOOM, 1, 0.05);
+      void setViewport(view, { duration });
+    },
+    [getNodes, setViewport],
+  );
+
+  // The panel beside the canvas must not push out of sight what it is about.
+  const chosenId = pane === 'node' ? chosen?.id : undefined;
+  const edge = chosen ? chosen.position.x + CARD_SIZE.initialWidth : 0;
+  const latestEdge = useRef(edge);
+  latestEdge.current = edge;
+  useEffect(() => {
+    if (!chosenId) return;
+    // The canvas has its new width by then.
+    const timer = setTimeout(() => {
+      if (showAll.current) {
+        showAll.current = false;
+        return showEverything(200);
+      }
+      const { x, y, zoom } = getViewport();
+      const hidden =
+        latestEdge.current * zoom + x + 60 - (area.current?.clientWidth ?? Number.POSITIVE_INFINITY);
+      if (hidden > 0) void setViewport({ x: x - hidden, y, zoom }, { duration: 200 });
+    }, 100);
+    return () => clearTimeout(timer);
+  }, [chosenId, showEverything, getViewport, setViewport]);
+
+  const reloadTriggers = async () => {
+    const found = await getWorkflowTriggers(workflowId);
+    const added = found.filter(({ id }) => !triggers.current.has(id));
+    triggers.current = new Set(found.map(({ id }) => id));
+    // A new trigger starts what has nothing before it.
+    const starts = nodes.filter(
+      ({ id, type }) =>
+        type === 'workflowNode' &&
+        !edges.some((link) => link.target === id && !link.data?.isTriggerConnection),
+    );
+    for (const { id } of added)
+      for (const start of starts)
+        connect({ source: id, target: start.id, sourceHandle: 'main', targetHandle: 'main' });
+    setNodes((shown) => {
+      const own = shown.filter(({ type }) => type === 'workflowNode');
+      return [...triggerNodes(found, own), ...own];
+    });
+  };
+
   /** Chooses one node alone, and shows its panel. */
   const choose = (id: string) => {
     setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id })));
@@ -185,6 +241,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
   };
 
   const add = async ({ name: type, display_name: title }: NodeType) => {
+    showAll.current = true;
     const configuration = NEW_TRIGGERS[type]?.(workflowId);
     if (configuration) {
       const payload = { workflow_id: workflowId, type, name: title, enabled: true, configuration };
@@ -200,7 +257,14 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
       canvas.createNode(id, label, type, position.x, position.y);
       setNodes((shown) => [
         ...shown,
-        { id, type: 'workflowNode', position, data: { label, nodeType: type, parameters: {} } },
+        canvasNode({
+          id,
+          name: label,
+          node_type: type,
+          position_x: position.x,
+          position_y: position.y,
+          parameters: {},
+        }),
       ]);
       if (chosen) {
         const used = edges
@@ -212,7 +276,6 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
       }
       choose(id);
     }
-    requestAnimationFrame(() => void fitView({ maxZoom: 1, padding: 0.3, duration: 200 }));
   };
 
   const change = (id: string, changes: NodeChanges) => {
@@ -306,7 +369,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
           <VariableReferenceDialog />
           {TRIGGER_PANEL ? (
             <Button
-              variant="ghost"
+              variant={pane === 'triggers' ? 'secondary' : 'ghost'}
               size="sm"
               aria-pressed={pane === 'triggers'}
               onClick={() => setPane(pane === 'triggers' ? null : 'triggers')}
@@ -315,7 +378,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
             </Button>
           ) : null}
           <Button
-            variant="ghost"
+            variant={pane === 'history' ? 'secondary' : 'ghost'}
             size="sm"
             aria-pressed={pane === 'history'}
             onClick={() => setPane(pane === 'history' ? null : 'history')}
@@ -334,7 +397,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
         </div>
       </header>
       <div ref={side.containerRef} className="flex min-h-0 flex-1">
-        <div className="relative min-w-0 flex-1">
+        <div ref={area} className="relative min-w-0 flex-1">
           <ReactFlow<CanvasNode, CanvasEdge>
             nodes={nodes}
             edges={edges}
@@ -356,14 +419,14 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
             onPaneClick={() => setPane((shown) => (shown === 'node' ? null : shown))}
             isValidConnection={({ source, target }) => source !== target}
             deleteKeyCode={['Delete', 'Backspace']}
-            fitView
-            fitViewOptions={{ maxZoom: 1, padding: 0.3 }}
-            minZoom={0.2}
+            onInit={() => showEverything()}
+            minZoom={MIN_ZOOM}
             proOptions={{ hideAttribution: true }}
           >
             <Background variant={BackgroundVariant.Dots} gap={20} color="var(--bm-border-control)" />
             <Controls
               showInteractive={false}
+              fitViewOptions={{ maxZoom: 1 }}
               className="overflow-hidden rounded-md border bg-raised shadow-sm [&_button]:grid [&_button]:size-7 [&_button]:place-items-center [&_button]:border-0 [&_button]:bg-transparent [&_button]:hover:bg-accent [&_svg]:size-3 [&_svg]:fill-(--bm-text-secondary)"
             />
           </ReactFlow>
@@ -390,6 +453,11 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
               key={chosen.id}
               node={chosen}
               {...{ nodes, edges, projectId, workflowId }}
+              note={
+                chosen.data.triggerData && chosen.data.nodeType !== 'schedule' && !active
+                  ? 'This trigger works once the workflow is active.'
+                  : undefined
+              }
               onChange={(changes) => change(chosen.id, changes)}
               onDelete={() => void remove(chosen)}
               onClose={() => setPane(null)}

@@ -5,6 +5,8 @@ import type { Workflow, WorkflowNode, WorkflowParameters, WorkflowTrigger } from
 
 const COLUMN = 240;
 const ROW = 170;
+/** Of the card, so that the canvas can show all of them before it has measured any. */
+export const CARD_SIZE = { initialWidth: 94, initialHeight: 94 };
 
 const TRIGGER_NAMES: Record<string, string> = {
   schedule: 'Schedule',
@@ -27,6 +29,7 @@ export function triggerNodes(
     type: 'triggerNode',
     position: { x, y: y + i * ROW },
     draggable: false,
+    ...CARD_SIZE,
     data: {
       label: triggerLabel(trigger),
       nodeType: trigger.type,
@@ -40,6 +43,7 @@ export const canvasNode = (node: WorkflowNode): CanvasNode => ({
   id: node.id,
   type: 'workflowNode',
   position: { x: node.position_x, y: node.position_y },
+  ...CARD_SIZE,
   data: { label: node.name, nodeType: node.node_type, parameters: node.parameters ?? {} },
 });
 
@@ -72,6 +76,13 @@ export function outputsOf(nodeType: string, parameters: WorkflowParameters = {})
     .map((rule) => String((rule as { output?: unknown } | null)?.output ?? ''))
     .filter(Boolean);
   return [...new Set([...outputs, String(parameters.fallbackOutput || 'default')])];
+}
+
+/** What all nodes take up together, with the words below them. */
+export function boundsOf(nodes: readonly CanvasNode[]) {
+  const [xs, ys] = [nodes.map(({ position }) => position.x), nodes.map(({ position }) => position.y)];
+  const [x, y] = [Math.min(...xs) - 60, Math.min(...ys) - 20];
+  return { x, y, width: Math.max(...xs) + 154 - x, height: Math.max(...ys) + 160 - y };
 }
 
 /** A name that no other node has: references would lead to the wrong one. */
