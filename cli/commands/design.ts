@@ -4,6 +4,7 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { parseJson, recordOf } from '@/common/daemon/json.pure';
+import { summariseAnnotations } from '@/common/design/annotations.pure';
 import type {
   BoardRead,
   BrandFiles,
@@ -22,6 +23,8 @@ const SHOTS_AT_ONCE = 24;
 interface Shown {
   brand: { name?: string; style?: string; voice?: string; tokens: string[][]; isWritten: boolean };
   pages: Pick<DesignPage, 'title' | 'path' | 'width' | 'height' | 'missing'>[];
+  /** Arrows, notes and ink on the board, in words. */
+  marks: string[];
   /** Pictures that the owner gave as examples. */
   references: string[];
 }
@@ -32,7 +35,7 @@ const board = ({ get, place }: Desk) => get<BoardRead>('/design-pages', { projec
 const fromHere = ({ place }: Desk, path: string) => relative(place.cwd ?? '/', path) || '.';
 
 async function show(desk: Desk): Promise<Shown> {
-  const [{ files }, { pages, root, homes }] = await Promise.all([
+  const [{ files }, { pages, root, homes, annotations }] = await Promise.all([
     desk.get<BrandFiles>(to('projects', needProject(desk.place), 'design', 'files')),
     board(desk),
   ]);
@@ -54,6 +57,7 @@ async function show(desk: Desk): Promise<Shown> {
       isWritten: homes.every((one) => !one.syncs || existsSync(join(root, one.home, 'design', 'tokens.css'))),
     },
     pages: pages.map(({ path, ...page }) => ({ ...page, path: fromHere(desk, path) })),
+    marks: summariseAnnotations(annotations, pages),
     references: [...new Set([folder, root])].flatMap((one) => (one ? listReferences(desk, one) : [])),
   };
 }
@@ -92,7 +96,7 @@ it: look at it before you say that the page is done.`,
       usage: 'design show',
       about: 'The brand with its variables, the pages on the board, and the examples the owner gave',
       run: (_, desk) => show(desk),
-      print: ({ brand, pages, references }) =>
+      print: ({ brand, pages, marks, references }) =>
         lines(
           brandText(brand),
           '\nPages on the design board:',
@@ -103,6 +107,8 @@ it: look at it before you say that the page is done.`,
             ),
             'There are none yet. `brimlet design create <title>` makes one.',
           ),
+          marks.length > 0 &&
+            lines('\nWhat the owner marked on the board ("->" leads to another page):', ...marks),
           references.length > 0 && lines('\nExamples from the owner; look at them first:', ...references),
         ),
     }),

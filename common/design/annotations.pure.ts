@@ -104,3 +104,40 @@ function readPoints(value: unknown): number[] | undefined {
   const points = value.slice(0, MAX_POINTS * 2).map((at) => Math.round(number(at, Number.NaN) * 10) / 10);
   return points.length >= 4 && points.length % 2 === 0 && points.every(Number.isFinite) ? points : undefined;
 }
+
+type MarkedPage = { id: string; title: string } & Record<'x' | 'y' | 'width' | 'height', number>;
+
+const middleOf = (places: readonly number[]) => (Math.min(...places) + Math.max(...places)) / 2;
+
+/** The page that a mark is about: the topmost one under its middle. */
+export function pageAt<P extends MarkedPage>(pages: readonly P[], x: number, y: number): P | undefined {
+  return pages.findLast(
+    (page) => x >= page.x && x <= page.x + page.width && y >= page.y && y <= page.y + page.height,
+  );
+}
+
+/** The marks in words, a line each, for whoever can't see the board. */
+export function summariseAnnotations(
+  { links, notes, ink }: CanvasAnnotations,
+  pages: readonly MarkedPage[],
+): string[] {
+  const titleOf = (id: string) => pages.find((page) => page.id === id)?.title ?? id;
+  const told = links.map(
+    ({ from, to, label }) => `${titleOf(from)} -> ${titleOf(to)}${label ? ` (${label})` : ''}`,
+  );
+  for (const { x, y, width, height, text } of notes) {
+    const about = pageAt(pages, x + width / 2, y + height / 2);
+    if (text.trim()) told.push(`${about ? `Note on ${about.title}` : 'Note'}: ${text.trim()}`);
+  }
+  const drawn = new Map<MarkedPage | undefined, number>();
+  for (const { points } of ink) {
+    const [across, down] = [0, 1].map((odd) => middleOf(points.filter((_, i) => i % 2 === odd)));
+    const about = pageAt(pages, across!, down!);
+    drawn.set(about, (drawn.get(about) ?? 0) + 1);
+  }
+  const marks = (count: number) => `${count} hand-drawn mark${count === 1 ? '' : 's'} on`;
+  for (const [page, count] of drawn) if (page) told.push(`${marks(count)} ${page.title}`);
+  const loose = drawn.get(undefined);
+  if (loose) told.push(`${marks(loose)} the canvas itself`);
+  return told;
+}

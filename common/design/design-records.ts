@@ -162,7 +162,8 @@ export interface DesignCanvasManifest {
 
 /** `GET /v1/design-pages/publish`; without a date nothing is shared. */
 export type PublishedCanvas =
-  { publishedAt: null; pages: [] } | (DesignCanvasManifest & { shareId: string; deviceLabel: string });
+  | { publishedAt: null; pages: [] }
+  | (DesignCanvasManifest & { shareId: string; url?: string; deviceLabel: string });
 
 // Pictures of pages
 

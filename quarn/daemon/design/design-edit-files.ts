@@ -1,6 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
 import type { DesignPage, EditReport, SavedAsset } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
@@ -10,36 +9,6 @@ import { DesignRefusal, placeInside } from './board-files';
 import { applyEdits } from './design-edits.pure';
 
 // Changes
-
-const MAX_EDITS_PER_FILE = 500;
-const ADDRESS = /^\d*(?:\.\d+)*$/;
-const NAME = /^[a-z][a-z\d-]*$/i;
-
-/**
- * The changes that a framed page reports, through a page of the app. They end up in the owner's files, so whatever hasn't
- * exactly their shape is dropped and nothing is guessed.
- */
-export function readEdits(value: unknown): DesignEdit[] {
-  if (!Array.isArray(value)) return [];
-  return value.slice(0, MAX_EDITS_PER_FILE).flatMap((entry) => {
-    if (!isRecord(entry)) return [];
-    const { nodeId, tag, originalText, style, text } = entry;
-    if (typeof nodeId !== 'string' || !ADDRESS.test(nodeId)) return [];
-    if (typeof tag !== 'string' || !NAME.test(tag)) return [];
-    const attrs = isRecord(entry.attrs) ? entry.attrs : {};
-    const named = Object.entries(attrs).flatMap(([name, content]) =>
-      NAME.test(name) && typeof content === 'string' ? [[name.toLowerCase(), content.slice(0, 8000)]] : [],
-    );
-    const changes = {
-      ...(typeof style === 'string' && { style: style.slice(0, 4000) }),
-      ...(typeof text === 'string' && { text: text.slice(0, 4000) }),
-      ...(named.length > 0 && { attrs: Object.fromEntries(named) }),
-    };
-    if (Object.keys(changes).length === 0) return [];
-    const fingerprint = typeof originalText === 'string' ? originalText.slice(0, 200) : null;
-    return [{ nodeId, tag: tag.toLowerCase(), originalText: fingerprint, ...changes }];
-  });
-}
 
 /** Writes the changes into the page's file. One that nothing changed is left alone, its time too. */
 export function writeEdits(path: string, edits: readonly DesignEdit[]): EditReport {

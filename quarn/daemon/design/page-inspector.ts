@@ -36,6 +36,8 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
   const MOST_NODES = 2000;
   const MOST_IN_PATH = 12;
   const LONGEST_SELECTOR = 200;
+  const LONGEST_TEXT = 4000;
+  const LONGEST_VALUE = 2000;
   const UNSEEN = /^(?:base|head|link|meta|noscript|script|style|template|title)$/;
   const WITHOUT_CONTENT = /^(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/;
   const TAKEN_EVENTS = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'];
@@ -87,6 +89,9 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
     childrenOf(element).length === 0
       ? textOf(element)
       : inOneLine(read(element, 'innerText') ?? read(element, 'textContent') ?? '');
+  /** As one reads it and may write it anew: line breaks count only where the page shows them. */
+  const asRead = (element: Element, text: string) =>
+    getComputedStyle(element).whiteSpace.startsWith('pre') ? text : inOneLine(text);
   /** What people who don't see it are told, or are to write there. */
   const nameOf = (element: Element) =>
     ['aria-label', 'alt', 'placeholder'].map((name) => element.getAttribute(name)?.trim()).find(Boolean) ??
@@ -134,13 +139,16 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
       path.unshift({ id: idOf(at) ?? '', tag: tagOf(at), label: labelOf(at) });
     }
     const attrs = [...read(element, 'attributes')].filter(({ name }) => name !== MARK);
+    const own = holdsOnlyText(element) ? asRead(element, read(element, 'textContent') ?? '') : null;
+    // What is changed is written back as a whole, so it is only offered as a whole.
+    const editableText = own !== null && own.length <= LONGEST_TEXT;
     return {
       id: idOf(element) ?? '',
       tag: tagOf(element),
-      text: visibleText(element).slice(0, 200),
-      editableText: holdsOnlyText(element),
+      text: editableText ? own : visibleText(element).slice(0, 200),
+      editableText,
       rect: boxOf(element),
-      attrs: Object.fromEntries(attrs.map(({ name, value }) => [name, value.slice(0, 2000)])),
+      attrs: Object.fromEntries(attrs.map(({ name, value }) => [name, value.slice(0, LONGEST_VALUE)])),
       styles: computedOf(element),
       inline: inlineOf(element),
       path,
@@ -256,7 +264,11 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
     };
     changed.set(element, before);
     const style = read(element, 'style');
-    for (const [name, value] of Object.entries(styles)) {
+    /** Taking a change back names the value as it was told, which was cut where it is long. */
+    const whole = (value: string, first?: string | null) =>
+      first?.slice(0, LONGEST_VALUE) === value ? first : value;
+    for (const [name, given] of Object.entries(styles)) {
+      const value = whole(given, before.inline[name]);
       const plain = value.replace(/\s*!important\s*$/i, '');
       const put = () => style.setProperty(name, plain, plain === value ? '' : 'important');
       put();
@@ -266,9 +278,13 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
         if (getComputedStyle(element).getPropertyValue(name) !== value) put();
       }
     }
-    if (text !== undefined && holdsOnlyText(element)) element.textContent = text;
-    for (const [name, value] of Object.entries(attrs)) {
+    if (text !== undefined && holdsOnlyText(element)) {
+      const isFirst = before.text !== null && asRead(element, before.text) === text;
+      element.textContent = isFirst ? before.text : text;
+    }
+    for (const [name, given] of Object.entries(attrs)) {
       if (!(name in before.attrs)) before.attrs[name] = element.getAttribute(name);
+      const value = whole(given, before.attrs[name]);
       if (value) element.setAttribute(name, value);
       else element.removeAttribute(name);
     }

@@ -2,11 +2,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardRead, EditReport } from '@/common/design/design-records';
+import { readEdits } from '@/common/design/read-edits.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { DesignRefusal } from '@/quarn/daemon/design/board-files';
 import { readCanvas, writeCanvas } from '@/quarn/daemon/design/design-canvas-file';
-import { MAX_ENCODED, readEdits, saveDesignAsset, writeEdits } from '@/quarn/daemon/design/design-edit-files';
+import { MAX_ENCODED, saveDesignAsset, writeEdits } from '@/quarn/daemon/design/design-edit-files';
 import { isEditablePage } from '@/quarn/daemon/design/design-edits.pure';
 import {
   createBlankPage,

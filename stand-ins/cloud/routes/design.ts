@@ -96,13 +96,16 @@ function publish(call: Call) {
   const row = known
     ? call.store.change('design_canvas', known.id, fields)
     : call.store.insert('design_canvas', call.project, fields);
-  return { shareId: row.id, url: `${call.cloud.url}/share/${row.id}` };
+  return { shareId: row.id, url: shareUrl(call, row.id) };
 }
+
+const shareUrl = (call: Call, id: string) => `${call.cloud.url}/share/${id}`;
 
 function published(call: Call) {
   const row = canvas(call);
   if (!row) return { publishedAt: null, pages: [] };
-  return { shareId: row.id, deviceLabel: row.device_label, ...(row.manifest as object) };
+  const shared = { shareId: row.id, url: shareUrl(call, row.id), deviceLabel: row.device_label };
+  return { ...shared, ...(row.manifest as object) };
 }
 
 function share(call: Call) {
