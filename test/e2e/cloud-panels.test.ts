@@ -1,6 +1,6 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
@@ -20,8 +20,15 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   for (const file of readdirSync(localPath).filter((name) => !/^\.|^AGENTS/.test(name))) {
     rmSync(join(localPath, file), { recursive: true });
   }
-  // Prints on for as long as the test needs to see that the lines don't come all at once.
-  const build = "console.log('first layer'); setTimeout(() => console.log('second layer'), 9000)";
+  // The build goes on once its first line was seen: lines that all came at its end would never arrive.
+  const oven = join(app.home, 'oven');
+  const build = `const { existsSync } = require('node:fs');
+    console.log('first layer');
+    const wait = setInterval(() => {
+      if (!existsSync(${JSON.stringify(oven)})) return;
+      clearInterval(wait);
+      console.log('second layer');
+    }, 100);`;
   writeFileSync(join(localPath, 'build.js'), build);
   writeFileSync(join(localPath, 'package.json'), '{"scripts": {"build": "node build.js"}}');
   writeFileSync(join(localPath, 'index.html'), '<h1>Cakes</h1>');
@@ -29,14 +36,11 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   await page.getByRole('link', { name: 'Build', exact: true }).click();
   await page.getByRole('button', { name: 'Cake shop' }).waitFor();
   await page.getByRole('heading', { name: 'Database' }).waitFor();
-  await app.screenshot('cloud-overview');
   await page.getByRole('tab', { name: 'Publish' }).click();
   await page.getByRole('button', { name: 'Deploy Preview' }).click();
   const log = page.getByRole('log', { name: 'Build logs' });
   await log.getByText('first layer').waitFor();
-  expect(await log.getByText('second layer').count()).toBe(0);
-  await app.screenshot('cloud-building');
+  writeFileSync(oven, '');
   await log.getByText('second layer').waitFor();
   await page.getByRole('status').filter({ hasText: 'On the test site' }).waitFor();
-  await app.screenshot('cloud-published');
 }, 120_000);

@@ -4,7 +4,7 @@ import { Folder, FolderCheck } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { Spinner, StatusPill } from '@/src/components/kit';
+import { StatusPill } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 
 const HEAD = ['App', 'Local', 'Preview', 'Production'];
@@ -12,17 +12,14 @@ const HEAD = ['App', 'Local', 'Preview', 'Production'];
 /** The apps of a project: what is on this computer, on the test site, and live. */
 export function AppsTable({
   apps,
-  loading,
   folderFor,
   onOpenApp,
 }: {
   apps: readonly AppRecord[];
-  loading: boolean;
   /** Where an app's code lies on this computer. */
   folderFor: (app: AppRecord) => string | null | undefined;
   onOpenApp: (app: AppRecord) => void;
 }) {
-  if (loading && apps.length === 0) return <Spinner label="Loading apps…" />;
   return (
     <div className="overflow-x-auto rounded-lg border bg-surface">
       <table className="w-full min-w-[45rem] text-left text-sm">
@@ -92,11 +89,11 @@ function AppRow({
         </span>
       </td>
       <td className="px-4 py-2.5">
-        <AppEnvironmentCell app={app} url={app.previewUrl} />
+        <AppEnvironmentCell status={app.status} url={app.previewUrl} />
       </td>
       <td className="px-4 py-2.5">
         <span className="flex items-center justify-between gap-4">
-          <AppEnvironmentCell app={app} url={app.productionUrl} />
+          <AppEnvironmentCell status={app.status} url={app.productionUrl} isLive />
           {app.updatedAt ? <span className="text-faint text-xs">{timeAgo(app.updatedAt)}</span> : null}
         </span>
       </td>
@@ -104,15 +101,22 @@ function AppRow({
   );
 }
 
-const TONE = { success: 'success', warning: 'warning', danger: 'danger', neutral: 'neutral' } as const;
-
-/** An address counts as what it is: only what has one can be live there. */
-function AppEnvironmentCell({ app, url }: { app: AppRecord; url?: string }) {
+/** Both sites share the app's one status. It is live only where its customers are. */
+function AppEnvironmentCell({
+  status,
+  url,
+  isLive = false,
+}: {
+  status: string;
+  url?: string;
+  isLive?: boolean;
+}) {
   if (!url) return <span className="text-faint">not deployed</span>;
-  const { label, tone } = statusBadge(app.status);
+  const { label, tone } = statusBadge(status);
+  const hasBadge = isLive || (status !== 'live' && status !== 'previewed');
   return (
     <span className="flex min-w-0 items-center gap-2">
-      {app.status === 'previewed' ? null : <StatusPill label={label} tone={TONE[tone]} />}
+      {hasBadge ? <StatusPill label={label} tone={tone} /> : null}
       <span className="max-w-44 truncate text-muted-foreground">{url.replace(/^https?:\/\//i, '')}</span>
     </span>
   );

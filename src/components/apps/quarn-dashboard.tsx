@@ -16,6 +16,7 @@ import {
   EmptyState,
   ErrorNote,
   SegmentedTabs,
+  Spinner,
   Tabs,
   TabsContent,
   TabsList,
@@ -32,23 +33,24 @@ import { DomainsPanel } from './domains-panel';
 import { NewApp } from './new-app';
 import { FilterDropdown } from './published/filter-dropdown';
 
-interface SectionProps {
+type Sections<Props> = Partial<Record<keyof typeof QUARN_RESOURCES, ComponentType<Props>>>;
+
+interface AppSectionProps {
   projectId: string;
-  apps: readonly AppRecord[];
-  /** The one that sections about a single app show. */
   app: AppRecord;
 }
 
-/** Each section that has a panel, in the order of the tabs. A new panel needs one line here. */
-const SECTIONS = {
-  overview: Overview,
+/** Sections about one app, which is chosen above them. A new panel needs one line here, or with the project's. */
+const OF_APP = {
   deploy: Publish,
-  domains: ({ projectId, app }: SectionProps) => <DomainsPanel projectId={projectId} appId={app.id} />,
+  domains: ({ projectId, app }: AppSectionProps) => <DomainsPanel projectId={projectId} appId={app.id} />,
   env: Keys,
-} satisfies Partial<Record<keyof typeof QUARN_RESOURCES, ComponentType<SectionProps>>>;
+} satisfies Sections<AppSectionProps>;
 
-type SectionId = keyof typeof SECTIONS;
-const IDS = Object.keys(SECTIONS) as SectionId[];
+const OF_PROJECT = { overview: Overview } satisfies Sections<{ projectId: string }>;
+
+type SectionId = keyof typeof OF_APP | keyof typeof OF_PROJECT;
+const IDS = [...Object.keys(OF_PROJECT), ...Object.keys(OF_APP)] as SectionId[];
 
 /** Links also name what is a part of a section here. */
 const PARTS: Partial<Record<string, SectionId>> = { versions: 'deploy' };
@@ -71,34 +73,11 @@ export function QuarnDashboardPage({ projectId, section }: { projectId?: string;
 /** The address says which section is shown, so that links from anywhere lead to theirs. */
 function Dashboard({ projectId, section }: { projectId: string; section: SectionId }) {
   const router = useRouter();
-  const { apps, loading, error, reload } = useProjectApps(projectId);
+  const { apps } = useProjectApps(projectId);
   const [chosen, choose] = useState<string | null>(null);
-  const [adding, setAdding] = useState(false);
   const app = apps.find(({ id }) => id === chosen) ?? apps[0];
-
-  if (!app) {
-    return (
-      <div className="grid h-full place-items-center">
-        {error ? (
-          <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />
-        ) : loading ? null : (
-          <EmptyState
-            icon={<AppWindow />}
-            title="No apps in this project yet"
-            action={
-              <Button size="sm" onClick={() => setAdding(true)}>
-                New app
-              </Button>
-            }
-          >
-            Once there is one, you publish it here and see what it uses in the cloud.
-          </EmptyState>
-        )}
-        {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
-      </div>
-    );
-  }
-  const Content = SECTIONS[section];
+  const OfApp = (OF_APP as Sections<AppSectionProps>)[section];
+  const OfProject = (OF_PROJECT as Sections<{ projectId: string }>)[section];
   return (
     <Tabs
       value={section}
@@ -117,7 +96,7 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
             </TabsTrigger>
           ))}
         </TabsList>
-        {QUARN_RESOURCES[section].scope === 'app' && apps.length > 1 ? (
+        {OfApp && app && apps.length > 1 ? (
           <FilterDropdown
             label="App"
             value={app.id}
@@ -127,30 +106,60 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
         ) : null}
       </div>
       <TabsContent value={section} className="-mx-2 overflow-y-auto px-2 pt-5 pb-8">
-        <Content {...{ projectId, apps, app }} />
+        {OfProject ? <OfProject projectId={projectId} /> : null}
+        {OfApp && app ? <OfApp key={app.id} projectId={projectId} app={app} /> : null}
+        {OfApp && !app ? <NoApps projectId={projectId} /> : null}
       </TabsContent>
     </Tabs>
   );
 }
 
-function Overview({ projectId, apps }: SectionProps) {
+/** Why there is no app to show, and the way to one. */
+function NoApps({ projectId }: { projectId: string }) {
+  const { loading, error, reload } = useProjectApps(projectId);
+  const [adding, setAdding] = useState(false);
+  if (loading) return <Spinner label="Loading apps…" />;
+  if (error) return <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />;
+  return (
+    <>
+      <EmptyState
+        icon={<AppWindow />}
+        title="No apps in this project yet"
+        action={
+          <Button size="sm" onClick={() => setAdding(true)}>
+            New app
+          </Button>
+        }
+      >
+        Once there is one, you publish it here.
+      </EmptyState>
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
+    </>
+  );
+}
+
+function Overview({ projectId }: { projectId: string }) {
   const router = useRouter();
+  const { apps } = useProjectApps(projectId);
   const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
   return (
     <div className="space-y-6">
-      <AppsTable
-        apps={apps}
-        loading={false}
-        folderFor={({ id }) => folders?.find(({ web_app_id }) => web_app_id === id)?.local_path}
-        onOpenApp={({ id }) => router.push(quarnAppHref(id, { projectId }))}
-      />
+      {apps.length > 0 ? (
+        <AppsTable
+          apps={apps}
+          folderFor={({ id }) => folders?.find(({ web_app_id }) => web_app_id === id)?.local_path}
+          onOpenApp={({ id }) => router.push(quarnAppHref(id, { projectId }))}
+        />
+      ) : (
+        <NoApps projectId={projectId} />
+      )}
       <section aria-label="In the cloud">
         <h2 className="mb-2 font-medium text-faint text-xs">In the cloud</h2>
         <div className="grid items-start gap-4 lg:grid-cols-2">
           <DatabaseCard projectId={projectId} />
           <AuthCard projectId={projectId} />
           <StorageCard projectId={projectId} />
-          <EnvCard projectId={projectId} />
+          {apps.length > 0 ? <EnvCard projectId={projectId} /> : null}
         </div>
       </section>
     </div>
@@ -162,7 +171,7 @@ const MODES = [
   { value: 'advanced', label: 'Advanced' },
 ] as const;
 
-function Publish({ projectId, app }: SectionProps) {
+function Publish({ projectId, app }: AppSectionProps) {
   const [mode, setMode] = useState<'simple' | 'advanced'>('simple');
   return (
     <div className="space-y-4">
@@ -180,9 +189,9 @@ function Publish({ projectId, app }: SectionProps) {
   );
 }
 
-function Keys({ projectId, app }: SectionProps) {
+function Keys({ projectId, app }: AppSectionProps) {
   return (
-    <div key={app.id} className="grid items-start gap-4 lg:grid-cols-2">
+    <div className="grid items-start gap-4 lg:grid-cols-2">
       <AppEnvPanel projectId={projectId} webAppId={app.id} />
       <LocalEnvPanel webAppId={app.id} />
     </div>

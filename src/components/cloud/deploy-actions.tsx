@@ -60,7 +60,7 @@ export function DeployActions({
   };
 
   return (
-    <Card className="space-y-3 p-4">
+    <Card className="flex flex-col gap-3 p-4">
       <div>
         <h3 className="flex items-center gap-2 font-medium">
           <Rocket aria-hidden="true" className="size-4 text-muted-foreground" />

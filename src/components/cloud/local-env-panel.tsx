@@ -69,7 +69,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
           </ul>
           <NewVariable onSave={save} />
           <PanelCaption className="mt-2">
-            Kept in {data.file} of the app’s folder, which is never published.
+            Kept in {data.file} in the app’s folder. That file is never published.
           </PanelCaption>
         </>
       ) : loading ? (
