@@ -2,7 +2,7 @@
 
 import { ImageIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Button, Card, Chip, cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES } from './business-catalogue';
 import type { BusinessSettings } from './business-records';
@@ -60,24 +60,64 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
       </Facts>
       <BrandCard profile={profile.data ?? {}} onEdit={() => setEditing('brand')} />
       {editing === 'basics' ? (
-        <BusinessRecordEditor
-          title="Edit business basics"
-          fields={BASICS}
-          existing={data}
-          onSubmit={(body) => call({ path: businessPath(projectId, 'business-config'), method: 'PUT', body })}
+        <OnceRead
+          title="Business basics"
+          read={config}
+          known={data !== null || config.missing}
           onClose={close}
-          onDone={config.reload}
-        />
+        >
+          <BusinessRecordEditor
+            title="Edit business basics"
+            fields={BASICS}
+            existing={data}
+            onSubmit={(body) =>
+              call({ path: businessPath(projectId, 'business-config'), method: 'PUT', body })
+            }
+            onClose={close}
+            onDone={config.reload}
+          />
+        </OnceRead>
       ) : null}
       {editing === 'brand' ? (
-        <BusinessSettingsForm
-          projectId={projectId}
-          existing={profile.data}
+        <OnceRead
+          title="Brand & contact"
+          read={profile}
+          known={profile.data !== null || !(profile.loading || profile.error)}
           onClose={close}
-          onSaved={profile.reload}
-        />
+        >
+          <BusinessSettingsForm
+            projectId={projectId}
+            existing={profile.data}
+            onClose={close}
+            onSaved={profile.reload}
+          />
+        </OnceRead>
       ) : null}
     </div>
+  );
+}
+
+/** What is stored has to be known before it is edited: the rest of it would be saved as empty. */
+function OnceRead({
+  title,
+  read: { error, reload },
+  known,
+  onClose,
+  children,
+}: {
+  title: string;
+  read: { error: { message: string } | null; reload: () => void };
+  known: boolean;
+  onClose: () => void;
+  children: ReactNode;
+}) {
+  const [opened, setOpened] = useState(known);
+  if (known && !opened) setOpened(true);
+  if (opened) return children;
+  return (
+    <Modal title={title} onClose={onClose}>
+      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : <Spinner label="Loading…" />}
+    </Modal>
   );
 }
 
