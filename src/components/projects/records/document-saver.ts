@@ -54,7 +54,8 @@ export interface SaverPorts {
  */
 export function createDocumentSaver(ports: SaverPorts) {
   const { id, projectId } = ports.document;
-  const path = `/projects/${encodeURIComponent(projectId)}/documents/${encodeURIComponent(id)}`;
+  const all = `/projects/${encodeURIComponent(projectId)}/documents`;
+  let path = `${all}/${encodeURIComponent(id)}`;
   const draftKey = draftsOf(id) + crypto.randomUUID();
   let { read, show } = ports;
   let base = ports.opened;
@@ -64,6 +65,7 @@ export function createDocumentSaver(ports: SaverPorts) {
   let status: SaveStatus = 'idle';
   let recovered = ports.recovered;
   let busy = false;
+  let open = true;
   let again = AGAIN_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -110,16 +112,17 @@ export function createDocumentSaver(ports: SaverPorts) {
     keepDraft(text);
     sent.push(text);
     const { title, kind, labels, blocks } = text;
-    const reply = await ports
-      .call({
-        path,
-        method: 'PATCH',
-        body: {
-          ...{ title: title.trim() || 'Untitled', kind, labels },
-          ...{ contentJson: JSON.stringify(blocks), markdown: blocksToMarkdown(blocks), basedOn: version },
-        },
-      })
-      .catch(() => null);
+    const body = {
+      ...{ title: title.trim() || 'Untitled', kind, labels },
+      ...{ contentJson: JSON.stringify(blocks), markdown: blocksToMarkdown(blocks) },
+    };
+    const ask = (request: ApiFetchRequest) => ports.call(request).catch(() => null);
+    let reply = await ask({ path, method: 'PATCH', body: { ...body, basedOn: version } });
+    if (reply?.status === 404 && open) {
+      // Somebody deleted it under the writer's hands: what is written becomes a document again.
+      reply = await ask({ path: all, method: 'POST', body });
+      if (reply?.ok) path = `${all}/${encodeURIComponent(reply.data.id)}`;
+    }
     busy = false;
     const details = reply?.error?.details;
     if (reply?.ok) {
@@ -133,8 +136,8 @@ export function createDocumentSaver(ports: SaverPorts) {
       await save();
     } else {
       tell('error', reply?.error?.message);
-      // A document that is gone won't come back.
-      if (reply?.status === 404) return;
+      // Deleted right after it was left.
+      if (reply?.status === 404) return settled();
       soon(again);
       again = Math.min(again * 2, AGAIN_AT_MOST_MS);
     }
@@ -153,6 +156,7 @@ export function createDocumentSaver(ports: SaverPorts) {
     },
     /** The editor goes away; what it holds is still saved. */
     leave(): void {
+      open = false;
       let last = read();
       read = () => last;
       show = (text) => {

@@ -43,10 +43,14 @@ function daemon(...lines: string[]) {
     ...{ labels: [], webAppId: null, infraRefs: [], docKind: null },
     contentJson: JSON.stringify(text(...lines).blocks),
   };
-  const fault = { before: false, after: false };
+  const fault = { before: false, after: false, deleted: false };
   const gone = { ok: false, status: 0, error: { code: 'not_connected', message: 'Gone.' } } as const;
-  const call = async ({ method, body }: ApiFetchRequest): Promise<ApiFetchResult<DocumentRow>> => {
+  const call = async ({ path, method, body }: ApiFetchRequest): Promise<ApiFetchResult<DocumentRow>> => {
     if (fault.before) return gone;
+    if (method === 'POST') stored = { ...stored, ...(body as object), id: 'new' };
+    else if (fault.deleted && path.endsWith('/d')) {
+      return { ok: false, status: 404, error: { code: 'bad_request', message: 'No document.' } };
+    }
     if (method === 'PATCH') {
       const { basedOn, title, contentJson } = body as { basedOn: string; title: string; contentJson: string };
       const error = { code: 'bad_request', message: 'Changed.', details: { document: stored } } as const;
@@ -126,6 +130,21 @@ test('windows that were closed without a daemon leave their text to who opens th
   await next.saver.save();
   expect(cloud.lines()).toEqual(['from 0', 'from 1']);
   expect(localStorage).toHaveLength(0);
+});
+
+test('a document that is deleted under the hands of its writer is there again, not one that was left', async () => {
+  const cloud = daemon('a');
+  const [writer, other] = [open(cloud), open(cloud)];
+  cloud.fault.deleted = true;
+  other.write(0, 'too late');
+  other.saver.leave();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(cloud.row().id).toBe('d');
+  writer.write(0, 'still here');
+  await writer.saver.save();
+  writer.write(0, 'still here, and more');
+  await writer.saver.save();
+  expect([cloud.row().id, cloud.lines(), localStorage.length]).toEqual(['new', ['still here, and more'], 0]);
 });
 
 test('a block that the editor doesn’t know is shown as its words', () => {

@@ -6,11 +6,9 @@ import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
-import { uploadFileMultipart } from '@/src/actions/storage';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { trackTaskCreated } from '@/src/components/common/analytics';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
@@ -20,9 +18,8 @@ import {
   PromptInput,
   PromptInputProvider,
 } from '@/src/components/tasks/composer/prompt-input';
+import { useUpload } from '@/src/components/tasks/composer/use-upload';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-
-import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { promptOf, startCloudTask } from './start-cloud-task';
 
@@ -55,22 +52,12 @@ export function FollowUpComposer({
 }: FollowUpComposerProps) {
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
-  const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
   const model = useDefaultModel(chosen ?? usualModel) ?? '';
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
 
-  const upload = async ({ file, ...attached }: PromptFile & { file: File }): Promise<PromptFile> => {
-    const { filename, mediaType } = attached;
-    const stored = await uploadFileMultipart({
-      ...{ file: await readAsDataUrl(file), file_name: filename, file_type: mediaType },
-      ...{ prefix: 'project-files', tags: ['subtask_file'] },
-      ...{ organization_id: organizationId, uploaded_by_user_id: userId },
-    }).catch(() => null);
-    if (!stored?.url) throw new Error(`Failed to upload ${filename}`);
-    return { ...attached, url: stored.url };
-  };
+  const upload = useUpload('subtask_file', 'Failed to upload');
 
   const start = async (text: string, files: AiAgentTaskFile[]): Promise<AiAgentTask> => {
     const written = promptOf(text, tags);

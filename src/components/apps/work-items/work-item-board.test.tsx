@@ -1,0 +1,33 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test } from 'vitest';
+import { isLocalBoardMode, setLocalBoardMode } from '@/src/quarn-client/local-board';
+import { WorkItemBoard } from './work-item-board';
+
+afterEach(cleanup);
+
+test('a board that is tried out takes cards as the real one does, and leaves nothing behind', async () => {
+  setLocalBoardMode('p', true);
+  render(<WorkItemBoard projectId="p" />);
+  const backlog = await screen.findByRole('region', { name: 'Backlog' });
+  await userEvent.click(within(backlog).getByRole('button', { name: 'Add item' }));
+  await userEvent.type(screen.getByRole('textbox', { name: 'Title' }), 'Paint the door');
+  await userEvent.click(screen.getByRole('button', { name: 'Create' }));
+  await screen.findByText('Add a description so both people and agents know what done means.');
+  await userEvent.type(screen.getByRole('textbox', { name: 'Description' }), 'It is blue.');
+  await userEvent.type(screen.getByRole('textbox', { name: 'Labels' }), 'a, b, , a, c, d, e');
+  await userEvent.click(screen.getByRole('button', { name: 'Create' }));
+
+  const card = (await within(backlog).findByText('Paint the door')).closest('article')!;
+  expect(card.textContent).toContain('LOCAL-5');
+  expect(within(card).getByTitle('d, e').textContent).toBe('+2');
+  await userEvent.click(within(card).getByRole('button'));
+  // Nobody would work on it.
+  expect(screen.queryByRole('button', { name: 'Hand to an agent' })).toBeNull();
+  await userEvent.click(screen.getByRole('button', { name: 'Delete' }));
+  await expect.poll(() => screen.queryByText('Paint the door')).toBeNull();
+
+  await userEvent.click(screen.getByRole('button', { name: 'Throw them away' }));
+  expect([isLocalBoardMode('p'), localStorage.length]).toEqual([false, 0]);
+});
