@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { envEntries, revealedVariable } from './app-env.pure';
+
+const listed = { key: 'KEY', isSecret: true, description: 'Of the bank', masked: '••••', previewMasked: '' };
+
+test('a variable is written back whole, whatever of it was changed', () => {
+  const overridden = revealedVariable(
+    { ...listed, hasPreviewOverride: true },
+    { value: 'live', previewValue: 'trial' },
+  );
+  const kept = { key: 'KEY', isSecret: true, description: 'Of the bank' };
+  expect(envEntries({ ...overridden, value: 'new' })).toEqual([
+    { ...kept, value: 'new', target: ['production'] },
+    { ...kept, value: 'trial', target: ['preview', 'development'] },
+  ]);
+  const plain = revealedVariable(
+    { ...listed, hasPreviewOverride: false },
+    { value: 'one', previewValue: null },
+  );
+  expect(envEntries(plain)).toEqual([
+    { ...kept, value: 'one', target: ['production', 'preview', 'development'] },
+  ]);
+});
