@@ -108,7 +108,11 @@ test('what an agent made shows in the conversation and opens from there', async 
   await shown.getByText('print(120 + 160 + 190)').waitFor();
   await page.keyboard.press('Escape');
   await log.getByRole('button', { name: 'Open report.html' }).click();
-  await page.getByRole('tabpanel').frameLocator('iframe').getByText('It ran.').waitFor();
+  const ran = page.getByRole('tabpanel').frameLocator('iframe').getByText('It ran.');
+  await ran.waitFor();
+  await page.getByRole('button', { name: 'Point at an element' }).click();
+  const pointedAt = page.getByRole('button', { name: "Don't include this" });
+  await expect.poll(() => ran.click().then(() => pointedAt.count())).toBe(1);
   await app.screenshot('opening-page');
 
   await choose(log.getByRole('link', { name: 'diary' }), 'Preview in Brimlet');

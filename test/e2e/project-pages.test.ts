@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
 import { type App, launchApp } from '@/test/launch-app';
@@ -160,7 +161,7 @@ test('what the team made shows under its task and beside the talk about the goal
   agents.remove();
 });
 
-test('decisions are found again, also after looking for others', async () => {
+test('decisions are found again, also after looking for others; videos have their place', async () => {
   const agents = fakeAgents();
   const { app, account, go, page } = await open(agents);
   for (let index = 1; index <= 55; index++) {
@@ -184,6 +185,17 @@ test('decisions are found again, also after looking for others', async () => {
   await page.getByRole('button', { name: 'Prices in cents', exact: true }).click();
   // The file is for people and agents who work in the project's folder.
   await page.getByRole('button', { name: /\.brimlet\/memory\/decisions\// }).waitFor();
+
+  // Whoever makes a video for the project learns where, and the owner watches it there.
+  agents.script('npx', ['No composition found'], { exitCode: 1 });
+  await page.getByRole('link', { name: 'Videos' }).click();
+  await page.getByRole('button', { name: 'Use this folder' }).click();
+  await page.getByText('No video yet').waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Film our cakes');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/\/channel\//);
+  const folder = join(app.home, 'brimlet/desktop/creative/video-editings');
+  await expect.poll(() => agents.calls('claude').at(-1)?.prompt).toContain(`- ${folder} (folder)`);
   await app.quit();
   agents.remove();
 });

@@ -3,6 +3,7 @@
 import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -23,7 +24,20 @@ import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Asks the project's team for something: the message goes into a channel, where the conversation goes on. */
-export function ProjectComposer({ ref, projectId }: { ref?: Ref<ComposerHandle>; projectId: string }) {
+export function ProjectComposer({
+  ref,
+  projectId,
+  draft = `project:${projectId}`,
+  placeholder = 'e.g. Add Stripe checkout to my web app and deploy it',
+  about = [],
+}: {
+  ref?: Ref<ComposerHandle>;
+  projectId: string;
+  draft?: string;
+  placeholder?: string;
+  /** What every message from here is about. */
+  about?: readonly MessageMention[];
+}) {
   const router = useRouter();
   const call = useQuarnAction();
   const { channels, error, create, reload } = useProjectChannels(projectId);
@@ -40,7 +54,7 @@ export function ProjectComposer({ ref, projectId }: { ref?: Ref<ComposerHandle>;
     const channelId = channel?.id ?? made?.data?.id;
     if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
     const sent = await sendToChannel(call, {
-      ...{ to: 'channel', projectId, channelId, content: text, mentions },
+      ...{ to: 'channel', projectId, channelId, content: text, mentions: [...mentions, ...about] },
       ...(runOn && {
         runOn: {
           agentType: runOn.agentType ?? undefined,
@@ -69,9 +83,7 @@ export function ProjectComposer({ ref, projectId }: { ref?: Ref<ComposerHandle>;
     <div>
       <TaskComposer
         ref={ref}
-        draft={`project:${projectId}`}
-        {...{ projectId, teammates }}
-        placeholder="e.g. Add Stripe checkout to my web app and deploy it"
+        {...{ projectId, teammates, draft, placeholder }}
         locked={sending && 'Sending…'}
         runOn={runOn ?? manager}
         onRunOnChange={setRunOn}

@@ -118,6 +118,14 @@ export const PROJECT_SURFACES = [
     keywords: 'agents running live activity monitor',
   },
   {
+    id: 'design',
+    label: 'Design board',
+    short: 'Design',
+    icon: 'design',
+    hint: 'Every page your team draws, live and side by side',
+    keywords: 'canvas pages screens mockups brand colours colors images pictures',
+  },
+  {
     id: 'memory',
     label: 'Project memory',
     short: 'Memory',
@@ -132,6 +140,14 @@ export const PROJECT_SURFACES = [
     icon: 'team',
     hint: 'Who does what, on which agent',
     keywords: 'roles agents models skills people',
+  },
+  {
+    id: 'videos',
+    label: 'Videos',
+    short: 'Videos',
+    icon: 'videos',
+    hint: 'Watch them take shape on this computer',
+    keywords: 'film clip animation movie creative',
   },
 ] as const;
 

@@ -1,6 +1,7 @@
 import {
   Brain,
   Briefcase,
+  Clapperboard,
   FolderCode,
   Hammer,
   House,
@@ -13,6 +14,7 @@ import {
   Plug,
   Radar,
   Settings,
+  SwatchBook,
   Users,
   Workflow,
 } from 'lucide-react';
@@ -30,7 +32,9 @@ const ICONS: Record<string, LucideIcon> = {
   home: House,
   board: KanbanSquare,
   console: Radar,
+  design: SwatchBook,
   memory: Brain,
+  videos: Clapperboard,
   team: Users,
 };
 

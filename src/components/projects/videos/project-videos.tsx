@@ -1,0 +1,79 @@
+'use client';
+
+import { Clapperboard } from 'lucide-react';
+import { useState } from 'react';
+import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { CanvasSelectionProvider } from '@/src/components/tasks/composer/canvas-selection';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { VideoPreview } from './video-preview';
+
+const KIND = 'video-editings';
+
+interface VideoFolder {
+  /** Null when the usual folder holds somebody's files. */
+  path: string | null;
+  state: 'free' | 'empty' | 'ours' | 'occupied';
+  reason?: string;
+}
+
+/** The folder of this computer in which a project's videos are made, and how they look now. */
+export function ProjectVideos({ projectId }: { projectId: string }) {
+  const path = `/projects/${encodeURIComponent(projectId)}/creative/workspace`;
+  const call = useQuarnAction();
+  const { data: folder, error, reload } = useQuarnFetch<VideoFolder>(path, { query: { kind: KIND } });
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  const take = async (chosen: string) => {
+    setBusy(true);
+    setFailure(null);
+    const reply = await call({ path, method: 'PUT', body: { kind: KIND, path: chosen } });
+    setBusy(false);
+    if (!reply.ok)
+      return setFailure(reply.error?.message || 'That folder can’t be used. Choose another one.');
+    reload();
+  };
+  const choose = async () => {
+    const chosen = await desktopApi()
+      ?.selectFolder()
+      .catch(() => null);
+    if (chosen?.path) await take(chosen.path);
+  };
+
+  if (error && !folder) return <ErrorNote className="m-6" reason={error.message} onRetry={reload} />;
+  if (!folder) return <Spinner className="m-6" />;
+  if (folder.state === 'ours' && folder.path) {
+    return (
+      <CanvasSelectionProvider key={folder.path}>
+        <VideoPreview projectId={projectId} kind={KIND} folder={folder.path} onMove={choose} />
+      </CanvasSelectionProvider>
+    );
+  }
+  const { path: offered } = folder;
+  return (
+    <div className="grid h-full place-items-center p-8">
+      <div className="flex max-w-md flex-col items-center gap-4">
+        {failure ? <ErrorNote className="w-full" reason={failure} /> : null}
+        <EmptyState
+          icon={<Clapperboard />}
+          title="Where should videos be made?"
+          action={
+            <div className="flex gap-2">
+              {offered ? (
+                <Button size="sm" disabled={busy} onClick={() => take(offered)}>
+                  Use this folder
+                </Button>
+              ) : null}
+              <Button size="sm" variant="outline" disabled={busy} onClick={choose}>
+                {offered ? 'Choose another' : 'Choose a folder'}
+              </Button>
+            </div>
+          }
+        >
+          {offered ? <span className="break-all">{offered}</span> : folder.reason}
+        </EmptyState>
+      </div>
+    </div>
+  );
+}
