@@ -43,4 +43,4 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   writeFileSync(oven, '');
   await log.getByText('second layer').waitFor();
   await page.getByRole('status').filter({ hasText: 'On the test site' }).waitFor();
-}, 120_000);
+});
