@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { build } from 'esbuild';
 import { type DefaultTreeAdapterTypes, parse } from 'parse5';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -144,6 +145,31 @@ test('a page in use tells of links beside it, and follows them itself when nobod
   await tell({ type: 'bm-flow:unhandled', href: '/two.html?a=1#b' });
   await frame.waitForURL(`${origin}/two.html?a=1#b`);
   await page.close();
+});
+
+test('an element of a React app is told with the component that wrote it, unless names were cut short', async () => {
+  const contents = `import { createRoot } from 'react-dom/client';
+    const Frame = ({ children }) => <main>{children}</main>;
+    const Offer = () => <Frame><h1>Lemon drizzle</h1></Frame>;
+    createRoot(document.body.appendChild(document.createElement('div'))).render(<Offer />);`;
+  const componentIn = async (mode: string) => {
+    const { outputFiles } = await build({
+      stdin: { contents, loader: 'jsx', resolveDir: import.meta.dirname },
+      ...{ bundle: true, write: false, jsx: 'automatic', jsxDev: mode === 'development' },
+      define: { 'process.env.NODE_ENV': JSON.stringify(mode) },
+    });
+    writeFileSync(join(folder, 'app.js'), outputFiles![0]!.text);
+    writeFileSync(join(folder, 'index.html'), '<body><script src="app.js"></script></body>');
+    const { page, frame, hear, tell } = await open('bm-inspect');
+    await hear('bm-inspect:ready');
+    await tell({ type: 'bm-inspect:mode', mode: 'inspect' });
+    await frame.click('h1');
+    const { component } = await hear('bm-canvas:select');
+    await page.close();
+    return component;
+  };
+  expect([await componentIn('development'), await componentIn('production')]).toEqual(['Offer', null]);
+  writeFileSync(join(folder, 'index.html'), SHOP);
 });
 
 test('a script comes only with a page, and only for a nonce that is one', async () => {
