@@ -1,4 +1,5 @@
 import type { AgentModelOption } from '@/common/agents/detection';
+import { prettyModelName } from '@/common/agents/model-names.pure';
 
 /** Models and efforts that pickers offer for an agent before, or without, its own list. Keyed by role agent id. */
 
@@ -62,3 +63,31 @@ export function effortsForModel(
 
 /** OpenCode has no default until the user gave it a provider. */
 export const requiresExplicitModel = (agent: string) => agent === 'opencode';
+
+/** What a person should know about an agent's list as a whole. */
+export const modelListNote = (agent: string): string | undefined => NOTES[agent];
+
+const NOTES: Readonly<Record<string, string>> = {
+  opencode: 'These are the models of the providers that OpenCode is signed in to.',
+  brimlet_code: 'These models use your Brimlet credits, except the free ones.',
+};
+
+const FREE_NAME = /\s*\(free\)$/i;
+const FREE_ID = /[:-]free$/i;
+
+/** A model as a row of a menu: free ones carry a mark instead of the word in their name. */
+export function modelRow(
+  label: string,
+  description?: string,
+): { label: string; free: boolean; note?: string } {
+  const free = FREE_NAME.test(label) || FREE_ID.test(label) || description === 'Free';
+  return { label: label.replace(FREE_NAME, ''), free, ...(description !== 'Free' && { note: description }) };
+}
+
+/** Offered while nobody can say which free models there are. */
+export const FREE_MODEL_FALLBACK_VALUE = 'opencode/big-pickle';
+
+export const isFreeModel = ({ value, label, description }: ModelOption) =>
+  value === FREE_MODEL_FALLBACK_VALUE || FREE_ID.test(value) || modelRow(label, description).free;
+
+export const freeModelLabel = (value: string) => prettyModelName(value.replace(FREE_ID, ''));

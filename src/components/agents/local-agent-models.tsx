@@ -3,7 +3,7 @@
 import { Check, ChevronDown, Cloud } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
-import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import { ROLE_AGENTS, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import {
   isLocalAgentModel,
   localAgentIdFromModel,
@@ -23,8 +23,9 @@ import {
   supportsEffort,
 } from '@/src/constants/model-options';
 import { AgentMark } from './agent-mark';
+import { useAgentSetup } from './use-agent-setup';
 import { FALLBACK_MODEL } from './use-default-model';
-import { isConnected, useAgentModels, useAgentSetup, useLocalAgents } from './use-local-agents';
+import { isConnected, useAgentModels, useLocalAgents } from './use-local-agents';
 
 export {
   isLocalAgentModel,
@@ -61,53 +62,58 @@ export default function ModelPicker({
   const [open, setOpen] = useState(false);
   const [expanded, setExpanded] = useState<string | null>(null);
   const agent = localAgentIdFromModel(selectedModel);
+  const { setUp, dialog } = useAgentSetup();
   const change = (model: string, stay = false) => {
     onModelChange(model);
     if (!stay) setOpen(false);
   };
   return (
-    <Popover
-      open={open}
-      onOpenChange={(next) => {
-        setOpen(next);
-        if (next) setExpanded(agent ?? null);
-      }}
-    >
-      <PopoverTrigger
-        disabled={disabled}
-        aria-label={`${label}: ${describe(selectedModel)}`}
-        title={label}
-        className={cn(
-          'bm-focus inline-flex min-w-0 items-center gap-1.5 rounded-md px-2 text-muted-foreground hover:bg-accent hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=open]:bg-accent',
-          compact ? 'h-6.5 text-xs' : 'h-8 text-sm',
-          className,
-        )}
+    <>
+      <Popover
+        open={open}
+        onOpenChange={(next) => {
+          setOpen(next);
+          if (next) setExpanded(agent ?? null);
+        }}
       >
-        {agent ? <AgentMark agent={agent} size={compact ? 13 : 15} /> : null}
-        <span className="truncate">{describe(selectedModel)}</span>
-        <ChevronDown aria-hidden="true" className="size-3 shrink-0 text-faint" />
-      </PopoverTrigger>
-      <PopoverContent
-        side={dropDirection === 'up' ? 'top' : 'bottom'}
-        aria-label={label}
-        className="w-76 p-1"
-        style={POPOVER_LIST_FIT}
-        onKeyDown={moveByArrows}
-      >
-        {ROLE_AGENTS.map((id) => (
-          <AgentRow
-            key={id}
-            agent={id}
-            selected={selectedModel}
-            expanded={expanded === id}
-            onExpand={setExpanded}
-            onSelect={change}
-            onClose={() => setOpen(false)}
-          />
-        ))}
-        {withCloud ? <CloudModels selected={selectedModel} onSelect={change} /> : null}
-      </PopoverContent>
-    </Popover>
+        <PopoverTrigger
+          disabled={disabled}
+          aria-label={`${label}: ${describe(selectedModel)}`}
+          title={label}
+          className={cn(
+            'bm-focus inline-flex min-w-0 items-center gap-1.5 rounded-md px-2 text-muted-foreground hover:bg-accent hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=open]:bg-accent',
+            compact ? 'h-6.5 text-xs' : 'h-8 text-sm',
+            className,
+          )}
+        >
+          {agent ? <AgentMark agent={agent} size={compact ? 13 : 15} /> : null}
+          <span className="truncate">{describe(selectedModel)}</span>
+          <ChevronDown aria-hidden="true" className="size-3 shrink-0 text-faint" />
+        </PopoverTrigger>
+        <PopoverContent
+          side={dropDirection === 'up' ? 'top' : 'bottom'}
+          aria-label={label}
+          className="w-76 p-1"
+          style={POPOVER_LIST_FIT}
+          onKeyDown={moveByArrows}
+        >
+          {ROLE_AGENTS.map((id) => (
+            <AgentRow
+              key={id}
+              agent={id}
+              selected={selectedModel}
+              expanded={expanded === id}
+              onExpand={setExpanded}
+              onSelect={change}
+              onSetUp={setUp}
+              onClose={() => setOpen(false)}
+            />
+          ))}
+          {withCloud ? <CloudModels selected={selectedModel} onSelect={change} /> : null}
+        </PopoverContent>
+      </Popover>
+      {dialog}
+    </>
   );
 }
 
@@ -138,17 +144,18 @@ function AgentRow({
   expanded,
   onExpand,
   onSelect,
+  onSetUp,
   onClose,
 }: {
-  agent: string;
+  agent: RoleAgent;
   selected: string;
   expanded: boolean;
   onExpand: (agent: string | null) => void;
   onSelect: (model: string, stay?: boolean) => void;
+  onSetUp: (agent: RoleAgent) => void;
   onClose: () => void;
 }) {
-  const { resolved, get, refresh } = useLocalAgents();
-  const setUp = useAgentSetup();
+  const { resolved, get } = useLocalAgents();
   const found = get(agent);
   const installed = found?.installed ?? false;
   const connected = isConnected(found);
@@ -159,8 +166,7 @@ function AgentRow({
   const press = () => {
     if (!connected) {
       onClose();
-      void setUp(found, agent).then((done) => done && refresh());
-      return;
+      return onSetUp(agent);
     }
     if (!isSelected) onSelect(localAgentModelValue(agent), expandable);
     else if (!expandable) onClose();

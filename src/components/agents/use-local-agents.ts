@@ -1,14 +1,9 @@
 'use client';
 
-import { useCallback, useMemo } from 'react';
-import { toast } from 'sonner';
-import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
-import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import { useMemo } from 'react';
 import type { AgentModelOption } from '@/common/agents/detection';
-import { openExternalUrl } from '@/src/components/common/open-links';
 import { modelsFor } from '@/src/constants/model-options';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { announceAgentSetupChanged } from './use-default-model';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** One agent tool, as this computer has it and the account knows it. */
 export interface LocalAgent {
@@ -58,34 +53,4 @@ export function useAgentModels(
   const { data, loading } = useQuarnFetch<{ models: AgentModelOption[] | null }>(path, { enabled });
   const models = data?.models?.length ? data.models : agentId && !loading ? modelsFor(agentId) : [];
   return { models, loading };
-}
-
-/**
- * Brings an agent one step further: an installed one is connected to the account with one press, the others
- * need a command of their own tool, which is said and can be copied.
- */
-export function useAgentSetup(): (agent: LocalAgent | undefined, agentId: string) => Promise<boolean> {
-  const call = useQuarnAction();
-  return useCallback(
-    async (agent, agentId) => {
-      const name = roleAgentName(agentId);
-      const entry = AGENTS[toDetectorId(agentId)];
-      const command = agent?.installed ? entry?.loginCmd : entry?.installHint;
-      if (!agent?.installed || (agent.authed === false && command)) {
-        toast.info(agent?.installed ? `Sign in to ${name} first` : `${name} isn’t installed yet`, {
-          description: `Run in a terminal: ${command}`,
-          action: { label: 'Open guide', onClick: () => openExternalUrl(entry?.installUrl) },
-        });
-        return false;
-      }
-      const path = `/local-agents/${encodeURIComponent(agentId)}/connect`;
-      const reply = await call({ path, method: 'POST', body: {} });
-      if (reply.ok) {
-        toast.success(`${name} is connected`);
-        announceAgentSetupChanged();
-      } else toast.error(reply.error?.message || `${name} couldn’t be connected. Try again.`);
-      return reply.ok;
-    },
-    [call],
-  );
 }

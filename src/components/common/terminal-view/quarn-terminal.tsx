@@ -17,12 +17,14 @@ export function QuarnTerminal({
   ref,
   folder = '',
   onData,
+  takesFocus,
   className,
 }: {
   ref?: Ref<QuarnTerminalHandle>;
   /** Where the shell starts; the home folder unless given. */
   folder?: string;
   onData?: (text: string) => void;
+  takesFocus?: boolean;
   className?: string;
 }) {
   const [id, setId] = useState<string>();
@@ -83,7 +85,7 @@ export function QuarnTerminal({
       {problem ? (
         <ErrorNote reason={problem} onRetry={again} className="m-3 bg-surface" />
       ) : id ? (
-        <TerminalView key={id} id={id} active />
+        <TerminalView key={id} id={id} active takesFocus={takesFocus} />
       ) : (
         <Spinner className="m-4" />
       )}

@@ -10,7 +10,16 @@ import { watchTerminal } from './terminal-sessions';
 
 const shown = new Set<string>();
 
-export function Screen({ id, active }: { id: string; active: boolean }) {
+export function Screen({
+  id,
+  active,
+  takesFocus = true,
+}: {
+  id: string;
+  active: boolean;
+  /** False: the keyboard stays where it is until the user goes to the shell. */
+  takesFocus?: boolean;
+}) {
   const place = useRef<HTMLDivElement>(null);
   const terminal = useRef<Terminal>(undefined);
 
@@ -80,8 +89,8 @@ export function Screen({ id, active }: { id: string; active: boolean }) {
   }, [id]);
 
   useEffect(() => {
-    if (active) terminal.current?.focus();
-  }, [active]);
+    if (active && takesFocus) terminal.current?.focus();
+  }, [active, takesFocus]);
 
   return (
     <div className={cn('size-full bg-[#0a0a0a] p-2 pr-0', !active && 'hidden')}>

@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, Spinner } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { InstalledSkills } from './role-settings-dialog';
+import type { InstalledSkills } from './skills-section';
 import type { SkillPacks } from './teamSettings.pure';
 
 interface PackProgress {

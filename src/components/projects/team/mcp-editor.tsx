@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { newMcpId } from '@/common/agents/agent-ids.pure';
 import { formatArgs, parseArgs } from '@/common/agents/argument-text.pure';
-import { Button, Input, SegmentedTabs } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { mcpPreview } from './teamSettings.pure';
 
@@ -15,6 +15,12 @@ const TRANSPORTS = [
   { value: 'sse', label: 'sse' },
 ] as const;
 
+/** Servers that many people want. They are fetched once an agent is started with them. */
+const READY_MADE: readonly (Pick<McpConnection, 'name' | 'transport'> & Partial<McpConnection>)[] = [
+  { name: 'playwright', transport: 'stdio', command: 'npx', args: ['-y', '@playwright/mcp@latest'] },
+  { name: 'context7', transport: 'http', url: 'https://mcp.context7.com/mcp' },
+];
+
 /** The MCP servers that a teammate's agent is started with. */
 export function McpEditor({
   servers,
@@ -23,6 +29,8 @@ export function McpEditor({
   servers: readonly McpConnection[];
   onChange: (servers: McpConnection[]) => void;
 }) {
+  const add = (server: (typeof READY_MADE)[number]) =>
+    onChange([...servers, { id: newMcpId(), enabled: true, ...server }]);
   return (
     <div className="space-y-2">
       {servers.map((server) => (
@@ -35,17 +43,24 @@ export function McpEditor({
           onRemove={() => onChange(servers.filter(({ id }) => id !== server.id))}
         />
       ))}
-      <Button
-        variant="ghost"
-        size="xs"
-        className="-ml-2"
-        onClick={() =>
-          onChange([...servers, { id: newMcpId(), name: '', transport: 'stdio', enabled: true }])
-        }
-      >
-        <Plus aria-hidden="true" />
-        Add a server
-      </Button>
+      <div className="-ml-2 flex flex-wrap gap-1">
+        <Button variant="ghost" size="xs" onClick={() => add({ name: '', transport: 'stdio' })}>
+          <Plus aria-hidden="true" />
+          Add a server
+        </Button>
+        {READY_MADE.filter(({ name }) => !servers.some((server) => server.name === name)).map((ready) => (
+          <Button
+            key={ready.name}
+            variant="ghost"
+            size="xs"
+            aria-label={`Add ${ready.name}`}
+            onClick={() => add(ready)}
+          >
+            <Plus aria-hidden="true" />
+            {ready.name}
+          </Button>
+        ))}
+      </div>
     </div>
   );
 }
@@ -59,7 +74,7 @@ function Server({
   onChange: (changes: Partial<McpConnection>) => void;
   onRemove: () => void;
 }) {
-  const { name, transport, command = '', url = '' } = server;
+  const { name, transport, command = '', url = '', enabled } = server;
   return (
     <section aria-label={name || 'New server'} className="space-y-2 rounded-lg border bg-surface p-3">
       <div className="flex items-center gap-2">
@@ -75,6 +90,12 @@ function Server({
           value={transport}
           onChange={(next) => onChange({ transport: next })}
           options={TRANSPORTS}
+        />
+        <Switch
+          aria-label={`Use ${name || 'this server'}`}
+          title={enabled === false ? 'Off' : 'On'}
+          checked={enabled !== false}
+          onCheckedChange={(on) => onChange({ enabled: on })}
         />
         <Button
           variant="ghost"

@@ -7,12 +7,11 @@ import { prettyModelName } from '@/common/agents/model-names.pure';
 import { type RoleFamily, roleMeta } from '@/common/tasks/roles.pure';
 import { Button, cn, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { RoleAvatar } from '@/src/components/projects/role-avatar';
-import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AuthorityDialog } from './authority-dialog';
 import { DefaultSkillsBanner } from './default-skills-banner';
-import { type InstalledSkills, RoleSettingsDialog } from './role-settings-dialog';
+import { RoleSettingsDialog } from './role-settings-dialog';
 import { RoleSwitch } from './role-switch';
+import { useInstalledSkills } from './skills-section';
 import { applyPack, groupTeam, settingCount, type TeamMember, vendorSpread } from './teamSettings.pure';
 import { useTeam } from './use-team';
 
@@ -99,14 +98,6 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
       {rules ? <AuthorityDialog onClose={() => setRules(false)} /> : null}
     </div>
   );
-}
-
-function useInstalledSkills(projectId: string): InstalledSkills | null {
-  const { path } = useEnsureProjectFolder(projectId);
-  const { data, reload } = useQuarnFetch<{ skills: string[] }>(path ? '/skills' : null, {
-    query: { projectDir: path },
-  });
-  return path && data ? { names: data.skills, projectDir: path, reload } : null;
 }
 
 function RoleRow({

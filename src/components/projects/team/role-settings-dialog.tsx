@@ -1,7 +1,6 @@
 'use client';
 
-import { ChevronRight, Plus, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { ChevronRight, X } from 'lucide-react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { toolkitName } from '@/common/connections/toolkits.pure';
@@ -13,38 +12,35 @@ import ModelPicker, {
   localEffortFromModel,
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
-import { Button, Checkbox, Chip, Modal, Textarea } from '@/src/components/kit';
+import { Button, Checkbox, Input, Modal, Textarea } from '@/src/components/kit';
 import { RoleAvatar } from '@/src/components/projects/role-avatar';
 import { EnvEditor } from './env-editor';
 import { ArgumentsInput, McpEditor } from './mcp-editor';
 import { ReferenceEditor } from './reference-editor';
 import { RoleSwitch } from './role-switch';
-import { AddSkillPicker, InstallSkillDialog, SkillPreview } from './skill-dialogs';
+import { type InstalledSkills, Section, SkillsSection } from './skills-section';
 import { type TeamMember, wiresMcp } from './teamSettings.pure';
-
-export interface InstalledSkills {
-  names: readonly string[];
-  projectDir: string;
-  reload: () => void;
-}
 
 /** Everything about one teammate. Changes go into the team at once, and are sent when that is saved. */
 export function RoleSettingsDialog({
   member,
   projectId,
+  named = false,
   installed,
   onChange,
   onClose,
 }: {
   member: TeamMember;
   projectId: string;
+  /** Its owner gave it its name, and can change it. */
+  named?: boolean;
   /** Absent while the skills of this computer aren't known. */
   installed: InstalledSkills | null;
   onChange: (changes: Partial<TeamMember>) => void;
   onClose: () => void;
 }) {
   const { role, agent, enabled, instructions = '', references = [], mcp = [] } = member;
-  const label = roleMeta(role)?.label ?? role;
+  const label = roleMeta(role)?.label ?? (role.trim() || 'New subagent');
   return (
     <Modal
       width="wide"
@@ -59,7 +55,9 @@ export function RoleSettingsDialog({
       }
       description={
         enabled
-          ? 'On. Every task in this project can call it.'
+          ? named
+            ? 'On. The manager can hand work to it.'
+            : 'On. Every task in this project can call it.'
           : 'Off. Nothing will be sent to it until you switch it on.'
       }
       footer={
@@ -74,6 +72,16 @@ export function RoleSettingsDialog({
       }
     >
       <div className="space-y-6">
+        {named ? (
+          <Section title="Name" hint="The manager calls it by this name.">
+            <Input
+              aria-label="Name"
+              placeholder="e.g. Translator"
+              value={role}
+              onChange={({ target }) => onChange({ role: target.value })}
+            />
+          </Section>
+        ) : null}
         <RunsOn member={member} onChange={onChange} />
         <Section title="Briefing" hint="What it should always know, whatever the task is.">
           <Textarea
@@ -87,7 +95,13 @@ export function RoleSettingsDialog({
         <Section title="References" hint="What it should look at first.">
           <ReferenceEditor references={references} onChange={(next) => onChange({ references: next })} />
         </Section>
-        {installed ? <Skills {...{ member, label, installed, onChange }} /> : null}
+        {installed ? (
+          <SkillsSection
+            {...{ label, installed }}
+            skills={member.skills ?? []}
+            onChange={(skills) => onChange({ skills })}
+          />
+        ) : null}
         <Section
           title="MCP servers"
           hint={
@@ -109,14 +123,6 @@ interface PartProps {
   member: TeamMember;
   onChange: (changes: Partial<TeamMember>) => void;
 }
-
-const Section = ({ title, hint, children }: { title: string; hint?: ReactNode; children: ReactNode }) => (
-  <section aria-label={title}>
-    <h3 className="font-medium">{title}</h3>
-    {hint ? <p className="mb-1.5 text-muted-foreground text-xs">{hint}</p> : null}
-    {children}
-  </section>
-);
 
 const PICKER = 'max-w-full border border-input bg-raised hover:bg-raised';
 
@@ -177,62 +183,6 @@ function RunsOn({ member, onChange }: PartProps) {
         </span>
       </Section>
     </div>
-  );
-}
-
-function Skills({
-  member,
-  label,
-  installed,
-  onChange,
-}: PartProps & { label: string; installed: InstalledSkills }) {
-  const [open, setOpen] = useState<'add' | 'install' | null>(null);
-  const [shown, setShown] = useState<string | null>(null);
-  const skills = member.skills ?? [];
-  const { names, projectDir, reload } = installed;
-  return (
-    <Section title="Skills" hint="Guides that it can read when a task calls for one.">
-      <div className="flex flex-wrap items-center gap-1.5">
-        {skills.map((skill) => (
-          <Chip key={skill} className="h-6 pr-0.5 text-foreground">
-            <span className="flex items-center gap-0.5">
-              <button type="button" className="bm-focus rounded-sm" onClick={() => setShown(skill)}>
-                {skill}
-              </button>
-              <button
-                type="button"
-                aria-label={`Take ${skill} off`}
-                className="bm-focus grid size-4.5 place-items-center rounded-sm text-faint hover:text-foreground"
-                onClick={() => onChange({ skills: skills.filter((other) => other !== skill) })}
-              >
-                <X aria-hidden="true" />
-              </button>
-            </span>
-          </Chip>
-        ))}
-        <Button variant="ghost" size="xs" onClick={() => setOpen('add')}>
-          <Plus aria-hidden="true" />
-          Add a skill
-        </Button>
-        <Button variant="ghost" size="xs" onClick={() => setOpen('install')}>
-          Install a new skill
-        </Button>
-      </div>
-      {open === 'add' ? (
-        <AddSkillPicker
-          installed={names}
-          taken={skills}
-          roleLabel={label}
-          onAdd={(added) => onChange({ skills: [...skills, ...added] })}
-          onLookInside={setShown}
-          onClose={() => setOpen(null)}
-        />
-      ) : null}
-      {open === 'install' ? (
-        <InstallSkillDialog projectDir={projectDir} onInstalled={reload} onClose={() => setOpen(null)} />
-      ) : null}
-      {shown ? <SkillPreview name={shown} projectDir={projectDir} onClose={() => setShown(null)} /> : null}
-    </Section>
   );
 }
 

@@ -2,6 +2,7 @@
 
 import { Eye } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
+import { parseSkillInstallInput } from '@/common/workspace/skill-source.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import {
   Button,
@@ -189,12 +190,14 @@ export function InstallSkillDialog({
   const [error, setError] = useState<string | null>(null);
   const install = async (event: FormEvent) => {
     event.preventDefault();
+    const source = parseSkillInstallInput(repo, skill);
+    if (!source) return;
     setBusy(true);
     setError(null);
     const reply = await call<{ success: boolean; error?: string }>({
       path: '/skills/install',
       method: 'POST',
-      body: { repo: repo.trim(), ...(skill.trim() && { skill: skill.trim() }), projectDir },
+      body: { ...source, projectDir },
     });
     setBusy(false);
     if (reply.ok && reply.data?.success) {
@@ -223,7 +226,7 @@ export function InstallSkillDialog({
       }
     >
       <form id={form} onSubmit={install} className="space-y-4">
-        <Field label="Repository">
+        <Field label="Repository" hint="Or the whole install command, as a web page shows it.">
           {(control) => (
             <Input
               {...control}

@@ -1,0 +1,35 @@
+import type { AgentConfig } from '@/common/agents/agent-config';
+import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { type ModelChoice, withMainAgent } from './own-team.pure';
+import { announceAgentSetupChanged } from './use-default-model';
+
+type Call = <T>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>>;
+
+/** Tells the account that it works with an agent. Which one it is and how it runs is all that leaves this computer. */
+export async function connectToAccount(
+  call: Call,
+  agent: RoleAgent,
+  choice: ModelChoice = {},
+): Promise<{ ok: true } | { ok: false; reason: string }> {
+  const path = `/local-agents/${encodeURIComponent(agent)}/connect`;
+  const reply = await call({ path, method: 'POST', body: choice });
+  if (reply.ok) announceAgentSetupChanged();
+  return reply.ok ? { ok: true } : { ok: false, reason: reply.error?.message ?? '' };
+}
+
+/** Has new work run on an agent. Answers whether it does now: nothing is written over a team that can't be read. */
+export async function makeDefaultAgent(
+  call: Call,
+  agent: RoleAgent,
+  choice: ModelChoice = {},
+  { unlessChosen = false } = {},
+): Promise<boolean> {
+  const stored = await call<AgentConfig>({ path: '/agent-config' });
+  if (!stored.ok || !stored.data) return false;
+  if (unlessChosen && stored.data.mainAgent) return stored.data.mainAgent === agent;
+  const body = withMainAgent(stored.data, agent, choice);
+  const { ok } = await call({ path: '/agent-config', method: 'PUT', body });
+  if (ok) announceAgentSetupChanged();
+  return ok;
+}

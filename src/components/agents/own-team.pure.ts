@@ -1,0 +1,93 @@
+import type { AgentConfig, MainAgentSettings, McpConnection, RoleConfig } from '@/common/agents/agent-config';
+import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+
+/** The owner's own team, which works wherever a project has none of its own. */
+
+export type ModelChoice = Pick<MainAgentSettings, 'model' | 'effort'>;
+
+/** Who the manager is, told and given stays; a model goes only with the tool that it was chosen for. */
+const settingsFor = (settings: MainAgentSettings | undefined, choice: ModelChoice): MainAgentSettings => ({
+  ...settings,
+  model: choice.model,
+  effort: choice.effort,
+});
+
+/** The team with another main tool. Whoever stood in for it so far and leads now can't be its own backup. */
+export function withMainAgent(team: AgentConfig, agent: RoleAgent, choice: ModelChoice = {}): AgentConfig {
+  if (agent === team.mainAgent)
+    return { ...team, mainAgentConfig: settingsFor(team.mainAgentConfig, choice) };
+  const wasBackup = agent === team.backupAgent;
+  const known = choice.model || !wasBackup ? choice : (team.backupAgentConfig ?? {});
+  return {
+    ...team,
+    mainAgent: agent,
+    mainAgentConfig: settingsFor(team.mainAgentConfig, known),
+    ...(wasBackup && {
+      backupAgent: team.mainAgent,
+      backupAgentConfig: settingsFor(team.backupAgentConfig, team.mainAgentConfig ?? {}),
+    }),
+  };
+}
+
+export function withBackupAgent(team: AgentConfig, agent: RoleAgent | null): AgentConfig {
+  if (agent === team.backupAgent) return team;
+  return { ...team, backupAgent: agent, backupAgentConfig: settingsFor(team.backupAgentConfig, {}) };
+}
+
+const said = (text: string | undefined) => text?.trim() || undefined;
+const some = <T>(list: T[] | undefined) => (list?.length ? list : undefined);
+
+/** A server without a name is still being written. */
+const savedServers = (servers: McpConnection[] | undefined) =>
+  some(
+    servers?.flatMap((server) => {
+      const { name, command, args, url } = server;
+      if (!name.trim()) return [];
+      return { ...server, name: name.trim(), command: said(command), args: some(args), url: said(url) };
+    }),
+  );
+
+function savedSettings(settings: MainAgentSettings | undefined): MainAgentSettings | undefined {
+  const saved: MainAgentSettings = {
+    ...settings,
+    instructions: said(settings?.instructions),
+    model: said(settings?.model),
+    displayName: said(settings?.displayName),
+    mcp: savedServers(settings?.mcp),
+    skills: some(settings?.skills?.filter(Boolean)),
+  };
+  return Object.values(saved).some((value) => value !== undefined) ? saved : undefined;
+}
+
+const savedRole = (role: RoleConfig): RoleConfig => ({
+  ...role,
+  role: role.role.trim(),
+  instructions: said(role.instructions),
+  model: said(role.model),
+  backupModel: said(role.backupModel),
+  mcp: savedServers(role.mcp),
+  skills: some(role.skills?.filter(Boolean)),
+  // Absent, it may use every connected app; an empty list would take them all away.
+  apps: role.apps?.map((app) => app.trim()).filter(Boolean),
+});
+
+/** The team as it is stored: without what was only begun. */
+export const toStored = (team: AgentConfig): AgentConfig => ({
+  mainAgent: team.mainAgent,
+  backupAgent: team.backupAgent,
+  mainAgentConfig: savedSettings(team.mainAgentConfig),
+  backupAgentConfig: savedSettings(team.backupAgentConfig),
+  roles: team.roles.filter(({ role }) => role.trim()).map(savedRole),
+});
+
+/** Whether somebody set it up beyond the choice of its tool. */
+export const isCustomized = (settings: MainAgentSettings | RoleConfig | undefined): boolean =>
+  Boolean(
+    settings &&
+      (said(settings.instructions) ||
+        said(settings.model) ||
+        settings.mcp?.length ||
+        settings.skills?.length ||
+        ('displayName' in settings && said(settings.displayName)) ||
+        ('apps' in settings && settings.apps)),
+  );

@@ -1,0 +1,24 @@
+'use client';
+
+import dynamic from 'next/dynamic';
+import { type ReactNode, useCallback, useState } from 'react';
+import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+
+/** It brings a terminal along, which most people need only once. */
+const LocalAgentSetupDialog = dynamic(() =>
+  import('./local-agent-setup-dialog').then((module) => module.LocalAgentSetupDialog),
+);
+
+/** A way to set an agent up from wherever it is missing. The caller draws `dialog`, where it outlives its menus. */
+export function useAgentSetup(onConnected?: () => void): {
+  /** Without an agent the user chooses one there. */
+  setUp: (agent?: RoleAgent) => void;
+  dialog: ReactNode;
+} {
+  const [wanted, setWanted] = useState<{ agent?: RoleAgent } | null>(null);
+  const setUp = useCallback((agent?: RoleAgent) => setWanted({ agent }), []);
+  const dialog = wanted ? (
+    <LocalAgentSetupDialog {...wanted} onConnected={onConnected} onClose={() => setWanted(null)} />
+  ) : null;
+  return { setUp, dialog };
+}
