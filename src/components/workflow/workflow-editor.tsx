@@ -416,6 +416,11 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
               for (const { id } of gone) canvas.deleteConnection(real(id));
             }}
             onNodeClick={(_event, node) => choose(node.id)}
+            onKeyDown={(event) => {
+              const focused =
+                event.target instanceof HTMLElement && event.target.closest('.react-flow__node');
+              if (event.key === 'Enter' && focused) choose((focused as HTMLElement).dataset.id!);
+            }}
             onPaneClick={() => setPane((shown) => (shown === 'node' ? null : shown))}
             isValidConnection={({ source, target }) => source !== target}
             deleteKeyCode={['Delete', 'Backspace']}

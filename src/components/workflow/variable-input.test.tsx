@@ -1,0 +1,52 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { VariableTextInput } from './variable-input';
+
+const order = { body: { amount: { type: 'integer', required: true, description: 'In cents' } } };
+const ANSWERS: Record<string, unknown> = {
+  '/projects/p/env': [{ key: 'REGION', isSecret: true }],
+  '/workflows/w': {
+    id: 'w',
+    triggers: [
+      { id: 'e', type: 'app_event', configuration: {} },
+      { id: 't', type: 'webhook', configuration: { webhook: order } },
+    ],
+  },
+  '/node-types/gmail': { name: 'gmail', output_schema: { id: { type: 'string' } } },
+};
+
+beforeEach(() => {
+  const fetch = vi.fn(async ({ path }: { path: string }) => ({ ok: true, status: 200, data: ANSWERS[path] }));
+  vi.stubGlobal('quarnApi', { fetch });
+  return () => vi.unstubAllGlobals();
+});
+afterEach(cleanup);
+
+const node = (id: string, label: string) =>
+  ({ id, type: 'workflowNode', data: { label, nodeType: 'gmail' } }) as CanvasNode;
+const nodes = [node('a', 'Send Mail'), node('b', 'Here')];
+const edges = [{ id: 'ab', source: 'a', target: 'b' }] as CanvasEdge[];
+
+function Field() {
+  const [value, setValue] = useState('Hello ');
+  const sources = { nodes, edges, currentNodeId: 'b', projectId: 'p', workflowId: 'w' };
+  return <VariableTextInput aria-label="Text" value={value} onChange={setValue} {...sources} />;
+}
+
+test('the menu writes references to inputs, variables and earlier nodes at the end of the text', async () => {
+  render(<Field />);
+  const choose = async (...names: RegExp[]) => {
+    await userEvent.click(screen.getByTitle('Insert variable'));
+    for (const name of names) await userEvent.click(await screen.findByRole('button', { name }));
+  };
+  await choose(/env.REGION/);
+  await choose(/Request Body/, /body.amount/);
+  await choose(/Send Mail/, /output.id/);
+  expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Text' }).value).toBe(
+    "Hello {{$env.REGION}}{{$input.body.amount}}{{$node['Send Mail'].output.id}}",
+  );
+});
