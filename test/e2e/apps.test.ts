@@ -36,6 +36,7 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
     write('package.json', manifest),
     write('node_modules/.package-lock.json', '{}'),
     write('server.js', SERVER),
+    write('walkthrough.json', '["/", {"route": "/account", "caption": "Your orders"}]'),
     say(`The shop is open.\n\n${card}`),
   ]);
   await page.getByRole('textbox', { name: 'Message' }).fill('Sell my cakes');
@@ -56,6 +57,13 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await shop.getByRole('link', { name: 'Sign in' }).click();
   await shop.getByText('Cookies: [visitor=ada]').waitFor();
   expect(await shop.locator('html').evaluate(() => location.pathname)).toBe('/account');
+
+  const lifecycle = page.getByRole('navigation', { name: 'Lifecycle' });
+  await lifecycle.getByRole('button', { name: 'Review' }).click();
+  await page.getByRole('button', { name: 'Capture' }).click();
+  await page.getByText('2 of 2 pages, photographed just now.').waitFor();
+  await page.getByAltText('2. Your orders — /account').waitFor();
+  await lifecycle.getByRole('button', { name: 'Build' }).click();
 
   // What one points at in the running app goes along with the next message, and is shown with it.
   await page.getByRole('button', { name: 'Point at an element' }).click();

@@ -73,8 +73,8 @@ export function StudioPanelArea({
       aria-label={label}
       className={cn(
         'flex min-h-72 flex-col border-t bg-background outline-none',
-        // What is reviewed is in the panel, and the app above only for comparison.
-        area.id === 'review' ? 'h-3/5' : 'h-2/5',
+        // What is reviewed is in the panel. The app above is for comparison, and a service shows nothing there.
+        area.id !== 'review' ? 'h-2/5' : app.type === 'api' ? 'h-3/4' : 'h-3/5',
       )}
     >
       {area.panels.length > 1 ? (

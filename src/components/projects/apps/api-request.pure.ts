@@ -6,9 +6,11 @@ import type {
   ApiFormEntry,
   ApiOperation,
   EnvCredential,
+  SavedRequest,
 } from '@/common/apps/api-calls';
 import { credentialValue } from '@/common/apps/credential-text.pure';
-import { credentialPlaceholder } from '@/src/components/apps/api-call.pure';
+import { parseJson } from '@/common/daemon/json.pure';
+import { contentTypeOf, credentialPlaceholder } from '@/src/components/apps/api-call.pure';
 
 /** One operation of a service as a person has filled it in. */
 export interface OperationInput {
@@ -113,6 +115,15 @@ export function callFor(input: OperationInput): Omit<ApiCallRequest, 'projectId'
     default:
       return request;
   }
+}
+
+/** A call as the team wrote it down. What is JSON goes out as JSON, also where nobody has said so: many services read nothing else. */
+export function savedCallFor({ method, path, headers, body }: SavedRequest) {
+  const isUntyped = body !== null && !contentTypeOf(headers) && parseJson(body) !== undefined;
+  return {
+    ...{ method, path, headers: isUntyped ? { 'Content-Type': JSON_TYPE, ...headers } : headers },
+    ...(body !== null && { body }),
+  };
 }
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;

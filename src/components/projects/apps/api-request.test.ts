@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ApiField, ApiOperation } from '@/common/apps/api-calls';
 import { callHeadline, callTone, durationLabel, formatBody } from '@/src/components/apps/api-call.pure';
-import { callFor, curlFor, type OperationInput } from './api-request.pure';
+import { callFor, curlFor, type OperationInput, savedCallFor } from './api-request.pure';
 
 const field = (location: ApiField['location'], name: string, file = false): ApiField => ({
   ...{ name, location, required: false, description: null, type: 'string', format: null, example: null },
@@ -75,6 +75,14 @@ test('a copied command can be shown to others, and a shell reads it as it was me
   expect(callFor(withBody('application/json', {}, ' ')).body).toBe(' ');
   expect(curlFor(withBody('application/json', {}, ' '), '', 'copy')).not.toContain('--data');
   expect(callFor(withBody('application/x-www-form-urlencoded', { note: 'a b' })).body).toBe('file=&note=a+b');
+});
+
+test('a kept call says that its body is JSON, unless its team said something else', () => {
+  const kept = { id: '', name: '', note: null, method: 'POST', path: '/a', headers: {}, body: '{}' } as const;
+  expect(savedCallFor(kept).headers).toEqual({ 'Content-Type': 'application/json' });
+  expect(savedCallFor({ ...kept, body: 'a=b' }).headers).toEqual({});
+  const headers = { 'content-type': 'text/x' };
+  expect(savedCallFor({ ...kept, headers }).headers).toEqual(headers);
 });
 
 test('an answer in words', () => {

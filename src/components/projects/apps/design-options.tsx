@@ -122,13 +122,21 @@ export function DesignOptionCard({
           />
         ) : null
       }
+      action={
+        <Button
+          size="sm"
+          variant="outline"
+          className="mt-auto w-full"
+          disabled={chosen || busy}
+          onClick={onPick}
+        >
+          {busy ? <Spinner /> : null}
+          {label}
+        </Button>
+      }
     >
       {source ? <Mono className="truncate text-faint text-xs">{source}</Mono> : null}
       {note ? <p className="text-muted-foreground text-sm">{note}</p> : null}
-      <Button size="sm" variant="outline" className="my-1 w-full" disabled={chosen || busy} onClick={onPick}>
-        {busy ? <Spinner /> : null}
-        {label}
-      </Button>
     </PhotographedPage>
   );
 }

@@ -10,6 +10,7 @@ export function PhotographedPage({
   shot,
   highlighted,
   corner,
+  action,
   children,
 }: {
   name: string;
@@ -18,6 +19,7 @@ export function PhotographedPage({
   highlighted?: boolean;
   /** Lies over the picture. */
   corner?: ReactNode;
+  action?: ReactNode;
   children?: ReactNode;
 }) {
   const picture = shot && 'dataUri' in shot ? shot.dataUri : null;
@@ -42,9 +44,10 @@ export function PhotographedPage({
       <div className="flex flex-1 flex-col gap-1 p-3">
         <p className="font-medium text-sm">{name}</p>
         {children}
-        <p className="mt-auto truncate text-faint text-xs" title={state}>
+        <p className="truncate text-faint text-xs" title={state}>
           {state}
         </p>
+        {action}
       </div>
     </Card>
   );

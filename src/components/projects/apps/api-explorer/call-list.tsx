@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { ApiOperation, SavedRequest } from '@/common/apps/api-calls';
 import { cn, Input } from '@/src/components/kit';
 
@@ -31,7 +31,7 @@ export function CallList({
   return (
     <nav
       aria-label="Calls"
-      className="max-h-56 space-y-3 overflow-y-auto rounded-lg border bg-surface p-1.5 @2xl:sticky @2xl:top-0 @2xl:max-h-[70vh]"
+      className="max-h-56 space-y-3 overflow-y-auto rounded-lg border bg-surface p-1.5 @xl:sticky @xl:top-0 @xl:max-h-[70vh]"
     >
       {requests.length > 0 ? (
         <Group title="Kept by your team">
@@ -74,7 +74,7 @@ export function CallList({
   );
 }
 
-const Group = ({ title, children }: { title: string; children: React.ReactNode }) => (
+const Group = ({ title, children }: { title: string; children: ReactNode }) => (
   <section aria-label={title}>
     <h4 className="px-2 pt-1 pb-1 text-faint text-xs">{title}</h4>
     {children}

@@ -36,7 +36,7 @@ export function CallResult({ result }: { result: ApiCallResult | null }) {
         <pre
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
-          className="bm-focus max-h-96 overflow-auto rounded-md bg-muted p-3 font-mono text-xs"
+          className="bm-focus max-h-72 overflow-auto rounded-md bg-muted p-3 font-mono text-xs"
         >
           {body}
         </pre>

@@ -72,7 +72,12 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
   }
   const places = environmentOptions(urls);
   const isStopped = environment === 'local' && !base;
-  const sender = { sending, base, onSend: send };
+  const sender = {
+    sending,
+    base,
+    onSend: send,
+    answer: sending || result ? <CallResult result={result} /> : null,
+  };
   return (
     <div className="@container space-y-3">
       <div className="flex flex-wrap items-center gap-2">
@@ -102,7 +107,7 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
         </p>
       ))}
       {operation || request ? (
-        <div className="grid items-start gap-4 @2xl:grid-cols-[15rem_minmax(0,1fr)]">
+        <div className="grid items-start gap-4 @xl:grid-cols-[12rem_minmax(0,1fr)] @3xl:grid-cols-[15rem_minmax(0,1fr)]">
           <CallList
             {...{ operations, requests }}
             chosen={shown}
@@ -112,7 +117,7 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
               setResult(null);
             }}
           />
-          <div className="min-w-0 space-y-4">
+          <div className="min-w-0">
             {operation ? (
               <OperationForm
                 key={operation.id}
@@ -123,7 +128,6 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
             ) : request ? (
               <SavedCall key={request.id} {...{ request, ...sender }} />
             ) : null}
-            {sending || result ? <CallResult result={result} /> : null}
           </div>
         </div>
       ) : catalog.loading ? (

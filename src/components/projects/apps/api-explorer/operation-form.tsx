@@ -26,6 +26,7 @@ export function OperationForm({
   filled: { values, typed },
   onFill,
   onSend,
+  answer,
   ...sender
 }: Sender & {
   operation: ApiOperation;
@@ -67,6 +68,7 @@ export function OperationForm({
         ) : null}
         <SendButton {...sender} onClick={() => onSend(callFor(input))} />
       </CallTitle>
+      {answer}
       {description && description !== summary ? (
         <p className="whitespace-pre-line text-muted-foreground text-sm">{description}</p>
       ) : null}

@@ -1,12 +1,16 @@
 import { Send } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { ApiCallRequest, SavedRequest } from '@/common/apps/api-calls';
 import { Button, Mono } from '@/src/components/kit';
+import { savedCallFor } from '@/src/components/projects/apps/api-request.pure';
 
 export interface Sender {
   sending: boolean;
   /** Where the service answers; nothing can be sent without it. */
   base: string | null;
   onSend: (request: Omit<ApiCallRequest, 'projectId' | 'environment'>) => unknown;
+  /** Stands right below what was pressed, above all that can be filled in. */
+  answer: ReactNode;
 }
 
 export function CallTitle({
@@ -18,7 +22,7 @@ export function CallTitle({
   title: string;
   method: string;
   path: string;
-  children?: React.ReactNode;
+  children?: ReactNode;
 }) {
   return (
     <header className="flex flex-wrap items-start gap-x-3 gap-y-2">
@@ -33,7 +37,11 @@ export function CallTitle({
   );
 }
 
-export const SendButton = ({ sending, base, onClick }: Omit<Sender, 'onSend'> & { onClick: () => void }) => (
+export const SendButton = ({
+  sending,
+  base,
+  onClick,
+}: Pick<Sender, 'sending' | 'base'> & { onClick: () => void }) => (
   <Button
     size="sm"
     disabled={sending || !base}
@@ -46,19 +54,19 @@ export const SendButton = ({ sending, base, onClick }: Omit<Sender, 'onSend'> & 
 );
 
 /** A call as the service's team wrote it down, ready to go out. */
-export function SavedCall({ request, onSend, ...sender }: Sender & { request: SavedRequest }) {
-  const { name, note, method, path, headers, body } = request;
+export function SavedCall({ request, onSend, answer, ...sender }: Sender & { request: SavedRequest }) {
+  const { name, note, method, path } = request;
+  const call = savedCallFor(request);
+  const { headers, body } = call;
   const lines = Object.entries(headers).map((header) => header.join(': '));
   const text = [...lines, ...(lines.length > 0 && body ? [''] : []), ...(body ? [body] : [])].join('\n');
   return (
     <section aria-label={name} className="space-y-3">
       <CallTitle title={name} {...{ method, path }}>
-        <SendButton
-          {...sender}
-          onClick={() => onSend({ method, path, headers, ...(body !== null && { body }) })}
-        />
+        <SendButton {...sender} onClick={() => onSend(call)} />
       </CallTitle>
       {note ? <p className="text-muted-foreground text-sm">{note}</p> : null}
+      {answer}
       {text ? (
         <pre className="max-h-60 overflow-auto rounded-md bg-muted p-3 font-mono text-xs">{text}</pre>
       ) : null}
