@@ -110,6 +110,9 @@ export const AGENTS: Readonly<Record<string, AgentEntry>> = {
   },
 };
 
+/** The tool that has to be installed for an agent: the included one runs on the program of another. */
+export const installedWith = (id: string): AgentEntry => AGENTS[id === 'brimlet_code' ? 'opencode' : id]!;
+
 /** The order of agents in every picker. */
 export const AGENT_ORDER = ['claude', 'codex', 'opencode', 'brimlet_code', 'cursor', 'copilot'] as const;
 

@@ -2,7 +2,7 @@
 
 import { Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
+import { installedWith, roleAgentName } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, CopyButton, cn, Mono, StatusPill } from '@/src/components/kit';
@@ -75,8 +75,7 @@ export function CliOptionCard({
 }
 
 function HowToInstall({ id }: { id: string }) {
-  const { installHint, installUrl } = AGENTS[id]!;
-  if (!installUrl) return <p className="text-faint text-xs">{installHint}</p>;
+  const { installHint, installUrl } = installedWith(id);
   return (
     <div className="flex items-center gap-1">
       <Mono className="min-w-0 flex-1 truncate text-muted-foreground text-xs" title={installHint}>

@@ -23,11 +23,9 @@ export async function makeDefaultAgent(
   call: Call,
   agent: RoleAgent,
   choice: ModelChoice = {},
-  { unlessChosen = false } = {},
 ): Promise<boolean> {
   const stored = await call<AgentConfig>({ path: '/agent-config' });
   if (!stored.ok || !stored.data) return false;
-  if (unlessChosen && stored.data.mainAgent) return stored.data.mainAgent === agent;
   const body = withMainAgent(stored.data, agent, choice);
   const { ok } = await call({ path: '/agent-config', method: 'PUT', body });
   if (ok) announceAgentSetupChanged();

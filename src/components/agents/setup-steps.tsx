@@ -2,7 +2,7 @@
 
 import { Check, Gift } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import { AGENTS, type AgentEntry } from '@/common/agents/agent-catalogue';
+import { AGENTS, type AgentEntry, installedWith } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
@@ -14,6 +14,7 @@ import { DEFAULT_MODEL_LABEL, ModelEffortPicker } from './agent-model-picker';
 import { connectToAccount, makeDefaultAgent } from './connect-to-account';
 import type { ModelChoice } from './own-team.pure';
 import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-terminal';
+import { announceAgentSetupChanged } from './use-default-model';
 import { useFreeModel } from './use-free-model';
 import type { LocalAgent } from './use-local-agents';
 
@@ -66,6 +67,7 @@ export function AgentSetupSteps({
       .catch(() => undefined);
     onBusy(false);
     refresh();
+    announceAgentSetupChanged();
     return all?.find(({ id }) => id === entry.id);
   };
   const afterInstall = async () => {
@@ -170,8 +172,7 @@ function Commands({ step, entry, free }: { step: 'install' | 'login'; entry: Age
   const terminal = useRef<SetupTerminalHandle>(null);
   const run = (command: string) => terminal.current?.run(command);
   const { name, requiredPlan, loginCmd, preLoginCommand } = entry;
-  // The included agent runs on the program of another one.
-  const installed = entry.id === 'brimlet_code' ? AGENTS.opencode! : entry;
+  const installed = installedWith(entry.id);
   const at = (title: string, number: number) =>
     free ? `Step ${number} of 3 — ${title.toLowerCase()} ${name}` : `${title} ${name}`;
   const plan = requiredPlan ? `You'll sign in with a ${requiredPlan} account.` : null;

@@ -13,16 +13,14 @@ import {
   remainingPercent,
   resetLabel,
   shortWindow,
-  usageTone,
 } from '@/src/components/agents/usage-labels.pure';
+import { UsageBar } from '@/src/components/agents/usage-meters';
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
 import { agentRank } from '@/src/components/command-deck/guidance.pure';
 import { cn, Skeleton } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { type Spend, spendLine } from './spend-line.pure';
-
-const BAR = { ok: 'bg-(--bm-success-dot)', warn: 'bg-(--bm-warning-dot)', critical: 'bg-(--bm-danger-dot)' };
 
 /** What each agent's plan has left, and what was spent since the app started. */
 export function AgentUsageSection({
@@ -149,16 +147,7 @@ function WindowBar({ window, expanded }: { window: UsageWindow; expanded: boolea
         <span title={window.label} className="w-11 shrink-0 text-faint">
           {shortWindow(window)}
         </span>
-        <div
-          role="progressbar"
-          aria-label={`${window.label}: ${left}% remaining`}
-          aria-valuemin={0}
-          aria-valuemax={100}
-          aria-valuenow={left}
-          className="h-1.5 flex-1 overflow-hidden rounded-full bg-muted"
-        >
-          <div className={cn('h-full', BAR[usageTone(window.usedPercent)])} style={{ width: `${left}%` }} />
-        </div>
+        <UsageBar window={window} className="flex-1" />
         <span className="w-9 text-right tabular-nums">{left}%</span>
       </div>
       {reset ? <p className="pl-13 text-faint text-xs">{reset}</p> : null}

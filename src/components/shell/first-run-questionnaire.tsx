@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowRight } from 'lucide-react';
-import { usePathname } from 'next/navigation';
+import { usePathname, useRouter } from 'next/navigation';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import {
@@ -11,6 +11,7 @@ import {
   skipQuestionnaire,
 } from '@/src/actions/organizations';
 import { Button, Input, Modal, Textarea } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
 
@@ -69,6 +70,8 @@ function Questions({
   organizationId: string;
   onClose: () => void;
 }) {
+  const call = useQuarnAction();
+  const router = useRouter();
   const [answers, setAnswers] = useState(known);
   const [at, setAt] = useState(0);
   const [busy, setBusy] = useState(false);
@@ -88,6 +91,10 @@ function Questions({
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
       onClose();
+      if (again) return;
+      // Whoever has told what they want to do needs an agent that does it.
+      const agents = await call<{ needsOnboarding: boolean }>({ path: '/local-agents' });
+      if (agents.data?.needsOnboarding) router.push('/quarn/onboarding');
     } catch {
       toast.error('Unable to save questionnaire');
       setBusy(false);

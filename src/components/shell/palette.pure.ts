@@ -230,6 +230,14 @@ const SETUP: PaletteEntry[] = [
     texts: found('Connect an agent', 'Claude Code Codex OpenCode Cursor Copilot', 'install sign in setup'),
   },
   {
+    id: 'setup-own-agents',
+    title: 'Your agents',
+    hint: 'The main agent, its backup and subagents, and what each is given',
+    icon: 'agents',
+    href: '/quarn/agents',
+    texts: found('Your agents', 'org chart manager subagents backup', 'model usage MCP skills prompt'),
+  },
+  {
     id: 'setup-connections',
     title: 'Connect other apps',
     hint: 'Mail, documents, chat and more for your agents',

@@ -1,0 +1,5 @@
+import { OnboardingPage } from '@/src/components/onboarding/onboarding-page';
+
+export default function Page() {
+  return <OnboardingPage />;
+}

@@ -1,0 +1,82 @@
+'use client';
+
+import { useState } from 'react';
+import type { AgentConfig } from '@/common/agents/agent-config';
+import { defaultMainAgent, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import { plural } from '@/common/text/title-case.pure';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { AgentPresence } from './cli-option-card';
+import { toStored } from './own-team.pure';
+import { announceAgentSetupChanged, useResolvedAgents } from './use-default-model';
+
+/** The owner's own team while they change it. Nothing is sent before they save. */
+export function useOwnTeam() {
+  const call = useQuarnAction();
+  const resolved = useResolvedAgents();
+  const stored = useQuarnFetch<AgentConfig>('/agent-config');
+  const [saved, setSaved] = useState<AgentConfig | null>(null);
+  const [edited, setEdited] = useState<AgentConfig | null>(null);
+  const [saving, setSaving] = useState(false);
+  const [message, setMessage] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+
+  const config = saved ?? stored.data;
+  const detected = resolved.data?.detected;
+  // Until somebody chooses, the manager is whoever is here.
+  const team =
+    edited ??
+    (config && detected ? { ...config, mainAgent: config.mainAgent ?? defaultMainAgent(detected) } : null);
+
+  const save = async () => {
+    if (!team) return;
+    setSaving(true);
+    setMessage(null);
+    setError(null);
+    const body = toStored(team);
+    const reply = await call({ path: '/agent-config', method: 'PUT', body });
+    if (reply.ok) {
+      const note = await tellMainAgent();
+      const now = await call<AgentConfig>({ path: '/agent-config' });
+      setSaved(now.data ?? body);
+      setEdited(null);
+      setMessage(`Saved.${note}`);
+      announceAgentSetupChanged();
+    } else setError(reply.error?.message || 'Save failed.');
+    setSaving(false);
+  };
+  return {
+    team,
+    loadError: team ? null : (stored.error ?? resolved.error),
+    reload() {
+      stored.reload();
+      resolved.reload();
+    },
+    /** Which agent really drives the work while the chosen one is missing. */
+    standsIn:
+      resolved.data?.effectiveMainAgent && resolved.data.effectiveMainAgent !== resolved.data.mainAgent
+        ? { agent: resolved.data.effectiveMainAgent, for: resolved.data.mainAgent ?? 'claude_code' }
+        : null,
+    presenceOf(agent: RoleAgent): AgentPresence {
+      const found = detected?.find(({ id }) => id === toDetectorId(agent));
+      return { installed: found?.installed ?? false, authed: found?.authed ?? 'unknown' };
+    },
+    dirty: edited !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
+    change(next: AgentConfig) {
+      setMessage(null);
+      setEdited(next);
+    },
+    ...{ save, saving, message, error },
+  };
+}
+
+/** Writes who else is on the team into the main agent's own teaching file. The team is saved whatever comes of it. */
+async function tellMainAgent(): Promise<string> {
+  const told = await quarnApi()
+    ?.injectRoles()
+    .catch(() => undefined);
+  if (told?.ok && told.result) {
+    return ` Teaching file updated (${plural(told.result.roleCount, 'subagent')}).`;
+  }
+  return told?.reason ? ` (Saved; teaching-file inject skipped: ${told.reason})` : '';
+}

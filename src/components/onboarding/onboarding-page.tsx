@@ -1,0 +1,73 @@
+'use client';
+
+import { useEffect, useRef, useState } from 'react';
+import type { AgentDetection } from '@/common/agents/detection';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import {
+  getChosenAgent,
+  getProjectDir,
+  getWorkType,
+  setChosenAgent,
+  setProjectDir,
+  setWorkType,
+} from './onboarding-prefs';
+import { AuthorizeAgentStep } from './onboarding-steps/authorize-agent';
+import { BrimletSignInStep } from './onboarding-steps/brimlet-sign-in';
+import { ChooseAgentStep } from './onboarding-steps/choose-agent';
+import { type Choices, ConfigureStep } from './onboarding-steps/configure';
+import { ConnectAgentStep } from './onboarding-steps/connect-agent';
+import { ConnectedStep } from './onboarding-steps/connected';
+import { OnboardingStepIndicator } from './step-frame';
+
+/** Leads from an agent tool on this computer, or none yet, to one that works for the user's account. */
+export function OnboardingPage() {
+  const available = useQuarnAvailable();
+  const detected = useSharedRead<AgentDetection[]>(available ? 'detected agents' : null, async () => ({
+    ok: true,
+    data: (await quarnApi()?.detectAgents()) ?? [],
+  }));
+  const [at, setAt] = useState(0);
+  const [agent, setAgent] = useState('claude');
+  const [choices, setChoices] = useState<Choices>({ workType: 'app-builder', folder: null, model: {} });
+  const page = useRef<HTMLDivElement>(null);
+
+  // The page server has no storage to read them from.
+  useEffect(() => {
+    setAgent(getChosenAgent() ?? 'claude');
+    setChoices({ workType: getWorkType(), folder: getProjectDir(), model: {} });
+  }, []);
+
+  const go = (step: number) => {
+    setAt(step);
+    page.current?.focus();
+  };
+  const choose = (id: string) => {
+    if (id !== agent) setChoices({ ...choices, model: {} });
+    setAgent(id);
+    setChosenAgent(id);
+    go(1);
+  };
+  const change = (changes: Partial<Choices>) => {
+    setChoices({ ...choices, ...changes });
+    if (changes.workType) setWorkType(changes.workType);
+    if (changes.folder !== undefined) setProjectDir(changes.folder);
+  };
+  const ways = { onBack: () => go(at - 1), onNext: () => go(at + 1) };
+  return (
+    <div ref={page} tabIndex={-1} className="mx-auto w-full max-w-3xl px-8 pt-8 pb-16 outline-none">
+      <OnboardingStepIndicator at={at} />
+      <div className="mt-10">
+        {at === 0 ? <ChooseAgentStep detected={detected} onChoose={choose} /> : null}
+        {at === 1 ? <AuthorizeAgentStep {...{ agent, detected }} {...ways} /> : null}
+        {at === 2 ? <ConfigureStep {...{ agent, choices }} onChange={change} {...ways} /> : null}
+        {at === 3 ? (
+          <ConnectAgentStep agent={agent} folder={choices.folder} model={choices.model} {...ways} />
+        ) : null}
+        {at === 4 ? <BrimletSignInStep {...ways} /> : null}
+        {at === 5 ? <ConnectedStep agent={agent} workType={choices.workType} /> : null}
+      </div>
+    </div>
+  );
+}
