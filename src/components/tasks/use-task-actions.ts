@@ -10,6 +10,8 @@ export interface NewTask {
   title: string;
   summary?: string;
   category?: string;
+  /** Who of the team is to do it. */
+  role?: string;
   targets?: { kind: string; appId?: string; ref?: string; isPrimary?: boolean }[];
 }
 

@@ -27,6 +27,7 @@ const COMMON_TABS: readonly PanelTab[] = [
   { id: 'team', kind: 'team', title: 'Team' },
   { id: 'checks', kind: 'checks', title: 'Check' },
   { id: 'report', kind: 'report', title: 'Report' },
+  { id: 'design', kind: 'design', title: 'Design' },
   { id: 'docs', kind: 'docs', title: 'Docs' },
   { id: 'memory', kind: 'memory', title: 'Decisions' },
   { id: 'files', kind: 'files', title: 'Files' },
@@ -49,6 +50,11 @@ export const offeredTabs = (targets: readonly TaskTarget[]): PanelTab[] => [
   ...COMMON_TABS,
 ];
 
+/** The app among them that people look at. */
+export const screenOf = (targets: readonly TaskTarget[]) =>
+  targets.find(({ appId, appType }) => appId && ['web', 'mobile', 'desktop'].includes(appType ?? ''))
+    ?.appId ?? undefined;
+
 /** The app among them that answers requests and has no screen. */
 export const serviceOf = (targets: readonly TaskTarget[]) =>
   targets.find(({ appId, appType }) => appId && SERVICES.includes(appType ?? ''))?.appId;
@@ -57,6 +63,7 @@ export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps'
 
 export const CAPTIONS: Readonly<Record<string, string>> = {
   steps: 'Every subtask of this task, and who is on it.',
+  design: 'Every page of the project, live. Notes and arrows on it reach the team.',
   docs: 'What the team wrote down — notes, plans and reports.',
   memory: 'What the team decided, and why — so nobody re-litigates it by accident.',
   files: 'The project’s code on this computer, as the team left it.',

@@ -9,7 +9,7 @@ import { LocalPagePreview } from '@/src/components/tasks/local-page-preview';
 import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
-import { type PanelTab, serviceOf } from './panel-tabs.pure';
+import { type PanelTab, screenOf, serviceOf } from './panel-tabs.pure';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
 
 export interface ArtifactContentProps
@@ -51,6 +51,10 @@ const ApiExplorer = dynamic(
 );
 const ReportPanel = dynamic(
   () => import('@/src/components/projects/apps/report-panel').then((module) => module.ReportPanel),
+  { loading: opening },
+);
+const TaskDesign = dynamic(
+  () => import('@/src/components/design/task-design').then((module) => module.TaskDesign),
   { loading: opening },
 );
 
@@ -118,6 +122,14 @@ export function TaskArtifactContent({
         </div>
       );
     }
+    case 'design':
+      return (
+        <TaskDesign
+          projectId={projectId}
+          conversationId={task.conversationId}
+          appId={screenOf(task.targets)}
+        />
+      );
     case 'files':
       return (
         <div className="min-h-full bg-surface p-4">

@@ -1,0 +1,175 @@
+'use client';
+
+import { ChevronDown, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
+import type { SaveStatus } from './save-status.pure';
+
+const BAR = 'flex items-center rounded-lg bg-raised p-0.5 shadow-lg';
+const SMALL = 'size-7 rounded-md';
+
+export function ZoomControls({
+  zoom,
+  onZoom,
+  onFit,
+  onLife,
+}: {
+  zoom: number;
+  onZoom: (factor: number) => void;
+  onFit: () => void;
+  onLife: () => void;
+}) {
+  return (
+    <div className={BAR} role="toolbar" aria-label="Zoom" data-board-panel>
+      <IconButton size="md" className={SMALL} label="Zoom out (−)" onClick={() => onZoom(1 / 1.25)}>
+        <Minus />
+      </IconButton>
+      <button
+        type="button"
+        title="Show at real size (0)"
+        className="bm-focus h-7 w-12 rounded-md text-muted-foreground text-xs tabular-nums hover:bg-accent hover:text-foreground"
+        onClick={onLife}
+      >
+        {Math.round(zoom * 100)}%
+      </button>
+      <IconButton size="md" className={SMALL} label="Zoom in (+)" onClick={() => onZoom(1.25)}>
+        <Plus />
+      </IconButton>
+      <IconButton size="md" className={SMALL} label="Show everything (F)" onClick={onFit}>
+        <Maximize />
+      </IconButton>
+    </div>
+  );
+}
+
+/** Opens the list of pages and names the one that was picked. */
+export function PagePicker({
+  title,
+  count,
+  children,
+}: {
+  title?: string;
+  count: number;
+  children: (close: () => void) => ReactNode;
+}) {
+  const [open, setOpen] = useState(false);
+  return (
+    <div className="relative" data-board-panel>
+      <button
+        type="button"
+        aria-expanded={open}
+        className={cn(BAR, 'bm-focus h-8 max-w-72 gap-2 px-3 text-sm hover:text-foreground')}
+        onClick={() => setOpen(!open)}
+      >
+        <span className="truncate font-medium">{title ?? 'Pages'}</span>
+        {title ? null : <span className="text-faint text-xs tabular-nums">{count}</span>}
+        <ChevronDown aria-hidden="true" className="size-3.5 text-faint" />
+      </button>
+      {open ? children(() => setOpen(false)) : null}
+    </div>
+  );
+}
+
+const TONE = { ok: 'text-success', warn: 'text-warning', error: 'text-danger' };
+
+/** What the files don't have yet, and how the last save went. */
+export function SaveBar({
+  unsaved,
+  inUse,
+  saving,
+  status,
+  canUndo,
+  canRedo,
+  onUndo,
+  onRedo,
+  onSave,
+  onDiscard,
+  onClose,
+}: {
+  unsaved: number;
+  /** Pages in use don't show changes, so they can't be saved from there. */
+  inUse: boolean;
+  saving: boolean;
+  status: SaveStatus | null;
+  canUndo: boolean;
+  canRedo: boolean;
+  onUndo: () => void;
+  onRedo: () => void;
+  onSave: () => void;
+  onDiscard: () => void;
+  onClose: () => void;
+}) {
+  const isDone = status?.tone === 'ok';
+  const close = useRef(onClose);
+  close.current = onClose;
+  useEffect(() => {
+    if (!isDone) return;
+    const timer = setTimeout(() => close.current(), 5000);
+    return () => clearTimeout(timer);
+  }, [isDone]);
+  if (unsaved === 0 && !status && !canRedo) return null;
+  return (
+    <div
+      className="flex max-w-lg flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg"
+      data-board-panel
+      role="status"
+    >
+      {unsaved > 0 || canRedo ? (
+        <div className="flex items-center gap-0.5 pl-2">
+          <span className="mr-2 whitespace-nowrap text-muted-foreground">
+            {unsaved === 0 ? 'No changes' : unsaved === 1 ? '1 unsaved change' : `${unsaved} unsaved changes`}
+          </span>
+          {inUse ? (
+            <span className="pr-2 text-faint">They wait until you edit again.</span>
+          ) : (
+            <>
+              <IconButton
+                {...{ size: 'md', className: SMALL, label: `Undo (${shortcutLabel('Z')})` }}
+                disabled={!canUndo || saving}
+                onClick={onUndo}
+              >
+                <Undo2 />
+              </IconButton>
+              <IconButton
+                {...{ size: 'md', className: SMALL, label: `Redo (${shortcutLabel('Shift+Z')})` }}
+                disabled={!canRedo || saving}
+                onClick={onRedo}
+              >
+                <Redo2 />
+              </IconButton>
+              <Button
+                size="xs"
+                variant="ghost"
+                className="ml-1 h-7"
+                disabled={saving || unsaved === 0}
+                onClick={onDiscard}
+              >
+                Discard
+              </Button>
+              <Button size="xs" className="h-7 px-3" disabled={saving || unsaved === 0} onClick={onSave}>
+                {saving ? <Spinner className="text-inherit" /> : null}
+                Save
+              </Button>
+            </>
+          )}
+        </div>
+      ) : null}
+      {status ? (
+        <div className="flex items-start gap-2 py-1 pr-1 pl-2">
+          <div className="min-w-0 flex-1">
+            <p className={cn('font-medium', TONE[status.tone])}>{status.message}</p>
+            {status.reasons.map((reason) => (
+              <p key={reason} className="text-muted-foreground text-xs">
+                {reason}
+              </p>
+            ))}
+          </div>
+          <IconButton size="md" className="size-5 rounded-sm" label="Close" onClick={onClose}>
+            <X className="size-3.5" />
+          </IconButton>
+        </div>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,127 @@
+'use client';
+
+import { Upload } from 'lucide-react';
+import { useState } from 'react';
+import type { FigImportResult } from '@/common/design/design-records';
+import { plural } from '@/common/text/title-case.pure';
+import { Button, Card, Mono, Select, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { type Assignment, assign, ROLES, roleOf, suggested } from './brand-import.pure';
+import { Notice } from './notice';
+
+/** A select has no empty value. */
+const NO_ROLE = '-';
+const OPTIONS = [
+  { value: NO_ROLE, label: '—' },
+  ...ROLES.map((role) => ({ value: role, label: role[0]!.toUpperCase() + role.slice(1) })),
+];
+
+/** Takes the brand's colours from a design file of this computer. Nothing changes until they are saved. */
+export function BrandColourImport({ projectId, onImported }: { projectId: string; onImported: () => void }) {
+  const call = useQuarnAction();
+  const project = `/projects/${encodeURIComponent(projectId)}`;
+  const [reading, setReading] = useState(false);
+  const [saving, setSaving] = useState(false);
+  const [saved, setSaved] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [result, setResult] = useState<FigImportResult | null>(null);
+  const [roles, setRoles] = useState<Assignment>({});
+
+  const choose = async () => {
+    const desktop = desktopApi();
+    if (!desktop) return setError('File picking is only available in the desktop app.');
+    const picked = await desktop.selectFile().catch(() => null);
+    if (!picked?.path) return;
+    setReading(true);
+    setError(null);
+    setResult(null);
+    setRoles({});
+    setSaved(false);
+    const body = { filePath: picked.path };
+    const answer = await call<FigImportResult>({ path: `${project}/design/import`, method: 'POST', body });
+    setReading(false);
+    if (!answer.ok) return setError(answer.error.message || "Couldn't read that design file.");
+    setResult(answer.data);
+    setRoles(suggested(answer.data.colors));
+  };
+
+  const save = async () => {
+    setSaving(true);
+    setError(null);
+    const path = `${project}/business-settings`;
+    const known = await call<{ brand_colors?: Assignment | null } | null>({ path });
+    const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };
+    const answer = await call({ path, method: 'PUT', body });
+    setSaving(false);
+    if (!answer.ok) return setError(answer.error.message || "Couldn't save those colours.");
+    setSaved(true);
+    onImported();
+  };
+
+  const { colors = [], fonts = [], detail } = result ?? {};
+  return (
+    <Card className="flex flex-col gap-4 p-4">
+      <div className="flex items-center justify-between gap-4">
+        <p className="text-muted-foreground">
+          Open a <Mono>.fig</Mono> file to pull its colours in. Nothing is changed until you choose which
+          colour is which.
+        </p>
+        <Button size="sm" variant="outline" disabled={reading} onClick={choose}>
+          {reading ? <Spinner /> : <Upload aria-hidden="true" />}
+          {reading ? 'Reading…' : 'Choose a design file'}
+        </Button>
+      </div>
+      {error ? <Notice kind="error">{error}</Notice> : null}
+      {detail && colors.length === 0 ? <Notice kind="warn">{detail}</Notice> : null}
+      {colors.length > 0 ? (
+        <>
+          <div>
+            <h3 className="font-medium text-base">{plural(colors.length, 'colour')} found</h3>
+            <p className="text-muted-foreground text-xs">
+              Most-used first — the colour on forty buttons is usually the brand one. Assign the ones you
+              want; anything you leave alone is ignored.
+            </p>
+          </div>
+          <ul className="flex flex-wrap gap-3">
+            {colors.map(({ hex, name, uses }) => (
+              <li key={hex} className="w-32">
+                <div className="h-14 rounded-md border" style={{ background: hex }} />
+                <p className="my-1 truncate text-xs" title={uses ? `${name} — used on ${uses} layers` : name}>
+                  {name}
+                </p>
+                <Select
+                  aria-label={`What ${name} is for`}
+                  value={roleOf(roles, hex) || NO_ROLE}
+                  options={OPTIONS}
+                  onChange={(role) => {
+                    setRoles(assign(roles, hex, role === NO_ROLE ? '' : role));
+                    setSaved(false);
+                  }}
+                />
+              </li>
+            ))}
+          </ul>
+        </>
+      ) : null}
+      {fonts.length > 0 ? (
+        <p className="text-muted-foreground text-xs">
+          Fonts in this file: {fonts.join(', ')}. Set them in Brand & contact — they are not imported
+          automatically.
+        </p>
+      ) : null}
+      {colors.length > 0 ? (
+        <Button
+          size="sm"
+          className="self-start"
+          disabled={saving || Object.keys(roles).length === 0}
+          onClick={save}
+        >
+          {saving ? <Spinner className="text-inherit" /> : null}
+          {saving ? 'Saving…' : 'Save to my brand'}
+        </Button>
+      ) : null}
+      {saved ? <Notice kind="ok">Saved. Apply it to your apps from the Brand tab.</Notice> : null}
+    </Card>
+  );
+}

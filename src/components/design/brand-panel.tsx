@@ -1,0 +1,132 @@
+'use client';
+
+import { Palette } from 'lucide-react';
+import { useState } from 'react';
+import type { BrandFiles, DesignSyncResult } from '@/common/design/design-records';
+import { plural } from '@/common/text/title-case.pure';
+import { BusinessSettingsForm } from '@/src/components/business/business-settings-form';
+import { Button, Card, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { BrandColourImport } from './brand-import';
+import { Notice } from './notice';
+import { useBrand } from './use-brand';
+
+/** The brand as all apps of the project follow it, and the way into their code. */
+export function BrandPanel({ projectId }: { projectId: string }) {
+  const call = useQuarnAction();
+  const path = `/projects/${encodeURIComponent(projectId)}/design`;
+  const { settings, brand, error, loading, reload } = useBrand(projectId);
+  const files = useQuarnFetch<BrandFiles>(`${path}/files`);
+  const [editing, setEditing] = useState(false);
+  const [applying, setApplying] = useState(false);
+  const [result, setResult] = useState<DesignSyncResult | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  const apply = async () => {
+    setApplying(true);
+    setFailure(null);
+    setResult(null);
+    const answer = await call<DesignSyncResult>({ path: `${path}/sync`, method: 'POST' });
+    setApplying(false);
+    if (answer.ok) setResult(answer.data);
+    else setFailure(answer.error.message || 'The brand couldn’t be applied. Try again.');
+  };
+  const changed = () => {
+    reload();
+    files.reload();
+    setResult(null);
+  };
+
+  if (loading || files.loading) return <Spinner className="p-1" />;
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  return (
+    <div className="flex flex-col gap-6">
+      {brand ? (
+        <Card className="flex flex-col gap-4 p-4">
+          <div className="flex items-start justify-between gap-4">
+            <div>
+              <h2 className="font-medium text-base">Your brand</h2>
+              <p className="text-muted-foreground">
+                Every app of this project gets it as files in its design folder, and your team works by them.
+              </p>
+            </div>
+            <div className="flex shrink-0 gap-2">
+              <Button size="sm" variant="ghost" onClick={() => setEditing(true)}>
+                Edit
+              </Button>
+              <Button size="sm" disabled={applying} onClick={apply}>
+                {applying ? <Spinner className="text-inherit" /> : null}
+                Apply to my apps
+              </Button>
+            </div>
+          </div>
+          <ul className="flex flex-wrap gap-3">
+            {brand.colors.map(({ role, value }) => (
+              <li key={role} className="w-28">
+                <div className="h-16 rounded-md border" style={{ background: value }} />
+                <p className="mt-1.5 font-medium text-xs capitalize">{role}</p>
+                <p className="font-mono text-2xs text-muted-foreground">{value}</p>
+              </li>
+            ))}
+          </ul>
+          {result ? <BrandApplyNotice result={result} /> : null}
+          {failure ? <Notice kind="error">{failure}</Notice> : null}
+        </Card>
+      ) : (
+        <BrandEmptyState reason={files.data?.reason} onEdit={() => setEditing(true)} />
+      )}
+      <section className="flex flex-col gap-2" aria-label="Colours from a design file">
+        <h2 className="font-medium text-base">From a design file</h2>
+        <BrandColourImport projectId={projectId} onImported={changed} />
+      </section>
+      {editing ? (
+        <BusinessSettingsForm
+          projectId={projectId}
+          existing={settings}
+          onClose={() => setEditing(false)}
+          onSaved={changed}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+/** What writing the brand into the apps came to. */
+export function BrandApplyNotice({ result: { skipped, detail, folders } }: { result: DesignSyncResult }) {
+  if (skipped === 'no-folders') return <Notice kind="warn">{detail}</Notice>;
+  if (skipped) {
+    return <Notice kind="warn">No brand to apply yet — set your colours in Brand & contact first.</Notice>;
+  }
+  const refused = folders.flatMap((folder) => folder.refused);
+  return (
+    <>
+      <Notice kind="ok">
+        {folders.some(({ written }) => written.length > 0)
+          ? `Applied to ${plural(folders.length, 'folder')}.`
+          : 'Already up to date — nothing changed.'}
+      </Notice>
+      {refused.length > 0 ? (
+        <Notice kind="error">Refused to write outside design/: {refused.join(', ')}</Notice>
+      ) : null}
+    </>
+  );
+}
+
+function BrandEmptyState({ reason, onEdit }: { reason?: string; onEdit: () => void }) {
+  return (
+    <Card className="p-8">
+      <EmptyState
+        icon={<Palette />}
+        title="No brand set yet"
+        action={
+          <Button size="sm" onClick={onEdit}>
+            Set up your brand
+          </Button>
+        }
+      >
+        {reason === 'no-settings' ? 'This project has no business details yet. ' : null}
+        Add a logo and your colours, and everything Brimlet builds will follow them.
+      </EmptyState>
+    </Card>
+  );
+}

@@ -1,0 +1,92 @@
+'use client';
+
+import { useCallback, useRef } from 'react';
+import type { DesignPage, EditReport } from '@/common/design/design-records';
+import type { DesignEdit } from '@/common/design/frame-messages';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { NOTHING_TO_SAVE, type SaveStatus, saveStatus } from './save-status.pure';
+
+/** How long a page may take to tell its changes. */
+const COLLECT_MS = 1500;
+
+interface Told {
+  edits: DesignEdit[];
+  left: number;
+}
+
+export interface SaveOutcome {
+  status: SaveStatus;
+  /** By page: the elements whose changes are in the file now, or were none after all. */
+  saved: Record<string, string[] | 'all'>;
+}
+
+/** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
+export function useCanvasSave(projectId: string, collect: (pageId: string) => void) {
+  const call = useQuarnAction();
+  const waiting = useRef<{ pages: Set<string>; told: Map<string, Told>; finish: () => void }>(undefined);
+
+  const onEdits = useCallback((pageId: string, told: Told) => {
+    const { current: round } = waiting;
+    if (!round?.pages.delete(pageId)) return;
+    round.told.set(pageId, told);
+    if (round.pages.size === 0) round.finish();
+  }, []);
+
+  const save = useCallback(
+    async (pages: readonly DesignPage[]): Promise<SaveOutcome> => {
+      const told = new Map<string, Told>();
+      await new Promise<void>((finish) => {
+        waiting.current = { pages: new Set(pages.map(({ id }) => id)), told, finish };
+        setTimeout(finish, COLLECT_MS);
+        for (const { id } of pages) collect(id);
+      });
+      waiting.current = undefined;
+
+      const saved: SaveOutcome['saved'] = {};
+      const files = pages.flatMap(({ id, file }) => {
+        const { edits = [], left = 1 } = told.get(id) ?? {};
+        if (edits.length === 0 && left === 0) saved[id] = 'all';
+        return edits.length > 0 ? [{ id, file, edits }] : [];
+      });
+      // Nothing is said to be done that isn't: what a page kept to itself stays unsaved.
+      const kept = pages.filter(({ id }) => !told.has(id) || told.get(id)!.left > 0);
+      const remarks = kept.map(({ id, title }) =>
+        told.has(id)
+          ? `A change on "${title}" is too long to be saved here.`
+          : `"${title}" didn't answer. Its changes are still there: save again.`,
+      );
+      const withRemarks = (status: SaveStatus): SaveStatus =>
+        remarks.length === 0
+          ? status
+          : {
+              ...status,
+              tone: status.tone === 'ok' ? 'warn' : status.tone,
+              reasons: [...status.reasons, ...remarks],
+            };
+      if (files.length === 0) {
+        return { saved, status: withRemarks({ tone: 'warn', message: NOTHING_TO_SAVE, reasons: [] }) };
+      }
+
+      const answer = await call<{ reports: EditReport[] }>({
+        path: '/design-pages/edit',
+        method: 'POST',
+        body: { projectId, files: files.map(({ file, edits }) => ({ file, edits })) },
+      }).catch(() => null);
+      if (!answer?.ok || !answer.data) {
+        const message = answer?.error?.message || 'Brimlet could not save those changes.';
+        return { saved, status: { tone: 'error', message, reasons: [] } };
+      }
+      const { reports } = answer.data;
+      for (const { id, file, edits } of files) {
+        const report = reports.find((one) => one.file === file);
+        const refused = new Set(report?.refused.map(({ nodeId }) => nodeId));
+        const landed = edits.map(({ nodeId }) => nodeId).filter((nodeId) => !refused.has(nodeId));
+        saved[id] = report ? landed : [];
+      }
+      return { saved, status: withRemarks(saveStatus(reports)) };
+    },
+    [call, collect, projectId],
+  );
+
+  return { save, onEdits };
+}

@@ -1,0 +1,131 @@
+'use client';
+
+import {
+  ArrowRightLeft,
+  Eraser,
+  type LucideIcon,
+  Move,
+  Pencil,
+  Play,
+  SquareMousePointer,
+  StickyNote,
+} from 'lucide-react';
+import { INK_COLORS } from '@/common/design/annotations.pure';
+import type { CanvasMode } from '@/common/design/frame-messages';
+import { cn, Tooltip } from '@/src/components/kit';
+import { INK_NAMES } from './canvasAnnotations.pure';
+
+/** In the order of the toolbar. Each is also chosen by its key. */
+export const MODES: readonly {
+  id: CanvasMode;
+  label: string;
+  hint: string;
+  icon: LucideIcon;
+  key: string;
+}[] = [
+  {
+    ...{ id: 'pan', label: 'Arrange', icon: Move, key: 'v' },
+    hint: 'Drag a screen to move it, the background to pan',
+  },
+  {
+    ...{ id: 'use', label: 'Use', icon: Play, key: 'u' },
+    hint: 'Press the buttons and follow the links, like a real app',
+  },
+  {
+    ...{ id: 'inspect', label: 'Edit', icon: SquareMousePointer, key: 'e' },
+    hint: 'Click any element to change how it looks',
+  },
+  {
+    ...{ id: 'connect', label: 'Connect', icon: ArrowRightLeft, key: 'c' },
+    hint: 'Drag from one screen to another to show where it leads',
+  },
+  { ...{ id: 'draw', label: 'Draw', icon: Pencil, key: 'd' }, hint: 'Circle the bit you mean' },
+  { ...{ id: 'note', label: 'Note', icon: StickyNote, key: 'n' }, hint: 'Click to leave a sticky note' },
+];
+
+const BAR = 'flex items-center gap-0.5 rounded-xl bg-raised p-1 shadow-lg';
+
+/** What one does on the board now. */
+export function ModeToolbar({
+  mode,
+  onMode,
+  color,
+  onColor,
+  erasing,
+  onErasing,
+}: {
+  mode: CanvasMode;
+  onMode: (mode: CanvasMode) => void;
+  color: string;
+  onColor: (color: string) => void;
+  erasing: boolean;
+  onErasing: (erasing: boolean) => void;
+}) {
+  const choose = (id: CanvasMode) => {
+    onMode(id === mode ? 'pan' : id);
+    if (id !== 'draw') onErasing(false);
+  };
+  return (
+    <div className="flex flex-col items-center gap-2" data-board-panel>
+      {mode === 'draw' ? (
+        <div className={BAR} role="toolbar" aria-label="Ink">
+          {INK_COLORS.map((ink, i) => (
+            <button
+              key={ink}
+              type="button"
+              title={INK_NAMES[i]}
+              aria-label={INK_NAMES[i]}
+              aria-pressed={ink === color && !erasing}
+              className="bm-focus grid size-8 place-items-center rounded-md"
+              onClick={() => {
+                onColor(ink);
+                onErasing(false);
+              }}
+            >
+              <span
+                className={cn(
+                  'size-4 rounded-full ring-1 ring-border transition-transform',
+                  ink === color && !erasing && 'scale-140 ring-2 ring-foreground/40',
+                )}
+                style={{ background: ink }}
+              />
+            </button>
+          ))}
+          <span className="mx-1 h-5 w-px bg-border" />
+          <button
+            type="button"
+            title="Rub out a mark"
+            aria-label="Rub out a mark"
+            aria-pressed={erasing}
+            className={cn(
+              'bm-focus grid size-8 place-items-center rounded-md text-muted-foreground hover:bg-accent',
+              erasing && 'bg-primary text-primary-foreground hover:bg-primary',
+            )}
+            onClick={() => onErasing(!erasing)}
+          >
+            <Eraser aria-hidden="true" className="size-4" />
+          </button>
+        </div>
+      ) : null}
+      <div className={BAR} role="toolbar" aria-label="What to do on the board">
+        {MODES.map(({ id, label, hint, icon: Icon, key }) => (
+          <Tooltip key={id} label={`${hint} (${key.toUpperCase()})`}>
+            <button
+              type="button"
+              aria-pressed={id === mode}
+              className={cn(
+                'bm-focus flex h-8 items-center gap-1.5 rounded-lg px-2.5 font-medium text-muted-foreground text-sm transition-colors hover:bg-accent hover:text-foreground',
+                id === mode &&
+                  'bg-primary text-primary-foreground hover:bg-primary hover:text-primary-foreground',
+              )}
+              onClick={() => choose(id)}
+            >
+              <Icon aria-hidden="true" className="size-4" />
+              {label}
+            </button>
+          </Tooltip>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+'use client';
+
+import { useState } from 'react';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
+import { BrandPanel } from './brand-panel';
+import { DesignSurface } from './design-surface';
+import { ImageGenerationPanel } from './image-generation-panel';
+import { useBrand } from './use-brand';
+
+const COLUMN = 'mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12';
+
+/** How a project looks: its pages, the brand they follow, and pictures for them. */
+export function DesignPage({ projectId }: { projectId: string }) {
+  const [tab, setTab] = useState('board');
+  return (
+    <Tabs value={tab} onValueChange={setTab} className="h-full">
+      <TabsList aria-label="Design" className="shrink-0 px-5">
+        <TabsTrigger value="board">Board</TabsTrigger>
+        <TabsTrigger value="brand">Brand</TabsTrigger>
+        <TabsTrigger value="images">Images</TabsTrigger>
+      </TabsList>
+      <TabsContent value="board">
+        <DesignSurface key={projectId} projectId={projectId} />
+      </TabsContent>
+      <TabsContent value="brand" className="overflow-y-auto">
+        <div className={COLUMN}>
+          <BrandPanel projectId={projectId} />
+        </div>
+      </TabsContent>
+      {/* What was made stays while one looks at the board. */}
+      <TabsContent value="images" forceMount hidden={tab !== 'images'} className="overflow-y-auto">
+        <div className={COLUMN}>
+          <Images projectId={projectId} />
+        </div>
+      </TabsContent>
+    </Tabs>
+  );
+}
+
+function Images({ projectId }: { projectId: string }) {
+  const { brand } = useBrand(projectId);
+  return <ImageGenerationPanel projectId={projectId} brand={brand} />;
+}

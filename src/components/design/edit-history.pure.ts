@@ -1,0 +1,134 @@
+import type { ElementPatch, InspectedNode, LayerNode } from '@/common/design/frame-messages';
+
+/** What was changed on the pages of the board since their files were last written, and the way back. */
+
+/** One change of one element, to be made and to be taken back. */
+export interface ElementChange {
+  pageId: string;
+  nodeId: string;
+  before: ElementPatch;
+  after: ElementPatch;
+}
+
+export interface EditHistory {
+  entries: readonly ElementChange[];
+  /** How many of them are in force. */
+  index: number;
+}
+
+export const NO_HISTORY: EditHistory = { entries: [], index: 0 };
+const MOST_ENTRIES = 200;
+
+/** What differs between two looks at an element; undefined when nothing does. */
+export function changeBetween(
+  pageId: string,
+  before: InspectedNode,
+  after: InspectedNode,
+): ElementChange | undefined {
+  const [oldStyles, newStyles] = differing(before.inline, after.inline);
+  const [oldAttrs, newAttrs] = differing(withoutStyle(before.attrs), withoutStyle(after.attrs));
+  const hasText = before.editableText && after.editableText && before.text !== after.text;
+  const patch = (styles: Record<string, string>, attrs: Record<string, string>, text: string) => ({
+    ...(Object.keys(styles).length > 0 && { styles }),
+    ...(Object.keys(attrs).length > 0 && { attrs }),
+    ...(hasText && { text }),
+  });
+  const change = {
+    before: patch(oldStyles, oldAttrs, before.text),
+    after: patch(newStyles, newAttrs, after.text),
+  };
+  return Object.keys(change.after).length > 0 ? { pageId, nodeId: after.id, ...change } : undefined;
+}
+
+const withoutStyle = ({ style: _, ...attrs }: Record<string, string>) => attrs;
+
+/** Both sides of what is not the same; an empty value stands for one that isn't there. */
+function differing(one: Record<string, string>, other: Record<string, string>) {
+  const names = Object.keys({ ...one, ...other }).filter((name) => (one[name] ?? '') !== (other[name] ?? ''));
+  const pick = (from: Record<string, string>) =>
+    Object.fromEntries(names.map((name) => [name, from[name] ?? '']));
+  return [pick(one), pick(other)] as const;
+}
+
+export function record({ entries, index }: EditHistory, change: ElementChange): EditHistory {
+  const kept = [...entries.slice(0, index), change].slice(-MOST_ENTRIES);
+  return { entries: kept, index: kept.length };
+}
+
+// What the files don't have yet
+
+export interface UnsavedElement {
+  /** By which the element is found again when its page is loaded anew. */
+  tag: string;
+  label: string;
+  before: ElementPatch;
+  after: ElementPatch;
+}
+
+/** By page, then by element. */
+export type Unsaved = Readonly<Record<string, Readonly<Record<string, UnsavedElement>>>>;
+
+export const countUnsaved = (unsaved: Unsaved): number =>
+  Object.values(unsaved).reduce((count, elements) => count + Object.keys(elements).length, 0);
+
+/** Adds a change to what is unsaved. One that puts the first state back takes the element out again. */
+export function addChange(
+  unsaved: Unsaved,
+  { pageId, nodeId, before, after }: ElementChange,
+  { tag, label }: Pick<UnsavedElement, 'tag' | 'label'>,
+): Unsaved {
+  const known = unsaved[pageId]?.[nodeId];
+  const first: ElementPatch = merge(before, known?.before);
+  const now = merge(known?.after, after);
+  const same = (kind: 'styles' | 'attrs') =>
+    Object.entries(now[kind] ?? {}).every(([name, value]) => first[kind]?.[name] === value);
+  const elements = { ...unsaved[pageId] };
+  if (same('styles') && same('attrs') && now.text === first.text) delete elements[nodeId];
+  else elements[nodeId] = { tag: known?.tag ?? tag, label: known?.label ?? label, before: first, after: now };
+  return withPage(unsaved, pageId, elements);
+}
+
+function merge(one: ElementPatch = {}, other: ElementPatch = {}): ElementPatch {
+  const text = other.text ?? one.text;
+  return {
+    styles: { ...one.styles, ...other.styles },
+    attrs: { ...one.attrs, ...other.attrs },
+    ...(text !== undefined && { text }),
+  };
+}
+
+function withPage(unsaved: Unsaved, pageId: string, elements: Record<string, UnsavedElement>): Unsaved {
+  const { [pageId]: _, ...others } = unsaved;
+  return Object.keys(elements).length > 0 ? { ...others, [pageId]: elements } : others;
+}
+
+/** What is left of a page's changes once some of its elements are in the file. */
+export function dropElements(unsaved: Unsaved, pageId: string, nodeIds: readonly string[]): Unsaved {
+  const left = Object.entries(unsaved[pageId] ?? {}).filter(([id]) => !nodeIds.includes(id));
+  return withPage(unsaved, pageId, Object.fromEntries(left));
+}
+
+/**
+ * Finds the changed elements of a page again after it was loaded anew. Its file may have been written meanwhile: an
+ * element may stand elsewhere now, or be gone.
+ */
+export function findAgain(
+  elements: Readonly<Record<string, UnsavedElement>>,
+  tree: LayerNode | null,
+): { found: Record<string, UnsavedElement>; lost: UnsavedElement[] } {
+  const layers: LayerNode[] = [];
+  const collect = (layer: LayerNode) => {
+    layers.push(layer);
+    layer.children.forEach(collect);
+  };
+  if (tree) collect(tree);
+  const found: Record<string, UnsavedElement> = {};
+  const lost: UnsavedElement[] = [];
+  for (const [nodeId, element] of Object.entries(elements)) {
+    const alike = layers.filter(({ tag, label }) => tag === element.tag && label === element.label);
+    const layer = alike.find(({ id }) => id === nodeId) ?? (alike.length === 1 ? alike[0] : undefined);
+    if (layer) found[layer.id] = element;
+    else lost.push(element);
+  }
+  return { found, lost };
+}

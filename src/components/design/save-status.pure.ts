@@ -1,0 +1,27 @@
+import type { EditReport } from '@/common/design/design-records';
+import { plural } from '@/common/text/title-case.pure';
+
+export interface SaveStatus {
+  tone: 'ok' | 'warn' | 'error';
+  message: string;
+  /** Why some changes were refused, each reason once. */
+  reasons: string[];
+}
+
+export const NOTHING_TO_SAVE = 'There was nothing to save.';
+
+/** How a save went, in words. */
+export function saveStatus(reports: readonly EditReport[]): SaveStatus {
+  const applied = reports.reduce((sum, report) => sum + report.applied, 0);
+  const refused = reports.flatMap((report) => report.refused);
+  const changed = reports.filter((report) => report.changed).length;
+  const reasons = [...new Set(refused.map(({ reason }) => reason))];
+  const say = (tone: SaveStatus['tone'], message: string) => ({ tone, message, reasons });
+  if (reports.length === 0) return say('warn', NOTHING_TO_SAVE);
+  if (applied === 0 && refused.length === 1) return say('error', 'That change could not be saved.');
+  if (applied === 0 && refused.length > 1)
+    return say('error', `None of those ${refused.length} changes could be saved.`);
+  if (refused.length > 0) return say('warn', `Saved ${applied} of ${applied + refused.length} changes.`);
+  if (applied === 0) return say('warn', 'Nothing had changed.');
+  return say('ok', `Saved ${plural(applied, 'change')} to ${plural(changed, 'file')}.`);
+}

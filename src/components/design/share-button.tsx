@@ -1,0 +1,114 @@
+'use client';
+
+import { ExternalLink, Share2 } from 'lucide-react';
+import { useState } from 'react';
+import type { PublishedCanvas, PublishResult } from '@/common/design/design-records';
+import { plural } from '@/common/text/title-case.pure';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import {
+  Button,
+  CopyButton,
+  ErrorNote,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  Spinner,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+const PATH = '/design-pages/publish';
+
+/** Shows the board to people without Brimlet, as pictures at an address. */
+export function ShareButton({ projectId }: { projectId: string }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button
+          size="sm"
+          variant="outline"
+          className="border-transparent bg-raised shadow-lg"
+          data-board-panel
+        >
+          <Share2 aria-hidden="true" />
+          Share
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent align="end" className="w-80">
+        <Shared projectId={projectId} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function Shared({ projectId }: { projectId: string }) {
+  const call = useQuarnAction();
+  const { data, error, loading, reload } = useQuarnFetch<PublishedCanvas>(PATH, { query: { projectId } });
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const [result, setResult] = useState<PublishResult | null>(null);
+
+  const run = async (method: 'POST' | 'DELETE') => {
+    setBusy(true);
+    setFailure(null);
+    setResult(null);
+    const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
+    const answer = await call<PublishResult>({ path: PATH, method, ...request });
+    setBusy(false);
+    if (!answer.ok) return setFailure(answer.error.message || 'The board couldn’t be shared. Try again.');
+    if (method === 'POST') setResult(answer.data);
+    reload();
+  };
+
+  if (loading) return <Spinner />;
+  const shared = data?.publishedAt ? data : null;
+  const skipped = result?.skipped ?? [];
+  return (
+    <div className="flex flex-col gap-3 text-sm">
+      <div>
+        <p className="font-medium">{shared ? 'The board is shared' : 'Share this board'}</p>
+        <p className="mt-0.5 text-muted-foreground text-xs">
+          {shared
+            ? `${plural(shared.pages.length, 'page')} as of ${new Date(shared.publishedAt).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })}. Later changes show once you update it.`
+            : 'Whoever has the link sees pictures of all pages with your arrows and notes.'}
+        </p>
+      </div>
+      {shared?.url ? (
+        <div className="flex items-center gap-1 rounded-md border bg-sunken py-1 pr-1 pl-2">
+          <span className="min-w-0 flex-1 truncate font-mono text-2xs">{shared.url}</span>
+          <CopyButton text={shared.url} />
+          <Button
+            size="icon-xs"
+            variant="ghost"
+            aria-label="Open in your browser"
+            title="Open in your browser"
+            onClick={() => openExternalUrl(shared.url)}
+          >
+            <ExternalLink />
+          </Button>
+        </div>
+      ) : null}
+      {skipped.length > 0 ? (
+        <div className="text-warning text-xs">
+          {skipped.map(({ title, reason }) => (
+            <p key={title}>
+              {title} has no picture: {reason}
+            </p>
+          ))}
+        </div>
+      ) : null}
+      {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
+      <div className="flex gap-2">
+        <Button size="sm" disabled={busy} onClick={() => run('POST')}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          {busy ? 'Taking pictures…' : shared ? 'Update' : 'Share'}
+        </Button>
+        {shared ? (
+          <Button size="sm" variant="ghost" disabled={busy} onClick={() => run('DELETE')}>
+            Stop sharing
+          </Button>
+        ) : null}
+      </div>
+    </div>
+  );
+}

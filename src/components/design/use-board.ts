@@ -1,0 +1,164 @@
+'use client';
+
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/annotations.pure';
+import type { BoardPlace, BoardRead, PagesRead } from '@/common/design/design-records';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** Agents draw while one looks. */
+const REFRESH_MS = 4000;
+/** Moving five pages in a row is one change. */
+const PAUSE_MS = 350;
+
+/** A change of the board. Agents write the same files, so it is made again on what they hold when it is stored. */
+type Change =
+  | { about: 'places'; make: (places: BoardPlace & { id: string }) => BoardPlace }
+  | { about: 'marks'; make: (marks: CanvasAnnotations) => CanvasAnnotations };
+
+function applied(board: BoardRead, changes: readonly Change[]): BoardRead {
+  let { pages, annotations } = board;
+  for (const change of changes) {
+    if (change.about === 'marks') annotations = change.make(annotations);
+    else pages = pages.map((page) => ({ ...page, ...change.make(page) }));
+  }
+  return { ...board, pages, annotations };
+}
+
+const normalised = (read: BoardRead): BoardRead => ({
+  ...read,
+  annotations: readAnnotationsFrom(read.annotations, new Set(read.pages.map(({ id }) => id))),
+});
+
+export interface Board {
+  board: BoardRead | null;
+  error: string | null;
+  reload: () => void;
+  /** Reads the pages now, and shows them. */
+  readNow: () => Promise<BoardRead | null>;
+  place: (id: string, place: BoardPlace) => void;
+  mark: (change: (marks: CanvasAnnotations) => CanvasAnnotations) => void;
+  createPage: (title?: string) => Promise<string | null>;
+  renamePage: (id: string, title: string) => Promise<void>;
+  /** Answers why it couldn't be done. */
+  deletePage: (id: string) => Promise<string | null>;
+}
+
+/** The pages and marks of a project's design board, as they lie in its files. */
+export function useBoard(projectId: string): Board {
+  const call = useQuarnAction();
+  const query = useMemo(() => ({ projectId }), [projectId]);
+  const { data, error, reload } = useQuarnFetch<BoardRead>('/design-pages', { query, refreshMs: REFRESH_MS });
+  const [base, setBase] = useState<BoardRead | null>(null);
+  const [changes, setChanges] = useState<readonly Change[]>([]);
+  const waiting = useRef(changes);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const storing = useRef(false);
+
+  useEffect(() => {
+    if (data) setBase(normalised(data));
+  }, [data]);
+
+  const showPages = useCallback(
+    (read: PagesRead) => {
+      setBase((known) =>
+        normalised({ ...read, annotations: known?.annotations ?? { links: [], notes: [], ink: [] } }),
+      );
+      reload();
+    },
+    [reload],
+  );
+
+  const readNow = useCallback(async () => {
+    const answer = await call<BoardRead>({ path: '/design-pages', query });
+    if (!answer.ok || !answer.data) return null;
+    const read = normalised(answer.data);
+    setBase(read);
+    return read;
+  }, [call, query]);
+
+  const store = useCallback(async () => {
+    clearTimeout(timer.current);
+    if (storing.current || waiting.current.length === 0) return;
+    storing.current = true;
+    const sent = waiting.current;
+    const fail = (message?: string) => {
+      storing.current = false;
+      toast.error(message || 'The board couldn’t be stored. What you did is still here.', {
+        id: 'design-board',
+        action: { label: 'Try again', onClick: () => void store() },
+      });
+    };
+    const fresh = await call<BoardRead>({ path: '/design-pages', query });
+    if (!fresh.ok) return fail(fresh.error.message);
+    const next = applied(normalised(fresh.data), sent);
+    const has = (about: Change['about']) => sent.some((change) => change.about === about);
+    if (has('places')) {
+      const pages = next.pages.map(({ id, title, file, kind, x, y, width, height }) => ({
+        ...{ id, title, file, kind, x, y, width, height },
+      }));
+      const reply = await call({ path: '/design-pages', method: 'PUT', body: { projectId, pages } });
+      if (!reply.ok) return fail(reply.error?.message);
+    }
+    if (has('marks')) {
+      const body = { projectId, ...next.annotations };
+      const reply = await call({ path: '/design-pages/canvas', method: 'PUT', body });
+      if (!reply.ok) return fail(reply.error?.message);
+    }
+    storing.current = false;
+    waiting.current = waiting.current.slice(sent.length);
+    setBase(next);
+    setChanges(waiting.current);
+    reload();
+    if (waiting.current.length > 0) void store();
+  }, [call, projectId, query, reload]);
+
+  const change = useCallback(
+    (next: Change) => {
+      waiting.current = [...waiting.current, next];
+      setChanges(waiting.current);
+      clearTimeout(timer.current);
+      timer.current = setTimeout(store, PAUSE_MS);
+    },
+    [store],
+  );
+  // Whoever leaves right after a change keeps it.
+  useEffect(() => () => void store(), [store]);
+
+  const tell = useCallback(
+    async (request: { method: string; path: string; body?: unknown; query?: Record<string, string> }) => {
+      const answer = await call<PagesRead & { created?: { id: string } }>(request);
+      if (answer.ok && answer.data) showPages(answer.data);
+      return answer;
+    },
+    [call, showPages],
+  );
+
+  const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
+  return {
+    board,
+    error: board ? null : (error?.message ?? null),
+    reload,
+    readNow,
+    place: (id, place) => change({ about: 'places', make: (page) => (page.id === id ? place : page) }),
+    mark: (make) => change({ about: 'marks', make }),
+    createPage: async (title) => {
+      const { data, error: failure } = await tell({
+        ...{ method: 'POST', path: '/design-pages/blank' },
+        body: { projectId, ...(title && { title }) },
+      });
+      if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
+      return data?.created?.id ?? null;
+    },
+    renamePage: async (id, title) => {
+      const body = { projectId, id, title };
+      const { ok, error: failure } = await tell({ method: 'PATCH', path: '/design-pages', body });
+      if (!ok) toast.error(failure?.message || 'The page couldn’t be renamed. Try again.');
+    },
+    deletePage: async (id) => {
+      const request = { method: 'DELETE', path: '/design-pages', query: { projectId, id } };
+      const { ok, error: failure } = await tell(request);
+      return ok ? null : failure?.message || 'The page couldn’t be deleted. Try again.';
+    },
+  };
+}
