@@ -20,8 +20,16 @@ const THREAD = `
 const { parentPort, workerData } = require('node:worker_threads');
 const { PGlite, types } = require(workerData.database);
 const { PGLiteSocketServer } = require(workerData.server);
+// Text is exact. A number of JavaScript rounds long ones, and its dates end at the millisecond.
 const asText = (value) => value;
-const parsers = { [types.INT8]: asText, [types.NUMERIC]: asText, [types.DATE]: asText };
+const asNumber = (value) => (Number.isFinite(Number(value)) ? Number(value) : value);
+const asTime = (value) => value.replace(' ', 'T').replace(/([+-]\\d\\d)$/, '$1:00').replace('+00:00', 'Z');
+const parsers = {
+  ...Object.fromEntries(['INT8', 'NUMERIC', 'DATE', 'BYTEA'].map((name) => [types[name], asText])),
+  ...Object.fromEntries(['FLOAT4', 'FLOAT8'].map((name) => [types[name], asNumber])),
+  ...Object.fromEntries(['TIMESTAMP', 'TIMESTAMPTZ'].map((name) => [types[name], asTime])),
+};
+const asWritten = { parsers: { [types.JSON]: asText, [types.JSONB]: asText } };
 const opened = PGlite.create(workerData.folder, { parsers }).then(async (db) => {
   const server = new PGLiteSocketServer({ db, host: '127.0.0.1', port: 0, maxConnections: 50 });
   await server.start();
@@ -39,14 +47,15 @@ parentPort.on('message', async ({ id, sql, params }) => {
     let results;
     if (params) results = [await db.query(sql, params)];
     else {
-      results = await db.exec(sql);
+      results = await db.exec(sql, asWritten);
       // A transaction that was begun and left open would hold up everybody else.
       await db.exec('ROLLBACK');
     }
-    const { rows, affectedRows } = results.at(-1) ?? { rows: [], affectedRows: 0 };
-    parentPort.postMessage({ id, rows, affected: affectedRows ?? 0 });
-  } catch (error) {
-    parentPort.postMessage({ id, error: error.message });
+    // Other counts add up what all statements before this one did.
+    const { rows, fields, rowCount } = results.at(-1) ?? { rows: [], fields: [] };
+    parentPort.postMessage({ id, rows, affected: fields.length > 0 ? 0 : (rowCount ?? 0) });
+  } catch ({ message, detail, hint }) {
+    parentPort.postMessage({ id, error: [message, detail, hint].filter(Boolean).join('. ') });
   }
 });`;
 

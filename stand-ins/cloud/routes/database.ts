@@ -32,6 +32,9 @@ function quoted(name: unknown): string {
   return `"${name}"`;
 }
 
+/** The name of something that is there already, however it is written. */
+const known = (name: string) => `"${name.replaceAll('"', '""')}"`;
+
 const query = (call: Call, sql: string, params?: unknown[]) =>
   call.cloud.databases.query(call.project, sql, params);
 
@@ -45,7 +48,10 @@ interface Column {
 async function columns(call: Call): Promise<Column[]> {
   const { rows } = await query(
     call,
-    `SELECT column_name, data_type, is_nullable, column_default FROM information_schema.columns
+    `SELECT column_name, is_nullable, column_default,
+       (SELECT format_type(atttypid, atttypmod) FROM pg_attribute
+        WHERE attrelid = format('%I.%I', table_schema, table_name)::regclass AND attname = column_name) AS data_type
+     FROM information_schema.columns
      WHERE table_schema = 'public' AND table_name = $1 ORDER BY ordinal_position`,
     [call.param('table')],
   );
@@ -67,8 +73,8 @@ async function tables(call: Call, only?: string) {
   );
   return Promise.all(
     rows.map(async (row) => {
-      const name = String(row.table_name).replaceAll('"', '""');
-      const counted = await query(call, `SELECT count(*)::int AS n FROM "${name}"`, []);
+      const table = known(String(row.table_name));
+      const counted = await query(call, `SELECT count(*)::int AS n FROM ${table}`, []);
       return { ...row, row_count: counted.rows[0]?.n };
     }),
   );
@@ -118,20 +124,33 @@ async function dropTable(call: Call) {
   if (PROTECTED.includes(id))
     throw new Failure(403, 'protected_table', "This table holds the accounts of your apps' users and stays.");
   await columns(call);
-  await query(call, `DROP TABLE ${quoted(id)}`);
+  await query(call, `DROP TABLE ${known(id)}`);
   return { deleted: true, id };
 }
 
 async function records(call: Call) {
-  const known = await columns(call);
+  const all = await columns(call);
   const { limit, offset } = call.window(50);
   const sort = call.asked('sort');
-  if (sort && !known.some(({ column_name }) => column_name === sort))
-    throw badRequest(`There is no column "${sort}".`);
+  const sorted = all.find(({ column_name }) => column_name === sort);
+  if (sort && !sorted) throw badRequest(`There is no column "${sort}".`);
   const direction = call.asked('direction')?.toLowerCase() === 'desc' ? 'DESC' : 'ASC';
-  const table = quoted(call.param('table'));
-  const order = sort ? ` ORDER BY ${quoted(sort)} ${direction}` : '';
-  const { rows } = await query(call, `SELECT * FROM ${table}${order} LIMIT $1 OFFSET $2`, [limit, offset]);
+  const table = known(call.param('table'));
+  // What has parts comes as it is written, which is also how it is changed.
+  const shown = all.map(({ column_name, data_type }) => {
+    const column = known(column_name);
+    return /^json|\[\]$/.test(data_type) ? `${column}::text AS ${column}` : column;
+  });
+  // Without an order a row that was changed would move to another page.
+  const order = [
+    sorted && `t.${known(sorted.column_name)}${sorted.data_type === 'json' ? '::text' : ''} ${direction}`,
+    all.some(({ column_name }) => column_name === 'id') ? 't."id"' : 't.ctid',
+  ];
+  const { rows } = await query(
+    call,
+    `SELECT ${shown.join(', ')} FROM ${table} t ORDER BY ${order.filter(Boolean).join(', ')} LIMIT $1 OFFSET $2`,
+    [limit, offset],
+  );
   const { rows: counted } = await query(call, `SELECT count(*)::int AS n FROM ${table}`, []);
   return { rows, total: counted[0]?.n };
 }
@@ -139,15 +158,17 @@ async function records(call: Call) {
 /** Texts of a form as values of their columns: an empty one clears what isn't text. */
 async function values(call: Call) {
   const { data } = readNew({ data: record({ initial: {} }) }, call.body) as { data: Record<string, unknown> };
-  const known = await columns(call);
+  const all = await columns(call);
   return Object.entries(data).map(([name, value], index) => {
-    const column = known.find(({ column_name }) => column_name === name);
+    const column = all.find(({ column_name }) => column_name === name);
     if (!column) throw badRequest(`There is no column "${name}".`);
-    const isText = /^(text|character)/.test(column.data_type);
+    const isText = /^(text|character[^[]*)$/.test(column.data_type);
     const sent = value !== null && typeof value === 'object' ? JSON.stringify(value) : value;
+    const place = `$${index + 1}::text`;
     return {
-      name: quoted(name),
-      place: `CAST($${index + 1}::text AS ${column.data_type})`,
+      name: known(name),
+      // A cast would cut a text that is too long for its column, and say nothing.
+      place: isText ? place : `CAST(${place} AS ${column.data_type})`,
       value: sent === null || (sent === '' && !isText) ? null : String(sent),
     };
   });
@@ -155,7 +176,7 @@ async function values(call: Call) {
 
 async function addRecord(call: Call) {
   const sent = await values(call);
-  const table = quoted(call.param('table'));
+  const table = known(call.param('table'));
   const what =
     sent.length === 0
       ? 'DEFAULT VALUES'
@@ -170,7 +191,7 @@ async function addRecord(call: Call) {
 
 async function changeRecord(call: Call) {
   const sent = await values(call);
-  const table = quoted(call.param('table'));
+  const table = known(call.param('table'));
   const where = `WHERE "id"::text = $${sent.length + 1}`;
   const params = [...sent.map(({ value }) => value), call.param('record')];
   const set = sent.map(({ name, place }) => `${name} = ${place}`).join(', ');
@@ -184,7 +205,7 @@ async function changeRecord(call: Call) {
 async function removeRecord(call: Call) {
   const id = call.param('record');
   await columns(call);
-  const sql = `DELETE FROM ${quoted(call.param('table'))} WHERE "id"::text = $1 RETURNING 1 AS gone`;
+  const sql = `DELETE FROM ${known(call.param('table'))} WHERE "id"::text = $1 RETURNING 1 AS gone`;
   if ((await query(call, sql, [id])).rows.length === 0) throw notFound('row');
   return { deleted: true, id };
 }
@@ -208,9 +229,9 @@ async function reconnect(call: Call, address: string | null) {
 const databaseView = ({ name, region, status }: Row) => ({ name, region, status });
 
 function provision(call: Call) {
-  const known = call.cloud.databases.find(call.project);
+  const found = call.cloud.databases.find(call.project);
   const fields = { name: 'main', region: 'local', status: 'ready' };
-  return databaseView(known ?? call.store.insert('database', call.project, fields));
+  return databaseView(found ?? call.store.insert('database', call.project, fields));
 }
 
 const DB = '/projects/:project/db';
