@@ -1,5 +1,5 @@
-import { Welcome } from '@/src/components/home/welcome';
+import { BrimletHome } from '@/src/components/home/brimlet-home';
 
 export default function Page() {
-  return <Welcome />;
+  return <BrimletHome />;
 }

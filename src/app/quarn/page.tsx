@@ -1,6 +1,6 @@
-import { redirect } from 'next/navigation';
+import { RequestPage } from '@/src/components/home/request-page';
 
-/** Building starts with what there is. */
+/** Building starts with what was just asked for, else with what there is. */
 export default function Page() {
-  redirect('/quarn/dashboard');
+  return <RequestPage destination="quarn" otherwise="/quarn/dashboard" />;
 }

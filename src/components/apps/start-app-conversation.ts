@@ -9,6 +9,7 @@ import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
 import {
   channelAppHref,
+  channelHref,
   DEFAULT_CHANNEL_NAME,
   fallbackChannel,
 } from '@/src/components/common/page-links.pure';
@@ -17,7 +18,8 @@ import { type SendCall, sendToChannel } from '@/src/components/tasks/task-send';
 
 export interface StartAppConversationInput {
   projectId: string;
-  app: { id: string; name?: string | null; type?: string | null };
+  /** What it is about; without it the team finds that out. */
+  app?: { id: string; name?: string | null; type?: string | null } | null;
   /** What is wanted; without it the channel is only opened. */
   task: string;
   mentions?: readonly MessageMention[];
@@ -27,7 +29,7 @@ export interface StartAppConversationInput {
   agent?: string | null;
 }
 
-/** Asks the project's team for something about one app; answers where the talk goes on, or null when it can't. */
+/** Asks the project's team for something, mostly about one app; answers where the talk goes on, or null when it can't. */
 export async function startAppConversation(
   call: SendCall,
   { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
@@ -37,7 +39,9 @@ export async function startAppConversation(
     fallbackChannel(channels ?? []) ??
     (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
   if (!channel) return null;
-  const href = channelAppHref(projectId, channel.id, app.id, app.name, app.type);
+  const href = app
+    ? channelAppHref(projectId, channel.id, app.id, app.name, app.type)
+    : channelHref(projectId, channel.id);
   const content = task.trim();
   if (!content) return href;
 
@@ -45,7 +49,10 @@ export async function startAppConversation(
   const agentId = (isLocal && localAgentIdFromModel(model)) || agent;
   const sent = await sendToChannel(call, {
     ...{ to: 'channel', projectId, channelId: channel.id, content },
-    mentions: [{ type: 'app', label: app.name?.trim() || 'App', value: app.id }, ...mentions],
+    mentions: [
+      ...(app ? [{ type: 'app', label: app.name?.trim() || 'App', value: app.id }] : []),
+      ...mentions,
+    ],
     runOn: {
       agentType: agentId ? toRoleAgent(agentId) : undefined,
       model: (isLocal ? localModelFromModel(model) : model) || undefined,

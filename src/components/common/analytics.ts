@@ -46,6 +46,8 @@ export function resetAnalytics(): void {
   if (KEY) rememberUser(null);
 }
 
+export const trackIntentStarted = (properties?: Properties) => send('intent_started', properties);
+export const trackContinueOpened = (properties?: Properties) => send('continue_opened', properties);
 export const trackTaskCreated = (properties?: Properties) => send('task_created', properties);
 export const trackTaskCompleted = (properties?: Properties) => send('task_completed', properties);
 export const trackTaskFailed = (properties?: Properties) => send('task_failed', properties);

@@ -17,6 +17,7 @@ export function CreateProjectDialog({
   onCreated,
   organizationId,
   returnTo,
+  stay = false,
 }: {
   open: boolean;
   onOpenChange: (open: boolean) => void;
@@ -25,6 +26,8 @@ export function CreateProjectDialog({
   organizationId?: string;
   /** A page of the app area to go on to instead of the project's home. */
   returnTo?: string;
+  /** The page that is open goes on with the new project. */
+  stay?: boolean;
 }) {
   const router = useRouter();
   const userId = useBrimletUserStore(({ id }) => id);
@@ -51,7 +54,7 @@ export function CreateProjectDialog({
       close();
       onCreated?.();
       void switchActiveProject(project, userId);
-      router.push(returnTo ? `/quarn/${returnTo}` : projectHref(project.id));
+      if (!stay) router.push(returnTo ? `/quarn/${returnTo}` : projectHref(project.id));
     } catch (error) {
       console.error('Failed to create project:', error);
       setCreating(false);

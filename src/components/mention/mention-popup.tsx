@@ -27,10 +27,10 @@ const ROWS = 80;
 const HIGHEST = 280;
 const LOWEST = 120;
 
-/** As high as there is room between the top of the window and the field it belongs to. */
-export const popupHeight = (anchorBottom: number) => Math.min(HIGHEST, Math.max(LOWEST, anchorBottom - 12));
+/** As high as there is room between the field it belongs to and the edge of the page. */
+export const popupHeight = (room: number) => Math.min(HIGHEST, Math.max(LOWEST, room - 12));
 
-/** What can be mentioned, above the text field. Stands in a positioned element around that field. */
+/** What can be mentioned, above the text field, or below it where there is more room. Stands in a positioned element around that field. */
 export function MentionPopup({
   isOpen,
   isLoading,
@@ -49,7 +49,7 @@ export function MentionPopup({
   variant?: 'light' | (string & {});
 }) {
   const list = useRef<HTMLDivElement>(null);
-  const [height, setHeight] = useState(HIGHEST);
+  const [place, setPlace] = useState({ height: HIGHEST, below: false });
   const [limit, setLimit] = useState(ROWS);
   const shown = items.slice(0, Math.max(limit, selectedIndex + ROWS / 2));
 
@@ -57,7 +57,12 @@ export function MentionPopup({
     if (!isOpen) return;
     const measure = () => {
       const anchor = list.current?.offsetParent;
-      if (anchor) setHeight(popupHeight(anchor.getBoundingClientRect().top));
+      if (!anchor) return;
+      const { top, bottom } = anchor.getBoundingClientRect();
+      const above = top - (anchor.closest('main')?.getBoundingClientRect().top ?? 0);
+      const under = window.innerHeight - bottom;
+      const below = above < HIGHEST && under > above;
+      setPlace({ below, height: popupHeight(below ? under : above) });
     };
     measure();
     window.addEventListener('resize', measure);
@@ -86,8 +91,11 @@ export function MentionPopup({
       aria-label="Mention"
       tabIndex={-1}
       data-theme={variant === 'light' ? undefined : 'dark'}
-      className="absolute bottom-full left-0 z-40 mb-1.5 w-88 max-w-full animate-brimlet-in overflow-y-auto rounded-lg bg-popover p-1 text-popover-foreground shadow-lg"
-      style={{ maxHeight: height }}
+      className={cn(
+        'absolute left-0 z-40 w-88 max-w-full animate-brimlet-in overflow-y-auto rounded-lg bg-popover p-1 text-popover-foreground shadow-lg',
+        place.below ? 'top-full mt-1.5' : 'bottom-full mb-1.5',
+      )}
+      style={{ maxHeight: place.height }}
       onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
         if (scrollTop + clientHeight > scrollHeight - HIGHEST) setLimit(shown.length + ROWS);
       }}

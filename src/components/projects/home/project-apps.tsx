@@ -64,14 +64,22 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
   );
 }
 
-function AppCard({ app, onClick }: { app: AppRecord; onClick: () => void }) {
+export function AppCard({
+  app,
+  title = `Ask about ${app.name || 'Untitled app'}`,
+  onClick,
+}: {
+  app: AppRecord;
+  title?: string;
+  onClick: () => void;
+}) {
   const { label, accent } = appTypeMeta(app.type, app.framework);
   const status = statusBadge(app.status);
   const name = app.name || 'Untitled app';
   return (
     <button
       type="button"
-      title={`Ask about ${name}`}
+      title={title}
       onClick={onClick}
       className="bm-focus flex h-14 w-62 shrink-0 items-center gap-3 rounded-lg border bg-raised px-3 text-left transition-colors hover:border-input"
     >

@@ -2,6 +2,7 @@
 
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
@@ -38,6 +39,8 @@ export interface ComposerFieldProps {
   locked?: string | false;
   /** An agent answers here. */
   running?: boolean;
+  /** How many lines it begins with. */
+  rows?: number;
 }
 
 const NOBODY: Teammates = { roles: [], cloudAgents: [] };
@@ -53,6 +56,7 @@ export function ComposerField({
   contextTags,
   locked,
   running,
+  rows = 1,
 }: ComposerFieldProps) {
   const { text, setText, files, pending, remove, annotate, addFiles } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
@@ -116,7 +120,7 @@ export function ComposerField({
           tone="surface"
           items={files.map(({ id, filename, mediaType, url, note }) => ({
             ...{ id, name: filename, note, uploading: pending.has(id) },
-            previewUrl: mediaType.startsWith('image/') ? url : undefined,
+            previewUrl: isPicture(filename, mediaType) ? url : undefined,
           }))}
           onRemove={remove}
           onNoteChange={annotate}
@@ -131,7 +135,7 @@ export function ComposerField({
         disabled={Boolean(locked)}
         placeholder={locked || placeholder}
         aria-label="Message"
-        rows={1}
+        rows={rows}
         className="max-h-60 overflow-y-auto text-base"
       />
     </div>
@@ -139,6 +143,10 @@ export function ComposerField({
 }
 
 const NOTHING: readonly never[] = [];
+
+/** Not every system tells what kind of file it is. */
+const isPicture = (name: string, mediaType: string) =>
+  mediaType ? mediaType.startsWith('image/') : isImageMention({ type: 'file', value: name });
 
 /** The latest first, each file once, with the place inside the team's folder that it lies at. */
 function artifactItems(artifacts: readonly ConversationArtifact[], folder?: string | null): MentionItem[] {

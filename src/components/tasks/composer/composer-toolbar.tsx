@@ -2,7 +2,7 @@
 
 import { Paperclip } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button } from '@/src/components/kit';
+import { Button, Spinner } from '@/src/components/kit';
 import { PromptInputSubmit, usePromptInput } from './prompt-input';
 
 /** The frame around a field and its toolbar, which glows while one writes in it. */
@@ -13,12 +13,15 @@ export const COMPOSER_BOX =
 export function ComposerToolbar({
   locked = false,
   running = false,
+  sending = false,
   onStop,
   children,
 }: {
   locked?: string | false;
   /** An agent answers; the button then stops it while the field is empty. */
   running?: boolean;
+  /** What was written is on its way. */
+  sending?: boolean;
   onStop?: () => unknown;
   children?: ReactNode;
 }) {
@@ -39,11 +42,17 @@ export function ComposerToolbar({
       </Button>
       {children}
       <span className="flex-1" />
-      <PromptInputSubmit
-        status={running && isBlank ? 'streaming' : 'ready'}
-        onStop={onStop && (() => void onStop())}
-        disabled={isBlank && !(running && onStop)}
-      />
+      {sending ? (
+        <Button size="icon-sm" disabled aria-busy aria-label="Starting…" className="rounded-full">
+          <Spinner className="text-inherit" />
+        </Button>
+      ) : (
+        <PromptInputSubmit
+          status={running && isBlank ? 'streaming' : 'ready'}
+          onStop={onStop && (() => void onStop())}
+          disabled={isBlank && !(running && onStop)}
+        />
+      )}
     </div>
   );
 }

@@ -1,0 +1,205 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useEffect, useRef, useState } from 'react';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
+import ModelPicker from '@/src/components/agents/local-agent-models';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { trackIntentStarted } from '@/src/components/common/analytics';
+import { ErrorNote } from '@/src/components/kit';
+import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
+import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
+import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
+import { keepDraft } from '@/src/components/tasks/composer/drafts';
+import {
+  type PromptFile,
+  PromptInput,
+  PromptInputProvider,
+  useSharedPrompt,
+} from '@/src/components/tasks/composer/prompt-input';
+import { useUpload } from '@/src/components/tasks/composer/use-upload';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+import { inferDestination } from './destination-phrases.pure';
+import { DestinationPicker } from './destination-picker';
+import { type HomeMode, isOffered, modeFor } from './home-modes';
+import { type AppChoice, submitHomePrompt } from './home-send';
+import { AppPicker, ProjectPicker } from './scope-pickers';
+import { DESTINATION_EXPLANATION, DESTINATION_LABEL, homeDraft, type WorkDestination } from './work-intent';
+
+interface HomeComposerProps {
+  mode: HomeMode;
+  onModeChange: (mode: HomeMode) => void;
+}
+
+/** Where a person says what they want, and sees where it will go. */
+export function HomeComposer(props: HomeComposerProps) {
+  const userId = useBrimletUserStore(({ id }) => id);
+  const draft = homeDraft(userId);
+  return (
+    <PromptInputProvider key={draft} draft={draft}>
+      <Composer {...props} draft={draft} />
+    </PromptInputProvider>
+  );
+}
+
+function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: string }) {
+  const router = useRouter();
+  const call = useQuarnAction();
+  const projectId = useProjectStore(({ id }) => id);
+  const { status: bridge } = useBridgeStatus();
+  const { text } = useSharedPrompt();
+  const field = useRef<ComposerHandle>(null);
+  const upload = useUpload('task_file', "Couldn't upload");
+  const [chosenModel, setModel] = useState<string | null>(null);
+  const model = useDefaultModel(chosenModel);
+  const knownModel = useOnceKnown(model);
+  const [tags, setTags] = useState<readonly ContextTag[]>([]);
+  const [app, setApp] = useState<AppChoice | null>(null);
+  const [choosingProject, setChoosingProject] = useState(false);
+  const [suggested, setSuggested] = useState(false);
+  const [sending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const { destination, placeholder } = mode;
+  const inferred = inferDestination(text);
+
+  useEffect(() => field.current?.greet(), []);
+  // Apps belong to their project.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another project is a reason
+  useEffect(() => setApp(null), [projectId]);
+
+  const pick = (next: WorkDestination, bySuggestion = false) => {
+    setSuggested(bySuggestion);
+    onModeChange(modeFor(next));
+  };
+
+  const send = async ({ text: written, files }: { text: string; files: PromptFile[] }) => {
+    const prompt = written.trim();
+    setError(null);
+    if (!projectId) {
+      setChoosingProject(true);
+      throw new Error('No project is open.');
+    }
+    setSending(true);
+    // The field is empty by now; should the app end here, the text is there again.
+    keepDraft(draft, written);
+    const belongs = inferDestination(prompt);
+    trackIntentStarted({
+      ...{ destination, prompt_length: prompt.length, has_project: true, from_suggestion: suggested },
+      ...{ routed_by: destination === belongs ? 'brimlet' : 'user', inferred_destination: belongs },
+    });
+    try {
+      const request = {
+        ...{ destination, projectId, text: prompt, tags, deviceId: bridge?.deviceId },
+        files: files.map(({ url, filename, note = '' }) => ({ url, name: filename, description: note })),
+        model: destination === 'computer' ? await knownModel() : (chosenModel ?? ''),
+        app: destination === 'quarn' ? app : null,
+      };
+      await submitHomePrompt(call, request, (href) => {
+        keepDraft(draft, '');
+        router.push(href);
+      });
+    } catch (failure) {
+      setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+      throw failure;
+    } finally {
+      setSending(false);
+    }
+  };
+
+  return (
+    <div>
+      <PromptInput
+        early
+        convert={upload}
+        onSubmit={send}
+        onError={({ message }) => setError(message)}
+        aria-label="What you want"
+        className={COMPOSER_BOX}
+      >
+        <div className="flex items-center gap-1 px-2.5 pt-2.5">
+          <DestinationPicker destination={destination} isOffered={isOffered} onPick={(next) => pick(next)} />
+          <ProjectPicker open={choosingProject} onOpenChange={setChoosingProject} />
+          {destination === 'quarn' && projectId ? <AppPicker choice={app} onChoose={setApp} /> : null}
+        </div>
+        <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-2.5" />
+        <ComposerField
+          ref={field}
+          rows={3}
+          projectId={projectId}
+          contextTags={tags}
+          placeholder={placeholder}
+          locked={sending && 'Starting…'}
+        />
+        {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
+        <ComposerToolbar sending={sending}>
+          <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
+          {destination === 'automation' ? null : (
+            <ModelPicker
+              compact
+              dropDirection="down"
+              withCloud={destination === 'computer'}
+              selectedModel={model ?? ''}
+              onModelChange={setModel}
+            />
+          )}
+        </ComposerToolbar>
+      </PromptInput>
+      <DestinationLine
+        destination={destination}
+        suggestion={inferred !== destination && inferred && isOffered(inferred) ? inferred : null}
+        isBlank={!text.trim()}
+        onSwitch={(next) => pick(next, true)}
+      />
+    </div>
+  );
+}
+
+/** What the chosen destination means for what is being written, or a better one. */
+function DestinationLine({
+  destination,
+  suggestion,
+  isBlank,
+  onSwitch,
+}: {
+  destination: WorkDestination;
+  suggestion: WorkDestination | null;
+  isBlank: boolean;
+  onSwitch: (destination: WorkDestination) => void;
+}) {
+  return (
+    <p aria-live="polite" className="flex min-h-8 items-center gap-2 px-3.5 text-muted-foreground text-xs">
+      {isBlank ? null : suggestion ? (
+        <>
+          This sounds like {DESTINATION_LABEL[suggestion]} work.
+          <button
+            type="button"
+            onClick={() => onSwitch(suggestion)}
+            className="bm-focus rounded-sm font-medium text-link hover:underline"
+          >
+            Switch to {DESTINATION_LABEL[suggestion]}
+          </button>
+        </>
+      ) : (
+        DESTINATION_EXPLANATION[destination]
+      )}
+    </p>
+  );
+}
+
+/** Looking for this computer's agents can take longer than writing a short wish; a send waits for them. */
+function useOnceKnown<T>(value: T | null): () => Promise<T> {
+  const latest = useRef(value);
+  latest.current = value;
+  const waiting = useRef<((known: T) => void)[]>([]);
+  useEffect(() => {
+    if (value !== null) for (const go of waiting.current.splice(0)) go(value);
+  }, [value]);
+  return () =>
+    latest.current !== null
+      ? Promise.resolve(latest.current)
+      : new Promise((known) => waiting.current.push(known));
+}

@@ -1,0 +1,171 @@
+'use client';
+
+import { ChevronRight, FileText, FolderClosed, Plus } from 'lucide-react';
+import Link from 'next/link';
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { NewApp } from '@/src/components/apps/new-app';
+import { trackContinueOpened } from '@/src/components/common/analytics';
+import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+import { Button, Skeleton, StatusDot } from '@/src/components/kit';
+import { AttentionCards } from '@/src/components/projects/home/attention-cards';
+import { AppCard } from '@/src/components/projects/home/project-apps';
+import { Section } from '@/src/components/projects/home/section';
+import { useOpenProject, useOrganizationProjects } from '@/src/components/shell/project-switcher';
+import { type RecentItem, useRecentWork } from '@/src/components/shell/recent-work';
+import { GoalLine } from '@/src/components/tasks/goals/goal-line';
+import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+
+/** Every section shows what there is; one that has nothing to show takes no space. */
+
+const LIST = 'rounded-lg border bg-raised';
+
+/** What can't go on without the owner. */
+export function WaitingForYou() {
+  const projectId = useProjectStore(({ id }) => id);
+  const { data } = useConsoleFeed(projectId);
+  if (!data || (data.asks ?? []).length + (data.attention ?? []).length === 0) return null;
+  return (
+    <Section title="Waiting for you">
+      <AttentionCards projectId={projectId} feed={data} />
+    </Section>
+  );
+}
+
+/** The project's apps. While one is about to ask for software the section also says so when there is none. */
+export function HomeAppsPanel({ heading, always = false }: { heading: string; always?: boolean }) {
+  const router = useRouter();
+  const projectId = useProjectStore(({ id }) => id);
+  const { apps, loading, quarnAvailable } = useRecentWork();
+  const [adding, setAdding] = useState(false);
+  if (apps.length === 0 && !always) return null;
+  return (
+    <Section title={heading}>
+      {!quarnAvailable ? (
+        <p className="text-muted-foreground">
+          Brimlet Code isn't connected on this computer yet. Sending your first request will walk you through
+          setting it up.
+        </p>
+      ) : apps.length === 0 && loading ? (
+        <Skeleton className="h-14 w-62 rounded-lg" />
+      ) : (
+        <div className="flex flex-wrap items-center gap-2.5">
+          {apps.map((app) => (
+            <AppCard
+              key={app.id}
+              app={app}
+              title={`Open ${app.name || 'Untitled app'}`}
+              onClick={() => router.push(quarnAppHref(app.id, { projectId }))}
+            />
+          ))}
+          {apps.length === 0 ? (
+            <p className="flex-1 text-muted-foreground">
+              No apps yet. Describe what you want and Brimlet will create the first one.
+            </p>
+          ) : null}
+          <Button size="sm" variant="ghost" onClick={() => setAdding(true)}>
+            <Plus aria-hidden="true" /> New app
+          </Button>
+        </div>
+      )}
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
+    </Section>
+  );
+}
+
+const MOST_WORK = 6;
+
+export function ContinueList() {
+  const { items } = useRecentWork();
+  const work = items.filter(({ kind }) => kind === 'work').slice(0, MOST_WORK);
+  if (work.length === 0) return null;
+  return (
+    <Section title="Continue">
+      <ul className={`${LIST} divide-y`}>
+        {work.map((item) => (
+          <li key={item.id}>
+            <ContinueRow item={item} />
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}
+
+const ROW = 'bm-focus group flex h-11 items-center gap-3 rounded-lg px-3.5 hover:bg-accent';
+const Onward = () => (
+  <ChevronRight
+    aria-hidden="true"
+    className="size-4 shrink-0 text-faint opacity-0 transition-opacity group-hover:opacity-100"
+  />
+);
+
+function ContinueRow({ item }: { item: RecentItem }) {
+  return (
+    <Link href={item.href} onClick={() => trackContinueOpened({ kind: item.kind })} className={ROW}>
+      <FileText aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
+      <span className="min-w-0 flex-1 truncate font-medium">{item.title}</span>
+      <span className="flex shrink-0 items-center gap-1.5 text-muted-foreground text-xs">
+        {item.status === 'idle' ? null : <StatusDot status={item.status} size={6} />}
+        {item.detail}
+      </span>
+      <Onward />
+    </Link>
+  );
+}
+
+type ActiveGoal = Goal & { project_id: string; projectName?: string | null };
+
+export function ActiveGoalsSection() {
+  const router = useRouter();
+  const { data } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', {
+    query: { limit: 4 },
+    refreshMs: 30_000,
+  });
+  if (!data?.length) return null;
+  return (
+    <Section title="What you're building">
+      <div className={`${LIST} p-1.5`}>
+        {data.map((goal) => (
+          <GoalLine
+            key={goal.id}
+            goal={goal}
+            projectName={goal.projectName}
+            onOpen={() => router.push(projectHref(goal.project_id))}
+          />
+        ))}
+      </div>
+    </Section>
+  );
+}
+
+const MOST_PROJECTS = 4;
+
+/** The ways into the other projects; with one alone there is nothing to choose. */
+export function ProjectsSection() {
+  const { projects } = useOrganizationProjects(true);
+  const openProject = useOpenProject();
+  if (projects.length < 2) return null;
+  return (
+    <Section title="Projects" links={[{ href: '/projects', label: 'All projects' }]}>
+      <ul className="grid grid-cols-2 gap-2.5">
+        {projects.slice(0, MOST_PROJECTS).map((project) => (
+          <li key={project.id}>
+            <button
+              type="button"
+              onClick={() => openProject(project)}
+              className={`${ROW} ${LIST} w-full text-left`}
+            >
+              <FolderClosed aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
+              <span className="min-w-0 flex-1 truncate font-medium">{project.name}</span>
+              <Onward />
+            </button>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}

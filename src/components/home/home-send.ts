@@ -1,0 +1,91 @@
+import { toast } from 'sonner';
+import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
+import type { AppRecord } from '@/common/apps/app-record';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import { startAppConversation } from '@/src/components/apps/start-app-conversation';
+import { trackTaskCreated } from '@/src/components/common/analytics';
+import { cloudTaskHref } from '@/src/components/common/page-links.pure';
+import { promptOf, startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import { composeMessage } from '@/src/components/tasks/composer/send-target.pure';
+import type { SendCall } from '@/src/components/tasks/task-send';
+import { type AppWish, type IntentFile, stageWorkIntent, type WorkDestination } from './work-intent';
+
+/** The app that software work is about: one that is there, or one that is to be made first. */
+export type AppChoice = { kind: 'app'; app: AppRecord } | { kind: 'new'; wish: AppWish };
+
+export interface HomeRequest {
+  destination: WorkDestination;
+  projectId: string;
+  text: string;
+  files: readonly IntentFile[];
+  tags: readonly ContextTag[];
+  model: string;
+  app: AppChoice | null;
+  deviceId?: string | null;
+}
+
+const NOBODY = { roles: [], cloudAgents: [] };
+
+/** A request as a message to the project's team: the words as people read them, and apart from them what they point at. */
+export function messageOf(
+  text: string,
+  files: readonly IntentFile[] = [],
+  tags: readonly ContextTag[] = [],
+): { task: string; mentions: MessageMention[] } {
+  const attached = files.map(({ name, url, description }) => ({ name, path: url, note: description }));
+  const message = composeMessage(text, attached, NOBODY);
+  if ('error' in message) throw new Error(message.error);
+  const context = tags.map(({ type, label, value }) => ({ type, label, value }));
+  return { task: message.text, mentions: [...message.mentions, ...context] };
+}
+
+/**
+ * Sends a request to where it belongs, and leads there. What takes its time goes on at the next page. Fails with the
+ * reason, and then nothing was started.
+ */
+export async function submitHomePrompt(
+  call: SendCall,
+  request: HomeRequest,
+  go: (href: string) => void,
+): Promise<void> {
+  const { destination, projectId, text, files, tags, model, app } = request;
+  if (destination === 'computer') return startComputerTask(call, request, go);
+  // A model of the cloud can't work on an app that lies here.
+  const agent = isLocalAgentModel(model) ? model : undefined;
+  if (destination === 'quarn' && app?.kind === 'app') {
+    const message = messageOf(text, files, tags);
+    const href = await startAppConversation(call, { projectId, app: app.app, model: agent, ...message });
+    if (!href) throw new Error('The team couldn’t be reached. Check the connection, then send it again.');
+    return go(href);
+  }
+  stageWorkIntent({
+    ...{ destination, prompt: text, projectId, contextIds: [], files, contextTags: tags, model: agent },
+    ...(app?.kind === 'new' && { createApp: app.wish }),
+    ...{ autoStart: destination === 'quarn', createdAt: Date.now() },
+  });
+  go(destination === 'quarn' ? '/quarn' : '/automation');
+}
+
+async function startComputerTask(
+  call: SendCall,
+  { projectId, text, files, tags, model, deviceId }: HomeRequest,
+  go: (href: string) => void,
+): Promise<void> {
+  let created = false;
+  try {
+    const request = { ...promptOf(text, tags), projectId, model, files, deviceId };
+    await startCloudTask(call, request, ({ id }) => {
+      created = true;
+      trackTaskCreated({
+        ...{ task_id: id, project_id: projectId, category: 'computer', model, is_followup: false },
+        ...{ has_files: files.length > 0, has_context_tags: tags.length > 0 },
+      });
+      go(cloudTaskHref(id));
+    });
+  } catch (failure) {
+    if (!created) throw failure;
+    // The task stands, and offers to ask for it again.
+    toast.error((failure as Error).message);
+  }
+}

@@ -1,0 +1,67 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { inferDestination } from './destination-phrases.pure';
+import {
+  consumeWorkIntent,
+  markWorkIntentHandled,
+  stageWorkIntent,
+  type WorkDestination,
+  wasWorkIntentHandled,
+} from './work-intent';
+
+beforeEach(() => {
+  sessionStorage.clear();
+  vi.useFakeTimers();
+});
+afterEach(() => vi.useRealTimers());
+
+const stage = (destination: WorkDestination, prompt = 'Do it') =>
+  stageWorkIntent({ destination, prompt, projectId: 'p', contextIds: [], createdAt: Date.now() });
+
+it('hands a request to its own page, once, and only while it is fresh', () => {
+  stage('computer');
+  expect(consumeWorkIntent('quarn')).toBeNull();
+  const taken = consumeWorkIntent('computer');
+  expect(taken).toMatchObject({ prompt: 'Do it', id: expect.stringMatching(/./) });
+  vi.advanceTimersByTime(100);
+  expect(consumeWorkIntent('computer')).toEqual(taken);
+  stage('computer', 'And this');
+  expect(consumeWorkIntent('computer')?.prompt).toBe('And this');
+  vi.advanceTimersByTime(600);
+  expect(consumeWorkIntent('computer')).toBeNull();
+
+  stage('quarn');
+  vi.advanceTimersByTime(300_000);
+  expect(consumeWorkIntent('quarn')).not.toBeNull();
+  stage('quarn');
+  vi.advanceTimersByTime(300_001);
+  expect(consumeWorkIntent('computer')).toBeNull();
+  expect(sessionStorage).toHaveLength(0);
+});
+
+it('knows the last twenty requests that were carried out', () => {
+  const intents = Array.from({ length: 21 }, (_, at) => ({ id: at ? `i${at}` : '', createdAt: 7 }));
+  for (const intent of [...intents, intents[20]!]) markWorkIntentHandled(intent);
+  expect(intents.map(wasWorkIntentHandled)).toEqual(intents.map((_, at) => at > 0));
+  const refused = vi.spyOn(Storage.prototype, 'getItem').mockImplementation(() => {
+    throw new Error('denied');
+  });
+  expect(consumeWorkIntent('quarn')).toBeNull();
+  refused.mockRestore();
+});
+
+it.each<[string, WorkDestination | null]>([
+  ['Build me a CRM for the sales team', 'quarn'],
+  ['BUILD A WEBSITE', 'quarn'],
+  ['build a very simple internal tool', null],
+  ['I want an online store', null],
+  ['I want an online storefront', 'quarn'],
+  ['Publish my portfolio', 'quarn'],
+  ['publish', null],
+  ['Every time a lead comes in, email me', 'automation'],
+  ['Send the nightly report', 'automation'],
+  ['Build a dashboard that refreshes every morning', 'quarn'],
+  ['Rename the files in my Downloads folder', null],
+])('tells where “%s” belongs', (text, destination) => {
+  expect(inferDestination(text)).toBe(destination);
+});

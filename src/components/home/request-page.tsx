@@ -1,0 +1,110 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { keepDraft } from '@/src/components/tasks/composer/drafts';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useBrimletUserStore } from '@/src/stores/user';
+import { draftAutomation, type MadeApp, startSoftware } from './start-request';
+import {
+  consumeWorkIntent,
+  homeDraft,
+  markWorkIntentHandled,
+  type WorkIntent,
+  wasWorkIntentHandled,
+} from './work-intent';
+
+/** Carries out the request that the home screen sent here. Without one the page leads on to `otherwise`. */
+export function RequestPage({
+  destination,
+  otherwise,
+}: {
+  destination: 'quarn' | 'automation';
+  otherwise: string;
+}) {
+  const router = useRouter();
+  const [intent] = useState(() => consumeWorkIntent(destination));
+  useEffect(() => {
+    if (!intent) router.replace(otherwise);
+  }, [intent, otherwise, router]);
+  return intent ? <Request intent={intent} /> : null;
+}
+
+function Request({ intent }: { intent: WorkIntent }) {
+  const router = useRouter();
+  const call = useQuarnAction();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const [error, setError] = useState<string | null>(null);
+  const made = useRef<MadeApp>({});
+  const left = useRef(false);
+  const { destination, prompt, createApp } = intent;
+
+  const start = useCallback(async () => {
+    markWorkIntentHandled(intent);
+    setError(null);
+    try {
+      const href = await (destination === 'quarn'
+        ? startSoftware(call, intent, made.current)
+        : draftAutomation(intent));
+      if (!left.current) return router.replace(href);
+      toast.success('Your request has started.', {
+        action: { label: 'Open', onClick: () => router.push(href) },
+      });
+    } catch (failure) {
+      const reason = (failure as Error).message || 'Your request couldn’t be started. Try again.';
+      // Whatever happens next, the text stands in the field it was written in.
+      keepDraft(homeDraft(userId), prompt);
+      setError(reason);
+      if (left.current) toast.error(reason, { description: 'What you wrote is back on the home screen.' });
+    }
+  }, [call, destination, intent, prompt, router, userId]);
+
+  useEffect(() => {
+    left.current = false;
+    if (!wasWorkIntentHandled(intent)) void start();
+    return () => {
+      left.current = true;
+    };
+  }, [intent, start]);
+
+  const retry = () => {
+    keepDraft(homeDraft(userId), '');
+    void start();
+  };
+  return (
+    <div className="mx-auto w-full max-w-xl px-8 pt-[18vh]">
+      <h1 className="font-semibold text-xl">
+        {error
+          ? 'This couldn’t be started'
+          : createApp
+            ? `Setting up ${createApp.name}`
+            : 'Starting your request'}
+      </h1>
+      <p className="mt-3 line-clamp-4 whitespace-pre-wrap break-words border-l-2 pl-3 text-base text-muted-foreground">
+        {stripMentions(prompt) || prompt}
+      </p>
+      <div className="mt-5">
+        {error ? (
+          <>
+            <ErrorNote reason={error} />
+            <div className="mt-4 flex gap-2">
+              <Button size="sm" onClick={retry}>
+                Try again
+              </Button>
+              <Button size="sm" variant="ghost" onClick={() => router.replace('/home')}>
+                Change the text
+              </Button>
+            </div>
+          </>
+        ) : (
+          <Spinner
+            label={createApp ? 'This takes about half a minute. You can go on elsewhere.' : 'One moment…'}
+          />
+        )}
+      </div>
+    </div>
+  );
+}

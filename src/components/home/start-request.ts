@@ -1,0 +1,51 @@
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
+import { startAppConversation } from '@/src/components/apps/start-app-conversation';
+import { createApp } from '@/src/components/apps/use-create-app';
+import type { SendCall } from '@/src/components/tasks/task-send';
+import { addNode, createWorkflow, deleteWorkflow } from '@/src/components/workflow/workflow-daemon-client';
+import { messageOf } from './home-send';
+import type { WorkIntent } from './work-intent';
+
+/** The app that was made for a request, so that another try goes on with it. */
+export interface MadeApp {
+  appId?: string;
+}
+
+/** Asks the project's team for software, in an app that is made first where one was wished for. */
+export async function startSoftware(call: SendCall, intent: WorkIntent, made: MadeApp): Promise<string> {
+  const { projectId, prompt, files, contextTags, model, createApp: wish } = intent;
+  if (wish && !made.appId) {
+    const end = await createApp(call, { projectId, ...wish });
+    // Its folder is made at the latest when an agent starts to work in it.
+    if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);
+    made.appId = end.appId;
+  }
+  const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
+  const message = messageOf(prompt, files, contextTags);
+  const href = await startAppConversation(call, { projectId, app, model, ...message });
+  if (!href) throw new Error('The team couldn’t be reached. Check the connection, then try again.');
+  return href;
+}
+
+const LONGEST_NAME = 60;
+
+/** Drafts a workflow in which an agent does what was asked for. When it runs is chosen in its editor. */
+export async function draftAutomation({
+  projectId,
+  prompt,
+  files,
+  contextTags,
+}: WorkIntent): Promise<string> {
+  const { task, mentions } = messageOf(prompt, files, contextTags);
+  const [first = task] = task.split(/\n|(?<=[.!?])\s/);
+  const name = first.length > LONGEST_NAME ? `${first.slice(0, LONGEST_NAME - 1).trimEnd()}…` : first;
+  const workflow = await createWorkflow({ projectId, payload: { name, description: task } });
+  const node = {
+    ...{ name: 'AI agent', node_type: 'ai_agent', position_x: 320, position_y: 160 },
+    parameters: { instructions: [task, ...fileMentionLines(mentions)].join('\n') },
+  };
+  const added = workflow && (await addNode({ workflowId: workflow.id, payload: node }));
+  if (added) return `/quarn/workflow/editor?id=${encodeURIComponent(workflow.id)}`;
+  if (workflow) await deleteWorkflow(workflow.id);
+  throw new Error('The automation couldn’t be set up. Check the connection, then try again.');
+}

@@ -1,0 +1,21 @@
+import { uploadFileMultipart } from '@/src/actions/storage';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useBrimletUserStore } from '@/src/stores/user';
+import type { PromptFile } from './prompt-input';
+
+/** Hands attached files over by storing them in the account's cloud. What fails says so, and names the file. */
+export function useUpload(tag: string, failure: string) {
+  const userId = useBrimletUserStore(({ id }) => id);
+  const organizationId = useBrimletOrganizationStore(({ id }) => id);
+  return async ({ file, ...attached }: PromptFile & { file: File }): Promise<PromptFile> => {
+    const { filename, mediaType } = attached;
+    const stored = await uploadFileMultipart({
+      ...{ file: await readAsDataUrl(file), file_name: filename, file_type: mediaType },
+      ...{ prefix: 'project-files', tags: [tag] },
+      ...{ organization_id: organizationId, uploaded_by_user_id: userId },
+    }).catch(() => null);
+    if (!stored?.url) throw new Error(`${failure} ${filename}`);
+    return { ...attached, url: stored.url };
+  };
+}
