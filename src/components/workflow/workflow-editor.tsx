@@ -15,22 +15,13 @@ import {
   useNodesState,
   useReactFlow,
 } from '@xyflow/react';
-import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
-import Link from 'next/link';
+import { Plus, Zap } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import {
-  Button,
-  ConfirmDialog,
-  EmptyState,
-  Input,
-  SidePane,
-  Spinner,
-  StatusPill,
-  useResizablePane,
-} from '@/src/components/kit';
+import { Button, ConfirmDialog, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { EditorHeader, isActive, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
 import { ExecutionHistory, ExecutionOverlay } from './executions';
 import { type NodeChanges, NodePanelHost } from './node-panel-host';
@@ -39,17 +30,12 @@ import { TRIGGER_PANEL } from './panels';
 import { RunDialog } from './run-dialog';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
-import { VariableReferenceDialog } from './variable-menu';
-import { workflowStatusBadge } from './workflow-badges.pure';
 import {
-  activateWorkflow,
   createWorkflowTrigger,
-  deactivateWorkflow,
   deleteWorkflowTrigger,
   getWorkflowTriggers,
   type NodeType,
   updateNode,
-  updateWorkflow,
   updateWorkflowTrigger,
   type Workflow,
 } from './workflow-daemon-client';
@@ -86,8 +72,6 @@ const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
   }),
 };
 
-type Pane = 'node' | 'triggers' | 'history' | null;
-
 export default function WorkflowEditor(props: { workflow: Workflow; projectId: string }) {
   return (
     <ReactFlowProvider>
@@ -103,7 +87,6 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
   const [nodes, setNodes, onNodesChange] = useNodesState<CanvasNode>(first.nodes);
   const [edges, setEdges, onEdgesChange] = useEdgesState<CanvasEdge>(first.edges);
   const [name, setName] = useState(workflow.name);
-  const savedName = useRef(workflow.name);
   const [status, setStatus] = useState(workflow.status);
   const [pane, setPane] = useState<Pane>(null);
   const [picking, setPicking] = useState(false);
@@ -330,72 +313,20 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     else toast.error('Your last changes aren’t saved yet, so the run would do without them. Try again soon.');
   };
 
-  const rename = async () => {
-    const wanted = name.trim();
-    setName(wanted || savedName.current);
-    if (!wanted || wanted === savedName.current) return;
-    if (await updateWorkflow({ workflowId, payload: { name: wanted } })) savedName.current = wanted;
-    else toast.error('The name couldn’t be saved. Try again.');
-  };
-
-  const active = status?.toUpperCase() === 'ACTIVE';
-  const toggle = async () => {
-    const changed = await (active ? deactivateWorkflow : activateWorkflow)(workflowId);
-    if (!changed) return void toast.error('That couldn’t be changed. Try again.');
-    setStatus(active ? 'INACTIVE' : 'ACTIVE');
-    syncSchedules();
-  };
-
-  const badge = workflowStatusBadge(status);
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
-      <header className="flex h-12 shrink-0 items-center gap-2 border-b px-3">
-        <Button variant="ghost" size="icon-sm" asChild>
-          <Link href="/quarn/workflow" aria-label="All workflows" title="All workflows">
-            <ArrowLeft />
-          </Link>
-        </Button>
-        <Input
-          aria-label="Name of the workflow"
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-          onBlur={() => void rename()}
-          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-          className="field-sizing-content h-7 w-auto min-w-24 max-w-80 border-transparent bg-transparent px-1.5 font-semibold"
-        />
-        <StatusPill {...badge} />
-        <SaveState status={worse(canvas.saveStatus, recordStatus)} />
-        <div className="ml-auto flex items-center gap-1.5">
-          <VariableReferenceDialog />
-          {TRIGGER_PANEL ? (
-            <Button
-              variant={pane === 'triggers' ? 'secondary' : 'ghost'}
-              size="sm"
-              aria-pressed={pane === 'triggers'}
-              onClick={() => setPane(pane === 'triggers' ? null : 'triggers')}
-            >
-              <Zap /> Triggers
-            </Button>
-          ) : null}
-          <Button
-            variant={pane === 'history' ? 'secondary' : 'ghost'}
-            size="sm"
-            aria-pressed={pane === 'history'}
-            onClick={() => setPane(pane === 'history' ? null : 'history')}
-          >
-            <History /> Executions
-          </Button>
-          <Button variant="outline" size="sm" onClick={() => void toggle()}>
-            {active ? 'Deactivate' : 'Activate'}
-          </Button>
-          <Button variant="outline" size="sm" onClick={() => setPicking(true)}>
-            <Plus /> Add node
-          </Button>
-          <Button size="sm" onClick={() => void run()}>
-            <Play /> Run
-          </Button>
-        </div>
-      </header>
+      <EditorHeader
+        {...{ workflowId, name, status, pane }}
+        saveStatus={worse(canvas.saveStatus, recordStatus)}
+        onRename={setName}
+        onStatusChange={(next) => {
+          setStatus(next);
+          syncSchedules();
+        }}
+        onPaneChange={setPane}
+        onAdd={() => setPicking(true)}
+        onRun={() => void run()}
+      />
       <div ref={side.containerRef} className="flex min-h-0 flex-1">
         <div ref={area} className="relative min-w-0 flex-1">
           <ReactFlow<CanvasNode, CanvasEdge>
@@ -459,7 +390,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
               node={chosen}
               {...{ nodes, edges, projectId, workflowId }}
               note={
-                chosen.data.triggerData && chosen.data.nodeType !== 'schedule' && !active
+                chosen.data.triggerData && chosen.data.nodeType !== 'schedule' && !isActive(status)
                   ? 'This trigger works once the workflow is active.'
                   : undefined
               }
@@ -518,13 +449,3 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
 
 const GRAVITY: SaveStatus[] = ['idle', 'saved', 'saving', 'error'];
 const worse = (a: SaveStatus, b: SaveStatus) => (GRAVITY.indexOf(a) > GRAVITY.indexOf(b) ? a : b);
-
-function SaveState({ status }: { status: SaveStatus }) {
-  return (
-    <span role="status" className="text-faint text-xs">
-      {status === 'saving' ? <Spinner label="Saving..." className="text-xs [&_svg]:size-3" /> : null}
-      {status === 'saved' ? 'Saved' : null}
-      {status === 'error' ? <span className="text-danger">Save failed</span> : null}
-    </span>
-  );
-}

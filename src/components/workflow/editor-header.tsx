@@ -1,0 +1,114 @@
+'use client';
+
+import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
+import Link from 'next/link';
+import { useRef } from 'react';
+import { toast } from 'sonner';
+import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
+import { TRIGGER_PANEL } from './panels';
+import type { SaveStatus } from './use-canvas-save';
+import { VariableReferenceDialog } from './variable-menu';
+import { workflowStatusBadge } from './workflow-badges.pure';
+import { activateWorkflow, deactivateWorkflow, updateWorkflow } from './workflow-daemon-client';
+
+/** What lies beside the canvas. */
+export type Pane = 'node' | 'triggers' | 'history' | null;
+
+export const isActive = (status: string | undefined) => status?.toUpperCase() === 'ACTIVE';
+
+/** Names the workflow, says whether it is on and saved, and holds what can be done with it. */
+export function EditorHeader({
+  workflowId,
+  name,
+  onRename,
+  status,
+  onStatusChange,
+  saveStatus,
+  pane,
+  onPaneChange,
+  onAdd,
+  onRun,
+}: {
+  workflowId: string;
+  name: string;
+  onRename: (name: string) => void;
+  status: string | undefined;
+  onStatusChange: (status: string) => void;
+  saveStatus: SaveStatus;
+  pane: Pane;
+  onPaneChange: (pane: Pane) => void;
+  onAdd: () => void;
+  onRun: () => void;
+}) {
+  const savedName = useRef(name);
+  const rename = async () => {
+    const wanted = name.trim();
+    onRename(wanted || savedName.current);
+    if (!wanted || wanted === savedName.current) return;
+    if (await updateWorkflow({ workflowId, payload: { name: wanted } })) savedName.current = wanted;
+    else toast.error('The name couldn’t be saved. Try again.');
+  };
+
+  const active = isActive(status);
+  const toggle = async () => {
+    const changed = await (active ? deactivateWorkflow : activateWorkflow)(workflowId);
+    if (changed) onStatusChange(active ? 'INACTIVE' : 'ACTIVE');
+    else toast.error('That couldn’t be changed. Try again.');
+  };
+
+  const shows = (which: Exclude<Pane, null>) => ({
+    size: 'sm' as const,
+    variant: pane === which ? ('secondary' as const) : ('ghost' as const),
+    'aria-pressed': pane === which,
+    onClick: () => onPaneChange(pane === which ? null : which),
+  });
+  return (
+    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-3">
+      <Button variant="ghost" size="icon-sm" asChild>
+        <Link href="/quarn/workflow" aria-label="All workflows" title="All workflows">
+          <ArrowLeft />
+        </Link>
+      </Button>
+      <Input
+        aria-label="Name of the workflow"
+        value={name}
+        onChange={(event) => onRename(event.target.value)}
+        onBlur={() => void rename()}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        className="field-sizing-content h-7 w-auto min-w-24 max-w-80 border-transparent bg-transparent px-1.5 font-semibold"
+      />
+      <StatusPill {...workflowStatusBadge(status)} />
+      <SaveState status={saveStatus} />
+      <div className="ml-auto flex items-center gap-1.5">
+        <VariableReferenceDialog />
+        {TRIGGER_PANEL ? (
+          <Button {...shows('triggers')}>
+            <Zap /> Triggers
+          </Button>
+        ) : null}
+        <Button {...shows('history')}>
+          <History /> Executions
+        </Button>
+        <Button variant="outline" size="sm" onClick={() => void toggle()}>
+          {active ? 'Deactivate' : 'Activate'}
+        </Button>
+        <Button variant="outline" size="sm" onClick={onAdd}>
+          <Plus /> Add node
+        </Button>
+        <Button size="sm" onClick={onRun}>
+          <Play /> Run
+        </Button>
+      </div>
+    </header>
+  );
+}
+
+function SaveState({ status }: { status: SaveStatus }) {
+  return (
+    <span role="status" className="text-faint text-xs">
+      {status === 'saving' ? <Spinner label="Saving..." className="text-xs [&_svg]:size-3" /> : null}
+      {status === 'saved' ? 'Saved' : null}
+      {status === 'error' ? <span className="text-danger">Save failed</span> : null}
+    </span>
+  );
+}
