@@ -137,6 +137,13 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
     { x: 1 },
   ],
   [
+    'an action of a connected app',
+    ['connection', 'run', 'GMAIL_SEND_EMAIL', '--body', '{"subject": "Hi"}'],
+    RUN,
+    'POST /projects/p1/integrations/GMAIL_SEND_EMAIL/execute',
+    { arguments: { subject: 'Hi' } },
+  ],
+  [
     'the settling of what a customer asked',
     ['business', 'action', 'support/conversations', 'c1', 'assign', '--body', '{"assigned_to": "ada"}'],
     RUN,

@@ -4,6 +4,7 @@ import { agent } from './agent';
 import { agentApp } from './agent-app';
 import { board } from './board';
 import { business } from './business';
+import { connection } from './connection';
 import { decision } from './decision';
 import { deploy, deployments, versions } from './deploy';
 import { design } from './design';
@@ -44,6 +45,7 @@ export const GROUPS: readonly Group[] = [
   memory,
   board,
   business,
+  connection,
   note,
   design,
   evidence,

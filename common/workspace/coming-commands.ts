@@ -6,7 +6,6 @@
 export const COMING: ReadonlySet<string> = new Set([
   'agent-cloud',
   'auth',
-  'connection',
   'db',
   'image',
   'storage',

@@ -221,6 +221,26 @@ test('an app is connected on its consent page before its actions run', async () 
   });
 });
 
+test('a key that connects an app is asked for, and kept nowhere', async () => {
+  const { computer, page, project } = account;
+  const initiate = (credentials?: object) =>
+    page('POST /proxy/composio/connected-accounts/initiate', {
+      ...{ userId: project, authConfigId: 'ac_stripe', authScheme: 'API_KEY', credentials },
+    });
+  await expect(initiate({ api_key: ' ' })).rejects.toThrow('400');
+  const { id, redirectUrl } = await initiate({ api_key: 'sk_test_7' });
+  expect(redirectUrl).toBeUndefined();
+  expect(await page(`GET /proxy/composio/connected-accounts/${id}`)).toMatchObject({ status: 'ACTIVE' });
+
+  const connect = `POST /quarn/projects/${project}/integrations/connect`;
+  const { oauth_url, connection_id } = await computer(connect, { toolkit: 'stripe' });
+  expect(await (await fetch(oauth_url)).text()).toContain('API key');
+  await expect(page(`POST /connect/${connection_id}`, { allow: true })).rejects.toThrow('400');
+  await page(`POST /connect/${connection_id}`, { allow: true, api_key: 'sk_test_7' });
+  const seen = [cloud.requests.list(), await computer(`GET /quarn/projects/${project}/integrations`)];
+  expect(JSON.stringify(seen)).not.toContain('sk_test_7');
+});
+
 test('an account filled with examples is made by requests that all succeed', {
   timeout: 30_000,
 }, async () => {

@@ -12,7 +12,9 @@ export interface SeenRequest {
 
 const KEPT = 2000;
 const SECRETS =
-  /^(password|credentials?|(access|refresh|consume|bot|verify)_?token|client_?secret|webhook_?secret|code_?verifier|auth_?code)$/i;
+  /^(password|credentials?|(access|refresh|consume|bot|verify)_?token|client_?secret|webhook_?secret|code_?verifier|auth_?code|api_?key)$/i;
+/** Variables of an app, such as SLACK_BOT_TOKEN. */
+const SECRET_VARIABLES = /^[A-Z][A-Z\d_]*_(TOKEN|SECRET|KEY)$/;
 
 const shortened = (value: string) => (value.length > 24 ? `${value.slice(0, 20)}…` : value);
 
@@ -22,7 +24,7 @@ function withoutSecrets(value: unknown): unknown {
   return Object.fromEntries(
     Object.entries(value).map(([key, entry]) => [
       key,
-      SECRETS.test(key) && entry ? '••••' : withoutSecrets(entry),
+      (SECRETS.test(key) || SECRET_VARIABLES.test(key)) && entry ? '••••' : withoutSecrets(entry),
     ]),
   );
 }

@@ -1,3 +1,4 @@
+import { recordOf } from '@/common/daemon/json.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import {
   authConfigId,
@@ -82,7 +83,13 @@ function consent(call: Call) {
   const connection = call.store.get('connection', call.param('connection'));
   if (!connection) throw notFound('connection');
   const project = call.store.get('project', call.store.place(connection.id)!.parent)!;
-  return page(consentPage(connection.id, connection.name, project.name));
+  const asksKey = needToolkit(connection.toolkit).scheme === 'API_KEY';
+  return page(consentPage(connection.id, connection.name, project.name, asksKey));
+}
+
+/** A key is looked at and not kept: nothing is reached from here that would want it. */
+function refuseBlankKey(key: unknown, name: string): void {
+  if (typeof key !== 'string' || !key.trim()) throw badRequest(`Enter the API key of your ${name} account.`);
 }
 
 function answerConsent(call: Call) {
@@ -90,6 +97,8 @@ function answerConsent(call: Call) {
   if (!connection) throw notFound('connection');
   if (connection.status !== 'INITIATED') throw conflict('This connection was already answered.');
   const { allow } = readNew({ allow: flag({ required: true }) }, call.body);
+  if (allow && needToolkit(connection.toolkit).scheme === 'API_KEY')
+    refuseBlankKey(pick(call.body, 'api_key'), connection.name);
   const changed = call.store.change('connection', connection.id, {
     status: allow ? 'ACTIVE' : 'FAILED',
     connected_at: allow ? call.store.now() : null,
@@ -140,10 +149,15 @@ function initiate(call: Call) {
   const project = call.need('project', fields.user_id).id;
   const toolkit = byAuthConfig(fields.auth_config_id);
   const asksPerson = toolkit.scheme === 'OAUTH2';
+  if (!asksPerson) refuseBlankKey(recordOf(pick(call.body, 'credentials')).api_key, toolkit.name);
   const { callback_url } = fields;
   const connection = begin(call, project, toolkit, {
     callback_url,
-    ...(!asksPerson && { status: 'ACTIVE' as const, connected_at: call.store.now() }),
+    ...(!asksPerson && {
+      status: 'ACTIVE' as const,
+      connected_at: call.store.now(),
+      account_display_name: `${toolkit.name} account`,
+    }),
   });
   return { id: connection.id, ...(asksPerson && { redirectUrl: consentAddress(call, connection) }) };
 }

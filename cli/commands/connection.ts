@@ -1,0 +1,105 @@
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { lines, table } from '@/cli/print';
+import { connectionName } from '@/common/connections/toolkits.pure';
+import { isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { needProject } from './project';
+
+interface Connection {
+  toolkit: string;
+  status: string;
+  account_display_name?: string | null;
+}
+
+interface Action {
+  slug: string;
+  description?: string | null;
+  input_parameters?: { properties?: object; required?: string[] } | null;
+}
+
+const at = ({ place }: Desk, ...rest: string[]) =>
+  to('projects', needProject(place), 'integrations', ...rest);
+
+/** What an action takes; what it can't do without is marked. */
+function parameters({ input_parameters }: Action): string {
+  const { properties = {}, required = [] } = input_parameters ?? {};
+  return Object.keys(properties)
+    .map((name) => (required.includes(name) ? `${name}*` : name))
+    .join(', ');
+}
+
+export const connection: Group = {
+  name: 'connection',
+  about: "the owner's accounts at other companies' apps: mail, calendars, documents, chat",
+  guide: `An app is named by its toolkit, such as googlesheets, and an action by its slug, such as GOOGLESHEETS_ADD_ROW. What you do
+there is real: mail arrives and records change. An account is connected by the owner, who signs in or enters a key on the
+page that \`brimlet connection connect\` names. Never ask for a password or a key yourself.`,
+  commands: [
+    command<Connection[]>({
+      usage: 'connection list',
+      about: 'The accounts that are connected, and whether they can be used',
+      run: (_, desk) => desk.get(at(desk)),
+      print: (connections) =>
+        table(
+          connections.map(({ toolkit, status, account_display_name }) => [
+            toolkit,
+            status,
+            account_display_name,
+          ]),
+          'No app is connected.',
+        ),
+    }),
+    command<Action[]>({
+      usage: 'connection tools <toolkit>',
+      about: 'What can be done in an app; --json gives the whole schema of each action',
+      run: (input, desk) => desk.get(at(desk, input.need('toolkit'), 'tools')),
+      print: (actions) =>
+        table(
+          actions.map((action) => [action.slug, parameters(action), action.description]),
+          'This app offers no actions.',
+        ),
+    }),
+    command<{ tools?: (Action & { toolkit?: string })[] }>({
+      usage: 'connection search <query...>',
+      about: 'Find an action across all apps',
+      options: { '--toolkit <word>': 'only in this app', '--limit <number>': 'so many at most' },
+      run: (input, desk) =>
+        desk.get(at(desk, 'search'), {
+          q: input.need('query'),
+          toolkit: input.text('toolkit'),
+          limit: input.text('limit'),
+        }),
+      print: ({ tools = [] }) =>
+        table(
+          tools.map(({ slug, description }) => [slug, description]),
+          'No app has an action like that.',
+        ),
+    }),
+    command<unknown>({
+      usage: 'connection run <toolSlug>',
+      about: 'Do it, in the account that is connected',
+      options: { '--body <json>': 'what the action takes, as one JSON object' },
+      run(input, desk) {
+        const sent = parseRecord(input.text('body') ?? '{}');
+        if (!sent) throw misuse(`--body takes one JSON object, such as '{"query": "invoices"}'.`);
+        return desk.post(at(desk, input.need('toolSlug'), 'execute'), { arguments: sent });
+      },
+      print: (result) => (typeof result === 'string' ? result : JSON.stringify(result, null, 2)),
+      // The request went well, and the other company still said no.
+      exitCode: (result) => (isRecord(result) && result.successful === false ? 1 : 0),
+    }),
+    command<{ toolkit: string; oauth_url?: string }>({
+      usage: 'connection connect <toolkit>',
+      about: 'The page on which the owner connects an app',
+      async run(input, desk) {
+        const toolkit = input.need('toolkit');
+        return { ...(await desk.post<object>(at(desk, 'connect'), { toolkit })), toolkit };
+      },
+      print: ({ toolkit, oauth_url }) =>
+        oauth_url
+          ? lines(`Ask the owner to connect ${connectionName(toolkit)} on this page, then go on:`, oauth_url)
+          : `${connectionName(toolkit)} gave no page to sign in on. Tell the owner that it can't be connected now.`,
+      exitCode: ({ oauth_url }) => (oauth_url ? 0 : 1),
+    }),
+  ],
+};
