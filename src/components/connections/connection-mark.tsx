@@ -5,25 +5,38 @@ import { useState } from 'react';
 import { cn } from '@/src/components/kit';
 import type { StepConnection } from './step-connection.pure';
 
-const at = (file: string) => `/brand/services/${file}`;
+/** Logos that ship with the app as `<slug>.svg`. */
+const DRAWN =
+  'airtable asana bitbucket calendly clickup cloudflare coinmarketcap digital_ocean discord dropbox facebook ' +
+  'github gitlab gmail google_calendar google_classroom google_cloud_vision google_drive google_maps google_meet ' +
+  'google_sheets googleads googlebigquery hubspot instagram jira lemon_squeezy linear linkedin mailchimp metaads ' +
+  'microsoft_teams miro notion openrouter perplexityai pexels posthog prisma reddit replicate resend semrush ' +
+  'sentry shopify slack square stripe supabase survey_monkey telegram tiktok trello twitter vercel whatsapp ' +
+  'youtube zendesk';
 
-/** The logos that ship with the app. */
-const LOGOS: Readonly<Record<string, string>> = {
-  googledrive: at('google_drive.svg'),
-  google_drive: at('google_drive.svg'),
-  googlesheets: at('google_sheets.svg'),
-  google_sheets: at('google_sheets.svg'),
-  google_sheet: at('google_sheets.svg'),
-  googleslides: at('google_slides.png'),
-  google_slides: at('google_slides.png'),
-  googledocs: at('google_docs.png'),
-  google_docs: at('google_docs.png'),
-  elevenlabs: at('elevenlabs.png'),
-};
+/** The others, and further spellings. */
+const FILES = new Map([
+  ...DRAWN.split(' ').map((slug) => [slug, `${slug}.svg`] as const),
+  ['cloudflare_api_key', 'cloudflare.svg'],
+  ['cloudflare_browser_rendering', 'cloudflare.svg'],
+  ['discordbot', 'discord.svg'],
+  ['elevenlabs', 'elevenlabs.png'],
+  ['google_docs', 'google_docs.png'],
+  ['google_sheet', 'google_sheets.svg'],
+  ['google_slides', 'google_slides.png'],
+  ['googlecalendar', 'google_calendar.svg'],
+  ['googleclassroom', 'google_classroom.svg'],
+  ['googledocs', 'google_docs.png'],
+  ['googledrive', 'google_drive.svg'],
+  ['googlemeet', 'google_meet.svg'],
+  ['googlesheets', 'google_sheets.svg'],
+  ['googleslides', 'google_slides.png'],
+  ['slackbot', 'slack.svg'],
+]);
 
 export const toolkitIconUrl = (slug: string): string | undefined => {
-  const key = slug.trim().toLowerCase();
-  return Object.hasOwn(LOGOS, key) ? LOGOS[key] : undefined;
+  const file = FILES.get(slug.trim().toLowerCase());
+  return file && `/brand/services/${file}`;
 };
 
 /** The logo of a connected app, a plug where there is none. */
@@ -73,6 +86,39 @@ export function ConnectionChip({ connection }: { connection: StepConnection }) {
       <span className="truncate">{name}</span>
       {action ? <span className="truncate text-muted-foreground">· {action}</span> : null}
       {via === 'mcp' ? <span className="font-medium text-2xs text-faint">MCP</span> : null}
+    </span>
+  );
+}
+
+/** The square icon of an app that can be connected. Its name stands beside it. */
+export function ToolkitIcon({
+  toolkit: { slug, logo_url },
+  className,
+}: {
+  toolkit: { slug?: string | null; logo_url?: string | null };
+  className?: string;
+}) {
+  const candidates = [slug && toolkitIconUrl(slug), logo_url?.trim()].filter((url) => !!url);
+  const [failed, setFailed] = useState<readonly (string | null | undefined)[]>([]);
+  const logo = candidates.find((url) => !failed.includes(url));
+  return (
+    <span
+      aria-hidden="true"
+      className={cn('grid size-9 shrink-0 place-items-center rounded-lg border bg-raised p-2', className)}
+    >
+      {logo ? (
+        // biome-ignore lint/performance/noImgElement: small files, shown as they are
+        <img
+          src={logo}
+          alt=""
+          loading="lazy"
+          referrerPolicy="no-referrer"
+          onError={() => setFailed([...failed, logo])}
+          className="size-full object-contain"
+        />
+      ) : (
+        <Plug className="size-full text-faint" />
+      )}
     </span>
   );
 }
