@@ -1,7 +1,7 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/composio';
 
-export type { AuthConfig, ConnectedAccount } from './server/composio';
+export type { AuthConfig, ComposioTool, ConnectedAccount, ToolParameter } from './server/composio';
 
 export const {
   getBrimletConfig,
@@ -14,4 +14,7 @@ export const {
   reauthorizeComposioToolkit,
   finishReauthorization,
   deleteComposioConnectedAccount,
+  getAllComposioToolsForToolkit,
+  getRawToolsByToolSlug,
+  executeComposioTool,
 } = pageActions<typeof server>('composio');

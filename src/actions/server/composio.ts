@@ -1,4 +1,4 @@
-import { authConfigKey } from '@/common/connections/toolkits.pure';
+import { authConfigKey, normalizeToolkitName } from '@/common/connections/toolkits.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 
@@ -10,6 +10,25 @@ export interface ConnectedAccount {
   toolkit?: { slug: string };
   appUniqueId?: string;
   isDisabled?: boolean;
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+export interface ToolParameter {
+  type?: string;
+  description?: string;
+  enum?: unknown[];
+  default?: unknown;
+}
+
+/** Something that can be done in a connected app. */
+export interface ComposioTool {
+  function: {
+    /** The app's name comes first: "GMAIL_SEND_EMAIL". */
+    name: string;
+    description?: string;
+    parameters?: { properties?: Record<string, ToolParameter>; required?: string[] };
+  };
 }
 
 export interface AuthConfig {
@@ -122,13 +141,15 @@ export async function authorizeComposioToolkit(
 }
 
 /**
- * Connects an app anew. Its present accounts go on working until the new one does: the page calls
- * `finishReauthorization` with `replaces` while the user agrees in the browser.
+ * Connects an app anew, in place of one account or, unless that is named, of all it has. They go on working until the new
+ * one does: the page calls `finishReauthorization` with `replaces` while the user agrees in the browser.
  */
 export async function reauthorizeComposioToolkit(
-  request: ToolkitOfProject & { credentials?: Record<string, string> },
+  request: ToolkitOfProject & { credentials?: Record<string, string>; connectionId?: string },
 ): Promise<{ redirectUrl?: string; connectionId: string; replaces: string[] }> {
-  const replaces = (await accountsOf(request)).map(({ id }) => id);
+  const replaces = request.connectionId
+    ? [request.connectionId]
+    : (await accountsOf(request)).map(({ id }) => id);
   const { id: connectionId, redirectUrl } = await startConnection(request);
   if (!redirectUrl) await finishReauthorization({ connectionId, replaces });
   return { redirectUrl, connectionId, replaces };
@@ -155,4 +176,36 @@ export async function deleteComposioConnectedAccount({
   connectionId: string;
 }): Promise<unknown> {
   return cloudRequest(`${ACCOUNTS}/${segment(connectionId)}`, { method: 'DELETE' });
+}
+
+/** What agents can do in an app. */
+export function getAllComposioToolsForToolkit(toolkit: string, projectId?: string): Promise<ComposioTool[]> {
+  const toolkits = normalizeToolkitName(toolkit.toUpperCase()).toLowerCase();
+  return cloudRequest(`${ROOT}/tools`, {
+    query: { projectId: projectId || 'default', toolkits, limit: '100' },
+  });
+}
+
+export function getRawToolsByToolSlug(
+  toolSlug: string,
+): Promise<{ toolkit?: { slug?: string }; availableVersions?: string[] }> {
+  return cloudRequest(`${ROOT}/tools/${segment(toolSlug)}`);
+}
+
+/** Does it for real, in the project's account. */
+export function executeComposioTool({
+  projectId,
+  toolSlug,
+  payload,
+  toolkitSlug,
+  toolkitVersion,
+}: {
+  projectId: string;
+  toolSlug: string;
+  payload: Record<string, unknown>;
+  toolkitSlug: string;
+  toolkitVersion: string;
+}): Promise<unknown> {
+  const body = { userId: projectId, arguments: payload, toolkitSlug, toolkitVersion };
+  return cloudRequest(`${ROOT}/tools/${segment(toolSlug)}/execute`, { method: 'POST', body });
 }

@@ -11,6 +11,7 @@ import { DeploymentHistoryPanel } from '@/src/components/cloud/deployment-histor
 import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
 import {
   Button,
   EmptyState,
@@ -47,7 +48,9 @@ const OF_APP = {
   env: Keys,
 } satisfies Sections<AppSectionProps>;
 
-const OF_PROJECT = { overview: Overview } satisfies Sections<{ projectId: string }>;
+const OF_PROJECT = { overview: Overview, connections: CloudConnectionsPanel } satisfies Sections<{
+  projectId: string;
+}>;
 
 type SectionId = keyof typeof OF_APP | keyof typeof OF_PROJECT;
 const IDS = [...Object.keys(OF_PROJECT), ...Object.keys(OF_APP)] as SectionId[];

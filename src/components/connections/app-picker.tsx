@@ -1,0 +1,93 @@
+'use client';
+
+import { Check, Search } from 'lucide-react';
+import { useState } from 'react';
+import { connectionName } from '@/common/connections/toolkits.pure';
+import { cn, ErrorNote, Input, Skeleton, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { ToolkitIcon } from './connection-mark';
+import { connectionsPath, type Toolkit } from './connections.pure';
+
+const NONE: Toolkit[] = [];
+
+/** What can be connected, by its lower-case slug. */
+export function useToolkits(projectId: string) {
+  const { data, ...read } = useQuarnFetch<Toolkit[]>(`${connectionsPath(projectId)}/apps`);
+  const toolkits = data ?? NONE;
+  const find = (slug: string): Toolkit & { name: string } => {
+    const known = toolkits.find((one) => one.slug.toLowerCase() === slug.toLowerCase());
+    return { ...(known ?? { slug }), name: known?.name || connectionName(slug) };
+  };
+  return { ...read, toolkits, find };
+}
+
+/** The apps one can connect, to look through or search. */
+export function AppPicker({
+  projectId,
+  connected,
+  busy,
+  onPick,
+}: {
+  projectId: string;
+  /** Slugs of those that are. Another account can still be added. */
+  connected: readonly string[];
+  /** The one that is being connected. */
+  busy: string | null;
+  onPick: (toolkit: Toolkit & { name: string }) => void;
+}) {
+  const { toolkits, find, loading, error, reload } = useToolkits(projectId);
+  const [search, setSearch] = useState('');
+  const wanted = search.trim().toLowerCase();
+  const shown = toolkits
+    .map(({ slug }) => find(slug))
+    .filter(({ slug, name }) => `${name} ${slug}`.toLowerCase().includes(wanted))
+    .sort((a, b) => a.name.localeCompare(b.name));
+
+  if (error && toolkits.length === 0)
+    return <ErrorNote reason={error.message || 'The apps couldn’t be read.'} onRetry={reload} />;
+  return (
+    <div>
+      <div className="relative max-w-sm">
+        <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
+        <Input
+          aria-label="Search apps"
+          placeholder="Search apps…"
+          className="pl-8"
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+      </div>
+      <ul className="mt-3 grid grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
+        {loading
+          ? ['a', 'b', 'c', 'd', 'e', 'f'].map((key) => <Skeleton key={key} className="h-12" />)
+          : null}
+        {shown.map((toolkit) => (
+          <li key={toolkit.slug}>
+            <button
+              type="button"
+              disabled={busy !== null}
+              onClick={() => onPick(toolkit)}
+              className={cn(
+                'bm-focus flex h-12 w-full items-center gap-2.5 rounded-lg border bg-surface px-2.5 text-left text-sm',
+                'transition-colors hover:border-input hover:bg-raised disabled:opacity-60',
+              )}
+            >
+              <ToolkitIcon toolkit={toolkit} className="size-7 rounded-md p-1.5" />
+              <span className="min-w-0 flex-1 truncate">{toolkit.name}</span>
+              {busy === toolkit.slug ? (
+                <Spinner />
+              ) : connected.includes(toolkit.slug.toLowerCase()) ? (
+                <Check aria-label="Connected" className="size-4 shrink-0 text-success" />
+              ) : null}
+            </button>
+          </li>
+        ))}
+      </ul>
+      {!loading && shown.length === 0 ? (
+        <p className="text-muted-foreground text-sm">
+          {wanted ? `No app is called “${search.trim()}”.` : 'No apps can be connected here yet.'}
+        </p>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,163 @@
+'use client';
+
+import { ExternalLink } from 'lucide-react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { authConfigKey, connectionName, normalizeToolkitName } from '@/common/connections/toolkits.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import {
+  authorizeComposioToolkit,
+  getAuthConfigByToolkitSlug,
+  getToolkitInitiationFields,
+  reauthorizeComposioToolkit,
+} from '@/src/actions/composio';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { AppPicker } from './app-picker';
+import { type CredentialField, CredentialInputForm } from './credential-input-form';
+import { followSignIn } from './follow-sign-in';
+
+/** Without a sign-in page there is nobody to wait for. */
+const NOBODY_MS = 30_000;
+
+type Stage =
+  | { at: 'choice' }
+  | { at: 'credentials'; toolkit: string; fields: CredentialField[] }
+  | { at: 'sign-in'; toolkit: string; url?: string };
+
+/** Connects an app to the project: by signing in to it in the browser, or with what it wants to be given. */
+export function ConnectAppDialog({
+  projectId,
+  toolkit: wanted,
+  renews,
+  connected = [],
+  onClose,
+  onConnected,
+}: {
+  projectId: string;
+  /** The app, where it is known; else one is chosen. */
+  toolkit?: string;
+  /** The account that goes once the new one can be used. */
+  renews?: string;
+  connected?: readonly string[];
+  onClose: () => void;
+  /** Also called when the dialog was closed meanwhile. */
+  onConnected: () => void;
+}) {
+  const [stage, setStage] = useState<Stage>({ at: 'choice' });
+  const [busy, setBusy] = useState<string | null>(wanted ?? null);
+  const [error, setError] = useState<string | null>(null);
+  const open = useRef(true);
+
+  const fail = (failure: unknown) => {
+    setError(messageOf(failure) || 'Failed to start authorization');
+    setBusy(null);
+  };
+  const authorize = async (toolkit: string) => {
+    setBusy(toolkit);
+    setError(null);
+    try {
+      const config = await getAuthConfigByToolkitSlug(authConfigKey(toolkit));
+      const signsIn = !config || config.authScheme === 'OAUTH2';
+      const fields = signsIn ? [] : await getToolkitInitiationFields(config.toolkit.slug, config.authScheme);
+      if (fields.length === 0) return await authorizeWith(toolkit);
+      setStage({ at: 'credentials', toolkit, fields });
+      setBusy(null);
+    } catch (failure) {
+      fail(failure);
+    }
+  };
+  const authorizeWith = async (toolkit: string, credentials?: Record<string, string>) => {
+    setBusy(toolkit);
+    setError(null);
+    const request = { projectId, toolkit: normalizeToolkitName(toolkit.toUpperCase()), credentials };
+    try {
+      const { connectionId, redirectUrl } = await (renews
+        ? reauthorizeComposioToolkit({ ...request, connectionId: renews })
+        : authorizeComposioToolkit(request));
+      if (redirectUrl) {
+        openExternalUrl(redirectUrl);
+        setStage({ at: 'sign-in', toolkit, url: redirectUrl });
+      }
+      const end = await followSignIn(connectionId, {
+        replaces: renews ? [renews] : [],
+        patience: redirectUrl ? undefined : NOBODY_MS,
+      });
+      setBusy(null);
+      if (end === 'connected') {
+        toast.success('Connected successfully!');
+        onConnected();
+        if (open.current) onClose();
+      } else if (end === 'refused') {
+        onConnected();
+        setStage({ at: 'choice' });
+        setError(`${connectionName(toolkit)} wasn’t connected: the sign-in was refused or broken off.`);
+      }
+    } catch (failure) {
+      fail(failure);
+    }
+  };
+  const begin = useEffectEvent(() => {
+    if (wanted) void authorize(wanted);
+  });
+  useEffect(() => {
+    open.current = true;
+    begin();
+    return () => {
+      open.current = false;
+    };
+  }, []);
+
+  const toolkit = stage.at === 'choice' ? wanted : stage.toolkit;
+  const name = toolkit && connectionName(toolkit);
+  return (
+    <Modal
+      width={stage.at === 'choice' && !wanted ? 'wide' : 'normal'}
+      title={name ? `${renews ? 'Reconnect' : 'Connect'} ${name}` : 'Connect an app'}
+      description={
+        stage.at === 'sign-in'
+          ? undefined
+          : 'All agents and automations of this project can then work in your account.'
+      }
+      onClose={onClose}
+    >
+      {error ? (
+        <ErrorNote
+          className="mb-4"
+          reason={error}
+          onRetry={stage.at === 'choice' && wanted ? () => authorize(wanted) : undefined}
+        />
+      ) : null}
+      {stage.at === 'credentials' ? (
+        <CredentialInputForm
+          toolkit={name ?? ''}
+          expectedInputFields={stage.fields}
+          isLoading={busy !== null}
+          onSubmit={(credentials) => authorizeWith(stage.toolkit, credentials)}
+          onCancel={wanted ? onClose : () => setStage({ at: 'choice' })}
+        />
+      ) : stage.at === 'sign-in' ? (
+        <div className="space-y-4">
+          {busy ? (
+            <Spinner label={`Finish signing in to ${name} in the browser.`} />
+          ) : (
+            <p className="text-sm">Nobody has signed in to {name} yet. You can still do it.</p>
+          )}
+          <p className="text-muted-foreground text-sm">
+            Brimlet notices by itself when it is done, also when you close this.
+          </p>
+          <Button size="sm" variant="outline" onClick={() => openExternalUrl(stage.url)}>
+            <ExternalLink aria-hidden="true" />
+            Open the page again
+          </Button>
+        </div>
+      ) : wanted ? (
+        busy ? (
+          <Spinner label="Getting ready…" />
+        ) : null
+      ) : (
+        <AppPicker {...{ projectId, connected, busy }} onPick={({ slug }) => authorize(slug)} />
+      )}
+    </Modal>
+  );
+}

@@ -1,0 +1,118 @@
+'use client';
+
+import { Plug, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { connectionName } from '@/common/connections/toolkits.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import {
+  type ConnectedAccount,
+  deleteComposioConnectedAccount,
+  getAllUserConnections,
+} from '@/src/actions/composio';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
+import { useProjectStore } from '@/src/stores/project';
+import { CARD_GRID } from './account-card';
+import { ConnectAppDialog } from './connect-app-dialog';
+import { CredentialCard } from './credential-card';
+
+/** The accounts at other companies that the open project works with. */
+export function ConnectionsPage() {
+  const projectId = useProjectStore(({ id }) => id);
+  if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  return <Connections key={projectId} projectId={projectId} />;
+}
+
+const slugOf = ({ toolkit, appUniqueId }: ConnectedAccount) => toolkit?.slug ?? appUniqueId ?? '';
+
+function Connections({ projectId }: { projectId: string }) {
+  const { data, error, loading, reload } = useCloudRead(`connections ${projectId}`, () =>
+    getAllUserConnections(projectId),
+  );
+  const [connecting, setConnecting] = useState<{ toolkit?: string; renews?: string } | null>(null);
+  const [removing, setRemoving] = useState<ConnectedAccount | null>(null);
+  const add = (
+    <Button size="sm" onClick={() => setConnecting({})}>
+      <Plus aria-hidden="true" />
+      Connect an app
+    </Button>
+  );
+  const remove = async ({ id }: ConnectedAccount) => {
+    try {
+      await deleteComposioConnectedAccount({ connectionId: id });
+    } catch (failure) {
+      return messageOf(failure) || 'Could not remove this connection.';
+    }
+    toast.success(`${connectionName(slugOf(removing!))} was disconnected.`);
+    reload();
+    return null;
+  };
+  return (
+    <div className="h-full overflow-y-auto">
+      <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
+        <header className="flex items-start gap-4">
+          <div className="min-w-0 flex-1">
+            <h1 className="font-semibold text-2xl">Connections</h1>
+            <p className="mt-1 text-muted-foreground">
+              Accounts in other apps that the agents and automations of this project can work in.
+            </p>
+          </div>
+          {data?.length ? add : null}
+        </header>
+        <div className="mt-6">
+          {error ? (
+            <ErrorNote
+              className="mb-4"
+              reason={error.message || 'The connected apps couldn’t be read.'}
+              onRetry={reload}
+            />
+          ) : null}
+          {loading ? (
+            <div className={CARD_GRID}>
+              <Skeleton className="h-44" />
+              <Skeleton className="h-44" />
+            </div>
+          ) : data?.length ? (
+            <div className={CARD_GRID}>
+              {data.map((account) => (
+                <CredentialCard
+                  key={account.id}
+                  projectId={projectId}
+                  connection={account}
+                  onRemove={() => setRemoving(account)}
+                  onReauthorize={() => setConnecting({ toolkit: slugOf(account), renews: account.id })}
+                />
+              ))}
+            </div>
+          ) : data ? (
+            <EmptyState icon={<Plug />} title="No apps connected yet" action={add}>
+              Connect mail, calendars, documents or chat, and your agents can work there.
+            </EmptyState>
+          ) : null}
+        </div>
+      </div>
+      {connecting ? (
+        <ConnectAppDialog
+          projectId={projectId}
+          {...connecting}
+          connected={data?.filter(({ status }) => status === 'ACTIVE').map(slugOf)}
+          onClose={() => {
+            setConnecting(null);
+            reload();
+          }}
+          onConnected={reload}
+        />
+      ) : null}
+      {removing ? (
+        <ConfirmDialog
+          title={`Remove ${connectionName(slugOf(removing))}?`}
+          description="The agents and automations of this project can’t use this account any more. You can connect it again."
+          action="Remove"
+          onConfirm={() => remove(removing)}
+          onClose={() => setRemoving(null)}
+        />
+      ) : null}
+    </div>
+  );
+}

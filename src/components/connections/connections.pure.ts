@@ -1,0 +1,57 @@
+import { connectionName, curatedToolkitName } from '@/common/connections/toolkits.pure';
+
+/** An account of the project at another company, as the daemon lists it. */
+export interface Connection {
+  id: string;
+  toolkit?: string | null;
+  slug?: string | null;
+  name?: string | null;
+  status?: string | null;
+  account_display_name?: string | null;
+  reference_user_id?: string | null;
+  connected_at?: string | null;
+  scope?: string | null;
+}
+
+/** An app that can be connected. */
+export interface Toolkit {
+  slug: string;
+  name?: string | null;
+  logo_url?: string | null;
+}
+
+export const connectionsPath = (projectId: string) =>
+  `/projects/${encodeURIComponent(projectId)}/integrations`;
+
+/** The list came in two shapes over time. */
+export type ConnectionList = Connection[] | { items?: Connection[] };
+export const rowsOf = (answer: ConnectionList | null | undefined): Connection[] =>
+  Array.isArray(answer) ? answer : (answer?.items ?? []);
+
+const word = (status: string | null | undefined) => (status ?? '').trim().toLowerCase();
+export const isConnected = (status: string | null | undefined) =>
+  ['active', 'connected', 'enabled'].includes(word(status));
+/** The owner hasn't answered on the other company's page yet. */
+export const isWaiting = (status: string | null | undefined) =>
+  ['pending', 'initiated'].includes(word(status));
+
+/** "EXPIRED" as a person would write it. */
+export function statusWord(status: string | null | undefined): string {
+  const text = word(status).replace(/[_-]+/g, ' ');
+  return text ? text[0]!.toUpperCase() + text.slice(1) : 'Unknown';
+}
+
+export const slugOf = ({ toolkit, slug }: Pick<Connection, 'toolkit' | 'slug'>) => word(toolkit || slug);
+
+/** The apps that agents can use now, each once. */
+export function connectedApps(connections: readonly Connection[]): { slug: string; name: string }[] {
+  const apps = new Map<string, string>();
+  for (const connection of connections) {
+    const slug = slugOf(connection);
+    if (!slug || apps.has(slug) || !isConnected(connection.status)) continue;
+    const given = connection.name?.trim();
+    const named = given && given.toLowerCase() !== slug ? given : connectionName(slug);
+    apps.set(slug, curatedToolkitName(slug) ?? named);
+  }
+  return [...apps].map(([slug, name]) => ({ slug, name }));
+}

@@ -1,0 +1,83 @@
+'use client';
+
+import { useState } from 'react';
+import { Button, Field, Input, Spinner } from '@/src/components/kit';
+
+export interface CredentialField {
+  name: string;
+  displayName: string;
+  description?: string;
+  /** "password" hides what is typed. */
+  type?: string;
+  required?: boolean;
+}
+
+/** What an app wants to be given before it lets anyone in. */
+export function CredentialInputForm({
+  toolkit,
+  expectedInputFields,
+  onSubmit,
+  onCancel,
+  isLoading = false,
+}: {
+  toolkit: string;
+  expectedInputFields: readonly CredentialField[];
+  onSubmit: (credentials: Record<string, string>) => void;
+  onCancel: () => void;
+  isLoading?: boolean;
+}) {
+  const [typed, setTyped] = useState<Record<string, string>>({});
+  const complete = expectedInputFields.every(({ name, required }) => !required || typed[name]?.trim());
+  return (
+    <form
+      aria-label={`Credentials of ${toolkit}`}
+      className="space-y-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (complete && !isLoading) onSubmit(typed);
+      }}
+    >
+      {expectedInputFields.map(({ name, displayName, description, type, required }, index) => (
+        <Field
+          key={name}
+          hint={description}
+          label={
+            <>
+              {displayName}
+              {required ? <span className="text-danger"> *</span> : null}
+            </>
+          }
+        >
+          {(control) => (
+            <Input
+              {...control}
+              type={type === 'password' ? 'password' : 'text'}
+              autoComplete="off"
+              spellCheck={false}
+              autoFocus={index === 0}
+              placeholder={`Enter ${displayName}`}
+              required={required}
+              value={typed[name] ?? ''}
+              onChange={(event) => setTyped({ ...typed, [name]: event.target.value })}
+            />
+          )}
+        </Field>
+      ))}
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" disabled={isLoading} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button size="sm" type="submit" disabled={!complete || isLoading}>
+          {isLoading ? (
+            <>
+              <Spinner className="text-inherit" />
+              Authorizing...
+            </>
+          ) : (
+            'Authorize'
+          )}
+        </Button>
+      </div>
+    </form>
+  );
+}

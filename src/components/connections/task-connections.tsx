@@ -1,0 +1,64 @@
+'use client';
+
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { Button, Modal, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { CloudConnectionsPanel } from './cloud-connections-panel';
+import { ConnectionMark } from './connection-mark';
+import { type ConnectionList, connectedApps, connectionsPath, rowsOf } from './connections.pure';
+
+const SHOWN = 5;
+
+/** The apps that agents of the project can work in, and the way to connect more. */
+export function TaskConnections({ projectId, disabled }: { projectId?: string; disabled?: boolean }) {
+  const { data, loading, reload } = useQuarnFetch<ConnectionList>(
+    projectId ? connectionsPath(projectId) : null,
+  );
+  const [open, setOpen] = useState(false);
+  const apps = connectedApps(rowsOf(data));
+  const words = `${apps.length} connected ${apps.length === 1 ? 'app' : 'apps'}. Open app connections.`;
+  const more = 'Connect or manage apps';
+  return (
+    <>
+      <Button
+        size="icon-xs"
+        variant="ghost"
+        className="size-7 rounded-full"
+        {...{ disabled, title: more, 'aria-label': more }}
+        onClick={() => setOpen(true)}
+      >
+        <Plus aria-hidden="true" className="size-4" />
+      </Button>
+      {loading ? (
+        <span role="status" aria-label="Checking connected apps" className="px-1.5">
+          <Spinner />
+        </span>
+      ) : apps.length > 0 ? (
+        <button
+          type="button"
+          {...{ disabled, title: words, 'aria-label': words }}
+          onClick={() => setOpen(true)}
+          className="bm-focus flex h-6 items-center gap-1 rounded-full border px-2 text-muted-foreground text-xs hover:bg-accent disabled:opacity-50"
+        >
+          {apps.slice(0, SHOWN).map((app) => (
+            <ConnectionMark key={app.slug} connection={app} size={14} />
+          ))}
+          {apps.length > SHOWN ? `+${apps.length - SHOWN}` : null}
+        </button>
+      ) : null}
+      {open && projectId ? (
+        <Modal
+          width="wide"
+          title="Connect an app"
+          onClose={() => {
+            setOpen(false);
+            reload();
+          }}
+        >
+          <CloudConnectionsPanel projectId={projectId} />
+        </Modal>
+      ) : null}
+    </>
+  );
+}
