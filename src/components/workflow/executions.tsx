@@ -248,7 +248,7 @@ export function ExecutionDetail({ execution }: { execution: WorkflowExecution })
         <h3 className="mb-1.5 font-medium text-sm">Run</h3>
         <div className="space-y-3">
           <Data title="Input" value={input} />
-          {live ? null : <Data title="Output" value={output} />}
+          {live || error ? null : <Data title="Output" value={output} />}
         </div>
       </section>
     </div>
@@ -257,13 +257,14 @@ export function ExecutionDetail({ execution }: { execution: WorkflowExecution })
 
 function NodeRunCard({ run }: { run: NodeRun }) {
   const failed = run.status === 'error';
-  const [open, setOpen] = useState(failed);
+  const [chosen, setChosen] = useState<boolean | null>(null);
+  const open = chosen ?? failed;
   return (
     <div className="rounded-lg border bg-surface">
       <button
         type="button"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => setChosen(!open)}
         className="bm-focus flex w-full items-center gap-2.5 rounded-lg px-3 py-2 text-left"
       >
         <StatusIcon status={run.status} />
