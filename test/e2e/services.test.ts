@@ -80,6 +80,9 @@ test('an owner asks a service something, and reads and keeps what its agent foun
   await page.getByRole('textbox', { name: 'X-Shop-Key' }).fill('wrong');
   await send.click();
   await answer.getByText('It refused the request · 401').waitFor();
+  await page.getByRole('button', { name: /The newest order/ }).click();
+  await send.click();
+  await answer.getByText('It worked').waitFor();
 
   await page.getByRole('radio', { name: 'Reports' }).click();
   await page.getByText('1 of 3 rows have no figure yet').waitFor();

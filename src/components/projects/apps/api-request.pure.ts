@@ -1,6 +1,7 @@
 import type {
   ApiAuth,
   ApiCallRequest,
+  ApiCatalogService,
   ApiEnvironment,
   ApiField,
   ApiFormEntry,
@@ -59,10 +60,10 @@ export function buildRequest(input: OperationInput, purpose: Purpose): BuiltRequ
   const envCredentials: EnvCredential[] = [];
 
   for (const auth of operation.auth) {
-    const { scheme, kind, location, name, envKey } = auth;
+    const { scheme, kind, location, name } = auth;
     const isStored = typed[scheme] === undefined && envKeys[scheme] !== undefined;
     if (purpose === 'send' && isStored) {
-      envCredentials.push({ scheme, kind, location, name, envKey });
+      envCredentials.push(named(auth));
       continue;
     }
     const value =
@@ -117,14 +118,34 @@ export function callFor(input: OperationInput): Omit<ApiCallRequest, 'projectId'
   }
 }
 
-/** A call as the team wrote it down. What is JSON goes out as JSON, also where nobody has said so: many services read nothing else. */
-export function savedCallFor({ method, path, headers, body }: SavedRequest) {
+/**
+ * A call as the team wrote it down, which holds no credentials: they are those of the operation that it calls. What is JSON
+ * goes out as JSON, also where nobody has said so: many services read nothing else.
+ */
+export function savedCallFor(
+  { method, path, headers, body }: SavedRequest,
+  service?: Pick<ApiCatalogService, 'operations' | 'credentials'>,
+) {
   const isUntyped = body !== null && !contentTypeOf(headers) && parseJson(body) !== undefined;
+  const operation = service?.operations.find((one) => one.method === method && leadsTo(one.path, path));
   return {
     ...{ method, path, headers: isUntyped ? { 'Content-Type': JSON_TYPE, ...headers } : headers },
     ...(body !== null && { body }),
+    envCredentials: (operation?.auth ?? []).filter(({ scheme }) => service?.credentials[scheme]).map(named),
   };
 }
+
+/** Whether a path is one of those that a description with places for parameters means. */
+function leadsTo(template: string, path: string): boolean {
+  const parts = path.split(/[?#]/, 1)[0]!.split('/');
+  const wanted = template.split('/');
+  return parts.length === wanted.length && wanted.every((part, i) => part.includes('{') || part === parts[i]);
+}
+
+/** What the daemon needs to know to fill a credential in. */
+const named = ({ scheme, kind, location, name, envKey }: ApiAuth): EnvCredential => ({
+  ...{ scheme, kind, location, name, envKey },
+});
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
 

@@ -85,6 +85,14 @@ test('a kept call says that its body is JSON, unless its team said something els
   expect(savedCallFor({ ...kept, headers }).headers).toEqual(headers);
 });
 
+test('a kept call has the credentials of the operation it calls', () => {
+  const kept = { id: '', name: '', note: null, method: 'POST', headers: {}, body: null } as const;
+  const service = { operations: [operation], credentials: input.envKeys };
+  const filled = (path: string) => savedCallFor({ ...kept, path }, service).envCredentials;
+  expect(filled('/reports/7?full=1')).toMatchObject([{ scheme: 'Login' }]);
+  expect([filled('/reports'), filled('/reports/7/rows')]).toEqual([[], []]);
+});
+
 test('an answer in words', () => {
   const answer = (status: number | null, statusText: string | null = null) => ({
     ok: true,

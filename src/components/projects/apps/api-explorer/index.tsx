@@ -126,7 +126,7 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
                 envKeys={service?.credentials ?? {}}
               />
             ) : request ? (
-              <SavedCall key={request.id} {...{ request, ...sender }} />
+              <SavedCall key={request.id} {...{ request, service, ...sender }} />
             ) : null}
           </div>
         </div>

@@ -1,6 +1,6 @@
 import { Send } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ApiCallRequest, SavedRequest } from '@/common/apps/api-calls';
+import type { ApiCallRequest, ApiCatalogService, SavedRequest } from '@/common/apps/api-calls';
 import { Button, Mono } from '@/src/components/kit';
 import { savedCallFor } from '@/src/components/projects/apps/api-request.pure';
 
@@ -54,9 +54,15 @@ export const SendButton = ({
 );
 
 /** A call as the service's team wrote it down, ready to go out. */
-export function SavedCall({ request, onSend, answer, ...sender }: Sender & { request: SavedRequest }) {
+export function SavedCall({
+  request,
+  service,
+  onSend,
+  answer,
+  ...sender
+}: Sender & { request: SavedRequest; service: ApiCatalogService | undefined }) {
   const { name, note, method, path } = request;
-  const call = savedCallFor(request);
+  const call = savedCallFor(request, service);
   const { headers, body } = call;
   const lines = Object.entries(headers).map((header) => header.join(': '));
   const text = [...lines, ...(lines.length > 0 && body ? [''] : []), ...(body ? [body] : [])].join('\n');
