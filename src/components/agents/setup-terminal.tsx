@@ -8,6 +8,8 @@ import { Button, CopyButton, Kbd, Mono } from '@/src/components/kit';
 export interface SetupTerminalHandle {
   /** Runs a command in the shell, which has the keyboard from then on: the tool may ask something. */
   run: (command: string) => void;
+  /** Runs one that only tells something. */
+  show: (command: string) => void;
 }
 
 const FOCUSABLE = 'button:not(:disabled), a[href], input:not(:disabled), textarea';
@@ -18,9 +20,11 @@ export function SetupTerminal({ ref, className }: { ref?: Ref<SetupTerminalHandl
   const place = useRef<HTMLDivElement>(null);
   const [used, setUsed] = useState(false);
 
+  const show = (command: string) => terminal.current?.send(`${command}\r`);
   useImperativeHandle(ref, () => ({
+    show,
     run: (command) => {
-      terminal.current?.send(`${command}\r`);
+      show(command);
       setUsed(true);
       place.current?.querySelector('textarea')?.focus();
     },

@@ -55,6 +55,12 @@ interface ReadingProps {
   onAuthorize: () => void;
 }
 
+/** What stands in for a plan where there is none to read. */
+const PAID_BY: Readonly<Record<string, string>> = {
+  opencode: 'Own provider keys',
+  brimlet_code: 'Brimlet credits',
+};
+
 /** Why there are no bars, and the way to them where the owner only has to allow the reading. */
 function UsageUnavailableNote({
   usage,
@@ -66,7 +72,9 @@ function UsageUnavailableNote({
   const unsupported = usage.status === 'unsupported';
   if (compact) {
     if (!asks) {
-      return <p className="text-faint text-xs">{unsupported ? 'Own provider keys' : 'Usage unavailable'}</p>;
+      return (
+        <p className="text-faint text-xs">{(unsupported && PAID_BY[usage.id]) || 'Usage unavailable'}</p>
+      );
     }
     return (
       <Button variant="link" size="xs" className="-ml-2" disabled={busy} onClick={onAuthorize}>
@@ -149,7 +157,7 @@ export function PlanUsagePanel({
       </header>
       {usage.status === 'ok' ? (
         <>
-          <div className="grid gap-x-6 gap-y-3 sm:grid-cols-2">
+          <div className="grid gap-x-6 gap-y-3 sm:grid-cols-2 [&>:only-child]:col-span-full">
             {usage.windows.map((window) => (
               <UsageWindowMeter key={window.key} window={window} />
             ))}

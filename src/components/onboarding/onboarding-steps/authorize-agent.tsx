@@ -26,7 +26,7 @@ export function AuthorizeAgentStep({
   onNext: () => void;
 }) {
   const { name, loginCmd, authCheckCmd } = AGENTS[agent]!;
-  const { installHint } = installedWith(agent);
+  const { installHint, name: program } = installedWith(agent);
   const terminal = useRef<SetupTerminalHandle>(null);
   const [check, setCheck] = useState<Check>('idle');
   const installed = detected.data?.find(({ id }) => id === agent)?.installed;
@@ -34,7 +34,7 @@ export function AuthorizeAgentStep({
 
   const checkSignIn = async () => {
     setCheck('checking');
-    if (authCheckCmd) run(authCheckCmd);
+    if (authCheckCmd) terminal.current?.show(authCheckCmd);
     const all = await quarnApi()
       ?.detectAgents()
       .catch(() => undefined);
@@ -57,8 +57,15 @@ export function AuthorizeAgentStep({
         {installed ? null : (
           <div className="space-y-2 rounded-md border border-warning/35 bg-warning/7 px-3 py-2.5">
             <p>
-              {name} doesn't look installed. You can still try the login command, but you may need to install
-              it first (<Mono>{installHint}</Mono>).
+              {name} doesn't look installed.{' '}
+              {loginCmd ? (
+                <>
+                  You can still try the login command, but you may need to install it first (
+                  <Mono>{installHint}</Mono>).
+                </>
+              ) : (
+                `Install ${program} first, which it works with.`
+              )}
             </p>
             <SetupCommand command={installHint} onRun={run} />
           </div>

@@ -1,3 +1,4 @@
+import { PartyPopper } from 'lucide-react';
 import Link from 'next/link';
 import { PlanUsagePanel } from '@/src/components/agents/usage-meters';
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
@@ -10,7 +11,8 @@ export function ConnectedStep({ agent, workType }: { agent: string; workType: Wo
   const builds = workType === 'app-builder';
   return (
     <StepFrame
-      title="You're connected 🎉"
+      icon={<PartyPopper aria-hidden="true" className="size-6 text-link" />}
+      title="You're connected"
       text={
         <>
           Your agent can now run <Mono>brimlet</Mono> commands and ship to real infrastructure. Just describe

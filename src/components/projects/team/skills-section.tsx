@@ -2,7 +2,7 @@
 
 import { Plus, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Button, Chip } from '@/src/components/kit';
+import { Button, Chip, cn } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AddSkillPicker, InstallSkillDialog, SkillPreview } from './skill-dialogs';
@@ -32,7 +32,7 @@ export const Section = ({
   children: ReactNode;
 }) => (
   <section aria-label={title}>
-    <h3 className="font-medium">{title}</h3>
+    <h3 className={cn('font-medium', !hint && 'mb-1.5')}>{title}</h3>
     {hint ? <p className="mb-1.5 text-muted-foreground text-xs">{hint}</p> : null}
     {children}
   </section>
@@ -56,7 +56,7 @@ export function SkillsSection({
   const { names, projectDir, reload } = installed;
   return (
     <Section title="Skills" hint="Guides that it can read when a task calls for one.">
-      <div className="flex flex-wrap items-center gap-1.5">
+      <div className={cn('flex flex-wrap items-center gap-1.5', skills.length === 0 && '-ml-2')}>
         {skills.map((skill) => (
           <Chip key={skill} className="h-6 pr-0.5 text-foreground">
             <span className="flex items-center gap-0.5">

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import type { AgentConfig, McpConnection } from '@/common/agents/agent-config';
+import { toStored, withMainAgent } from './own-team.pure';
+
+const team: AgentConfig = {
+  mainAgent: 'claude_code',
+  mainAgentConfig: { model: 'opus', effort: 'high', instructions: 'Be brief.' },
+  backupAgent: 'codex',
+  backupAgentConfig: { model: 'gpt-5' },
+  roles: [],
+};
+
+test('a model stays with the tool it was chosen for, and nobody is their own backup', () => {
+  expect(withMainAgent(team, 'codex')).toMatchObject({
+    mainAgent: 'codex',
+    mainAgentConfig: { model: 'gpt-5', effort: undefined, instructions: 'Be brief.' },
+    backupAgent: 'claude_code',
+    backupAgentConfig: { model: 'opus', effort: 'high' },
+  });
+  const cursor = withMainAgent(team, 'cursor');
+  expect(cursor.mainAgentConfig).toEqual({ instructions: 'Be brief.' });
+  expect(cursor.backupAgent).toBe('codex');
+});
+
+test('what was only begun isn’t stored; what another page set stays as it is', () => {
+  const server: McpConnection = { id: 'mcp_1', name: ' ', transport: 'stdio', enabled: true };
+  const named = { ...server, name: ' files ', command: ' npx ', env: { KEY: 'k' } };
+  const role = {
+    id: 'role_1',
+    role: ' Translator ',
+    agent: 'codex',
+    backupAgent: null,
+    enabled: false,
+  } as const;
+  const references = [{ id: 'r', kind: 'url', value: 'https://example.com' }] as const;
+  const stored = toStored({
+    ...team,
+    mainAgentConfig: { displayName: ' ', mcp: [server] },
+    roles: [
+      { ...role, role: ' ' },
+      { ...role, mcp: [server, named], references: [...references] },
+    ],
+  });
+  expect(stored.mainAgentConfig).toBeUndefined();
+  expect(stored.roles).toEqual([
+    {
+      ...role,
+      role: 'Translator',
+      mcp: [{ ...named, name: 'files', command: 'npx' }],
+      references,
+    },
+  ]);
+  // No choice of apps means all of them; an empty list would mean none.
+  expect(stored.roles[0]!.apps).toBeUndefined();
+});
