@@ -1,7 +1,13 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/composio';
 
-export type { AuthConfig, ComposioTool, ConnectedAccount, ToolParameter } from './server/composio';
+export type {
+  AuthConfig,
+  ComposioTool,
+  ConnectedAccount,
+  ToolkitEvent,
+  ToolParameter,
+} from './server/composio';
 
 export const {
   getBrimletConfig,
@@ -15,6 +21,7 @@ export const {
   finishReauthorization,
   deleteComposioConnectedAccount,
   getAllComposioToolsForToolkit,
+  getToolkitEvents,
   getRawToolsByToolSlug,
   executeComposioTool,
 } = pageActions<typeof server>('composio');

@@ -19,5 +19,6 @@ export const {
   getAllNodeTypes,
   getAllNodeTypesByProvider,
   getNodeType,
+  getWebhookBaseUrl,
   updateWorkflowCanvas,
 } = pageActions<typeof server>('workflow-service');

@@ -186,6 +186,26 @@ export function getAllComposioToolsForToolkit(toolkit: string, projectId?: strin
   });
 }
 
+/** Something that happens in a connected app and can start a workflow. */
+export interface ToolkitEvent {
+  slug?: string;
+  enum?: string;
+  name: string;
+  display_name?: string;
+  config?: {
+    properties?: Record<
+      string,
+      { type?: string; description?: string; enum?: unknown[]; nullable?: boolean }
+    >;
+  };
+}
+
+export function getToolkitEvents(toolkit: string): Promise<ToolkitEvent[]> {
+  return cloudRequest(`${ROOT}/triggers`, {
+    query: { toolkit: normalizeToolkitName(toolkit.toUpperCase()) },
+  });
+}
+
 export function getRawToolsByToolSlug(
   toolSlug: string,
 ): Promise<{ toolkit?: { slug?: string }; availableVersions?: string[] }> {

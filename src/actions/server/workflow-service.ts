@@ -146,6 +146,11 @@ export function getNodeType(type: string): Promise<NodeType | null> {
   return read('the node type', null, `${ROOT}/node-types/${segment(type)}`);
 }
 
+/** Where calls from outside reach webhooks; the path of one follows. */
+export async function getWebhookBaseUrl(): Promise<string> {
+  return `${workflowServiceUrl()}/hooks`;
+}
+
 /** Saves a batch of edits of the canvas. */
 export function updateWorkflowCanvas({
   workflowId,

@@ -5,6 +5,10 @@ export interface CodeEditorProps {
   filename?: string;
   onChange?: (text: string) => void;
   readOnly?: boolean;
+  /** Names it for people who listen to the page. */
+  label?: string;
+  /** Shown while it is empty. */
+  placeholder?: string;
   height?: string | number;
   className?: string;
   /** Called with the file whose import was pressed with Ctrl or Cmd held; needs the next two. */

@@ -17,6 +17,7 @@ import {
   highlightActiveLineGutter,
   keymap,
   lineNumbers,
+  placeholder,
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { useEffect, useRef } from 'react';
@@ -119,6 +120,8 @@ function stateOf(text: string, latest: { current: CodeEditorProps }, language: E
       EditorView.updateListener.of(({ docChanged, state }) => {
         if (docChanged) latest.current.onChange?.(textOf(state));
       }),
+      EditorView.contentAttributes.of(latest.current.label ? { 'aria-label': latest.current.label } : {}),
+      latest.current.placeholder ? placeholder(latest.current.placeholder) : [],
       languagePart.of(language),
       readOnlyPart.of(EditorState.readOnly.of(latest.current.readOnly ?? false)),
       BASICS,

@@ -1,16 +1,41 @@
 import type { ComponentType } from 'react';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
+import { TriggerPanel } from '@/src/components/workflow/trigger-panels';
+import { AiAgentNodePanel } from './ai-agent';
+import { AiCoreNodePanel, ImageModelNodePanel } from './ai-core';
+import { AppEventPanel } from './app-event';
+import { CodeNodePanel } from './code';
+import { ConditionNodePanel, MappingNodePanel, SwitchNodePanel } from './condition';
+import { HttpRequestNodePanel, RespondNodePanel } from './http-request';
+import { IntegrationNodePanel } from './integration';
+import { PostgresNodePanel } from './postgres';
+import { ScheduleNodePanel, WebhookNodePanel } from './schedule';
 
 type Panel = ComponentType<NodePanelProps>;
 
 /**
- * The panel of each kind of node, by the `name` of its node type. "schedule" and "webhook" are the panels of triggers.
+ * The panel of each kind of node, by the `name` of its node type. The first three are triggers.
  * A kind without a panel is edited as JSON.
  */
-export const NODE_PANELS: Readonly<Partial<Record<string, Panel>>> = {};
+export const NODE_PANELS: Readonly<Partial<Record<string, Panel>>> = {
+  schedule: ScheduleNodePanel,
+  webhook: WebhookNodePanel,
+  app_event: AppEventPanel,
+  ai_agent: AiAgentNodePanel,
+  ai_core: AiCoreNodePanel,
+  image_model: ImageModelNodePanel,
+  http_request: HttpRequestNodePanel,
+  respond: RespondNodePanel,
+  condition: ConditionNodePanel,
+  switch: SwitchNodePanel,
+  mapping: MappingNodePanel,
+  postgres: PostgresNodePanel,
+  code_javascript: CodeNodePanel,
+  code_python: CodeNodePanel,
+};
 
 /** For every kind that isn't the product's own: an action of a connected app. */
-export const APP_PANEL: Panel | undefined = undefined;
+export const APP_PANEL: Panel = IntegrationNodePanel;
 
 export interface TriggerPanelProps {
   projectId: string;
@@ -21,5 +46,5 @@ export interface TriggerPanelProps {
   onChanged: () => void;
 }
 
-/** Lists what starts the workflow, and adds to it. The editor offers it as "Triggers" once it is there. */
-export const TRIGGER_PANEL: ComponentType<TriggerPanelProps> | undefined = undefined;
+/** Lists what starts the workflow, and adds to it. The editor offers it as "Triggers". */
+export const TRIGGER_PANEL: ComponentType<TriggerPanelProps> = TriggerPanel;

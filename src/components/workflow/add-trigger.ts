@@ -1,0 +1,22 @@
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { createWorkflowTrigger, type WorkflowTrigger } from './workflow-daemon-client';
+
+/** This computer's clock reads anew what it has to start, and leaves out what is switched off. */
+export const syncSchedules = (projectId: string) =>
+  void desktopApi()
+    ?.workflowSyncTriggers(projectId)
+    .catch(() => {});
+
+/** False when it couldn't be added. */
+export async function addTrigger(
+  projectId: string,
+  workflowId: string,
+  trigger: Pick<WorkflowTrigger, 'type' | 'configuration'> & { name?: string },
+): Promise<boolean> {
+  const payload = { workflow_id: workflowId, ...trigger, enabled: true };
+  const created = await createWorkflowTrigger({ workflowId, payload });
+  if (created && trigger.type === 'schedule') syncSchedules(projectId);
+  return created !== null;
+}
+
+export const NOT_ADDED = 'The trigger couldn’t be added. Try again.';

@@ -1,0 +1,78 @@
+'use client';
+
+import { titleCase } from '@/common/text/title-case.pure';
+import type { ToolkitEvent } from '@/src/actions/composio';
+import { Checkbox, Field, Input, Select } from '@/src/components/kit';
+import type { EventValues } from './event-settings.pure';
+
+/** The settings of an app's event, in the order in which the app lists them. */
+export function EventFields({
+  event,
+  values,
+  errors = {},
+  onChange,
+}: {
+  event: ToolkitEvent;
+  values: EventValues;
+  errors?: Record<string, string>;
+  onChange: (values: EventValues) => void;
+}) {
+  const properties = Object.entries(event.config?.properties ?? {});
+  if (properties.length === 0)
+    return <p className="text-muted-foreground text-sm">This event needs no settings.</p>;
+  return properties.map(([name, { type, description, enum: options, nullable }]) => {
+    const label = titleCase(name);
+    const placeholder = `Enter ${label.toLowerCase()}...`;
+    const value = String(values[name] ?? '');
+    const set = (next: unknown) => onChange({ ...values, [name]: next });
+    return (
+      <Field
+        key={name}
+        error={errors[name]}
+        hint={type === 'boolean' ? undefined : description}
+        label={
+          <>
+            {label}
+            {nullable === false ? <span className="text-danger"> *</span> : null}
+          </>
+        }
+      >
+        {(control) => {
+          if (options)
+            return (
+              <Select
+                {...control}
+                placeholder="Select..."
+                value={value}
+                options={options.map((option) => ({ value: String(option), label: String(option) }))}
+                onChange={(next) => set(options.find((option) => String(option) === next))}
+              />
+            );
+          if (type === 'boolean')
+            return (
+              <span className="flex items-center gap-2 text-sm">
+                <Checkbox
+                  {...control}
+                  checked={values[name] === true}
+                  onCheckedChange={(on) => set(on === true)}
+                />
+                {description || name}
+              </span>
+            );
+          const isNumber = type === 'number' || type === 'integer';
+          return (
+            <Input
+              {...control}
+              type={isNumber ? 'number' : 'text'}
+              placeholder={placeholder}
+              value={value}
+              onChange={({ target }) =>
+                set(target.value === '' ? undefined : isNumber ? Number(target.value) : target.value)
+              }
+            />
+          );
+        }}
+      </Field>
+    );
+  });
+}

@@ -1,0 +1,160 @@
+'use client';
+
+import { ChevronDown } from 'lucide-react';
+import { useId, useState } from 'react';
+import { titleCase } from '@/common/text/title-case.pure';
+import {
+  type ComposioTool,
+  checkComposioCredentialForToolkit,
+  getAllComposioToolsForToolkit,
+} from '@/src/actions/composio';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { Button, cn, Field, IconRenderer, Input } from '@/src/components/kit';
+import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
+import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/constants/node-types';
+import { PanelFields, type TextField } from './panel-form';
+import { shownText, withValue } from './panel-values.pure';
+
+/** What isn't an argument of the action. */
+const OWN = ['action', 'connected_account_id', 'toolkit', 'provider'];
+
+/** One action of a connected app. */
+export function IntegrationNodePanel(props: NodePanelProps) {
+  const { node, parameters, projectId } = props;
+  const toolkit = node.type.replace(/^composio_/i, '');
+  const { data: tools } = useCloudRead(`tools ${projectId} ${toolkit}`, () =>
+    getAllComposioToolsForToolkit(toolkit, projectId),
+  );
+  const { data: account } = useCloudRead(`account ${projectId} ${toolkit}`, () =>
+    checkComposioCredentialForToolkit({ projectId, toolkit }),
+  );
+  const action = tools?.find(({ function: { name } }) => name === parameters.action);
+  return (
+    <div className="flex flex-col gap-4">
+      <Head type={node.type} />
+      <Suggested
+        {...props}
+        name="action"
+        label="Action"
+        placeholder="e.g. GMAIL_SEND_EMAIL"
+        hint={action?.function.description}
+        options={tools?.map((tool) => [tool.function.name, tool.function.description ?? '']) ?? []}
+      />
+      <Suggested
+        {...props}
+        name="connected_account_id"
+        label="Connected Account"
+        placeholder="Account ID"
+        hint={
+          account && !account.hasCredentials
+            ? `${getNodeTypeDisplayName(node.type)} isn’t connected to this project yet. Connect it under Connections.`
+            : undefined
+        }
+        options={account?.connections.map(({ id, status }) => [id, status.toLowerCase()]) ?? []}
+      />
+      <Arguments {...props} action={action} />
+      <RawParameters {...props} />
+    </div>
+  );
+}
+
+function Head({ type }: { type: string }) {
+  const { bg, icon } = getNodeColors(type);
+  return (
+    <div className="flex items-center gap-3 rounded-md border p-3">
+      <span className={cn('grid size-9 place-items-center rounded-md', bg, icon)}>
+        <IconRenderer icon={getNodeIcon(type)} size={18} alt="" />
+      </span>
+      <div>
+        <p className="font-medium text-sm">{getNodeTypeDisplayName(type)}</p>
+        <p className="text-faint text-xs">Integration node</p>
+      </div>
+    </div>
+  );
+}
+
+/** A text that is free to be anything, with what is known to fit. */
+function Suggested({
+  name,
+  label,
+  placeholder,
+  hint,
+  options,
+  parameters,
+  onParametersChange,
+}: NodePanelProps & {
+  name: string;
+  label: string;
+  placeholder: string;
+  hint?: string;
+  options: readonly (readonly [value: string, note: string])[];
+}) {
+  const list = useId();
+  return (
+    <Field label={label} hint={hint}>
+      {(control) => (
+        <>
+          <Input
+            {...control}
+            list={list}
+            placeholder={placeholder}
+            spellCheck={false}
+            className="font-mono text-xs"
+            value={shownText(parameters[name])}
+            onChange={({ target }) => onParametersChange(withValue(parameters, name, target.value))}
+          />
+          <datalist id={list}>
+            {options.map(([value, note]) => (
+              <option key={value} value={value}>
+                {note}
+              </option>
+            ))}
+          </datalist>
+        </>
+      )}
+    </Field>
+  );
+}
+
+/** Those that the node has, and those that its action takes. */
+function Arguments({ action, ...props }: NodePanelProps & { action: ComposioTool | undefined }) {
+  const { properties = {}, required = [] } = action?.function.parameters ?? {};
+  const keys = new Set([...Object.keys(props.parameters), ...Object.keys(properties)]);
+  const fields = [...keys]
+    .filter((key) => !OWN.includes(key))
+    .map((key): TextField => {
+      const label = titleCase(key);
+      return {
+        kind: 'text',
+        key,
+        label: required.includes(key) ? `${label} *` : label,
+        hint: properties[key]?.description,
+        placeholder: `Enter ${label.toLowerCase()}`,
+        variables: true,
+      };
+    });
+  if (fields.length === 0) return null;
+  return (
+    <section aria-label="Arguments" className="flex flex-col gap-3">
+      <h3 className="font-semibold text-sm">Arguments</h3>
+      <PanelFields {...props} fields={fields} />
+    </section>
+  );
+}
+
+function RawParameters({ parameters }: NodePanelProps) {
+  const [open, setOpen] = useState(false);
+  return (
+    <section>
+      <Button variant="ghost" size="xs" className="-ml-2" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <ChevronDown aria-hidden="true" className={cn('transition-transform', !open && '-rotate-90')} />
+        Raw Parameters
+      </Button>
+      {open ? (
+        <pre className="mt-1 max-h-50 overflow-auto rounded-md bg-muted p-2.5 font-mono text-xs">
+          {JSON.stringify(parameters, null, 2)}
+        </pre>
+      ) : null}
+    </section>
+  );
+}

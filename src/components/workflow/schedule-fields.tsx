@@ -1,0 +1,176 @@
+'use client';
+
+import { useId } from 'react';
+import { Button, cn, Field, Input, Select, Switch } from '@/src/components/kit';
+import {
+  CRON_PRESETS,
+  describeCron,
+  INTERVALS,
+  ownTimeZone,
+  type ScheduleChoice,
+  scheduleCron,
+  scheduleProblem,
+  WEEKDAYS,
+} from './trigger-schedule.pure';
+
+const numbers = (count: number) =>
+  Array.from({ length: count }, (_, i) => ({ value: String(i), label: String(i).padStart(2, '0') }));
+const HOURS = numbers(24);
+const MINUTES = numbers(60);
+
+/** What a schedule means, or why it means nothing. */
+export function ScheduleWords({ cron, timezone }: { cron: string; timezone?: string }) {
+  const problem = cron.trim() ? scheduleProblem(cron, timezone) : null;
+  return (
+    <p role="status" className={cn('text-xs', problem ? 'text-danger' : 'text-muted-foreground')}>
+      {problem ?? describeCron(cron)}
+    </p>
+  );
+}
+
+export function CronField({
+  cron,
+  timezone,
+  onChange,
+}: {
+  cron: string;
+  timezone?: string;
+  onChange: (cron: string) => void;
+}) {
+  return (
+    <div className="space-y-2">
+      <Field label="Cron Expression">
+        {(control) => (
+          <Input
+            {...control}
+            placeholder="* * * * *"
+            spellCheck={false}
+            className="font-mono"
+            value={cron}
+            onChange={({ target }) => onChange(target.value)}
+          />
+        )}
+      </Field>
+      <div className="flex flex-wrap gap-1.5">
+        {CRON_PRESETS.map((preset) => (
+          <Button
+            key={preset.cron}
+            size="xs"
+            variant={preset.cron === cron ? 'secondary' : 'outline'}
+            aria-pressed={preset.cron === cron}
+            onClick={() => onChange(preset.cron)}
+          >
+            {preset.label}
+          </Button>
+        ))}
+      </div>
+      <ScheduleWords cron={cron} timezone={timezone} />
+    </div>
+  );
+}
+
+export function TimezoneField({ value, onChange }: { value: string; onChange: (timezone: string) => void }) {
+  const list = useId();
+  return (
+    <Field label="Timezone">
+      {(control) => (
+        <>
+          <Input
+            {...control}
+            list={list}
+            spellCheck={false}
+            placeholder={ownTimeZone()}
+            value={value}
+            onChange={({ target }) => onChange(target.value)}
+          />
+          <datalist id={list}>
+            {Intl.supportedValuesOf('timeZone').map((zone) => (
+              <option key={zone} value={zone} />
+            ))}
+          </datalist>
+        </>
+      )}
+    </Field>
+  );
+}
+
+/** How often a workflow starts: chosen, or written as cron text. */
+export function ScheduleFields({
+  choice,
+  timezone,
+  onChange,
+}: {
+  choice: ScheduleChoice;
+  timezone?: string;
+  onChange: (choice: ScheduleChoice) => void;
+}) {
+  const { unit, interval, custom } = choice;
+  const set = (changes: Partial<ScheduleChoice>) => onChange({ ...choice, ...changes });
+  const pick = (
+    name: 'hour' | 'minute' | 'weekday',
+    label: string,
+    options: { value: string; label: string }[],
+  ) => (
+    <Select
+      aria-label={label}
+      className="w-auto"
+      value={String(choice[name])}
+      options={options}
+      onChange={(value) => set({ [name]: Number(value) })}
+    />
+  );
+  return (
+    <div className="space-y-3">
+      {custom ? (
+        <CronField cron={choice.cron} timezone={timezone} onChange={(cron) => set({ cron })} />
+      ) : (
+        <>
+          <div className="flex flex-wrap items-center gap-2 text-sm">
+            Every
+            <Select
+              aria-label="How often"
+              className="w-auto"
+              value={`${interval} ${unit}`}
+              options={Object.entries(INTERVALS).flatMap(([each, steps]) =>
+                steps.map((step) => ({ value: `${step} ${each}`, label: intervalLabel(step, each) })),
+              )}
+              onChange={(value) => {
+                const [step, each] = value.split(' ');
+                set({ interval: Number(step), unit: each as ScheduleChoice['unit'] });
+              }}
+            />
+            {unit === 'days' ? (
+              <>
+                {interval === 7 ? (
+                  <>
+                    on
+                    {pick(
+                      'weekday',
+                      'Weekday',
+                      WEEKDAYS.map((label, i) => ({ value: String(i), label })),
+                    )}
+                  </>
+                ) : null}
+                at
+                {pick('hour', 'Hour', HOURS)}:{pick('minute', 'Minute', MINUTES)}
+              </>
+            ) : null}
+            {unit === 'hours' ? <>at minute {pick('minute', 'Minute', MINUTES)}</> : null}
+          </div>
+          <ScheduleWords cron={scheduleCron(choice)} timezone={timezone} />
+        </>
+      )}
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is its control */}
+      <label className="flex w-fit items-center gap-2 text-muted-foreground text-sm">
+        <Switch
+          checked={custom}
+          onCheckedChange={(on) => set({ custom: on, cron: choice.cron || scheduleCron(choice) })}
+        />
+        Write it as cron text
+      </label>
+    </div>
+  );
+}
+
+const intervalLabel = (step: number, unit: string) =>
+  unit === 'days' && step === 7 ? 'week' : step === 1 ? unit.slice(0, -1) : `${step} ${unit}`;

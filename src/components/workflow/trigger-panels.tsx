@@ -1,0 +1,418 @@
+'use client';
+
+import { Plus, Trash2, Zap } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { parseJson } from '@/common/daemon/json.pure';
+import {
+  Button,
+  ConfirmDialog,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Field,
+  IconRenderer,
+  Input,
+  SegmentedTabs,
+  Select,
+  Spinner,
+  StatusPill,
+  Switch,
+  Textarea,
+} from '@/src/components/kit';
+import { getNodeColors, getNodeIcon } from '@/src/constants/node-types';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { addTrigger, NOT_ADDED, syncSchedules } from './add-trigger';
+import type { TriggerPanelProps } from './panels';
+import { HTTP_METHODS } from './panels/http-request';
+import { ScheduleFields } from './schedule-fields';
+import { SchemaBuilder } from './schema-builder';
+import { triggerConfiguration } from './trigger-configuration.pure';
+import { triggerLogo } from './trigger-logo';
+import {
+  describeSchedule,
+  FIRST_CHOICE,
+  ownTimeZone,
+  scheduleCron,
+  scheduleName,
+  scheduleProblem,
+} from './trigger-schedule.pure';
+import { TriggerWizard } from './trigger-wizard';
+import { WebhookAddress } from './webhook-address';
+import {
+  deleteWorkflowTrigger,
+  getWorkflowTriggers,
+  updateWorkflowTrigger,
+  type WorkflowTrigger,
+} from './workflow-daemon-client';
+
+/** What starts a workflow: to see, to add to, to switch off. */
+export function TriggerPanel({ projectId, workflowId, onChanged }: TriggerPanelProps) {
+  const { data, error, loading, reload } = useQuarnFetch<WorkflowTrigger[]>(
+    `/workflows/${workflowId}/triggers`,
+  );
+  const [adding, setAdding] = useState(false);
+  const [wizard, setWizard] = useState<'initial' | 'select-app' | null>(null);
+  const [deleting, setDeleting] = useState<WorkflowTrigger | null>(null);
+  const changed = () => {
+    reload();
+    onChanged();
+  };
+  const change = async (trigger: WorkflowTrigger, enabled: boolean) => {
+    if (!(await updateWorkflowTrigger({ triggerId: trigger.id, payload: { enabled } })))
+      return void toast.error('That couldn’t be changed. Try again.');
+    syncSchedules(projectId);
+    changed();
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex h-11 shrink-0 items-center justify-between border-b pr-3 pl-4">
+        <h2 className="font-medium text-sm">Triggers</h2>
+        <Button variant="outline" size="xs" disabled={adding} onClick={() => setAdding(true)}>
+          <Plus aria-hidden="true" /> Add trigger
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 space-y-3 overflow-y-auto p-4">
+        {adding ? (
+          <AddForm
+            projectId={projectId}
+            workflowId={workflowId}
+            onAdded={changed}
+            onAppEvent={() => setWizard('select-app')}
+            onClose={() => setAdding(false)}
+          />
+        ) : null}
+        {error && !data ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+        {loading ? <Spinner className="w-full justify-center py-10" /> : null}
+        {data?.length === 0 && !adding ? (
+          <EmptyState
+            icon={<Zap />}
+            title="Starts by hand"
+            action={
+              <Button size="sm" onClick={() => setWizard('initial')}>
+                Choose how it starts
+              </Button>
+            }
+          >
+            A trigger starts this workflow by itself: at set times, when its address is called, or when
+            something happens in an app.
+          </EmptyState>
+        ) : null}
+        {data?.map((trigger) => (
+          <TriggerCard
+            key={trigger.id}
+            trigger={trigger}
+            onToggle={(enabled) => void change(trigger, enabled)}
+            onDelete={() => setDeleting(trigger)}
+            onSaved={changed}
+          />
+        ))}
+      </div>
+      {wizard ? (
+        <TriggerWizard
+          {...{ projectId, workflowId }}
+          first={wizard}
+          onOpenChange={(open) => !open && setWizard(null)}
+          onCreated={changed}
+        />
+      ) : null}
+      {deleting ? (
+        <ConfirmDialog
+          title={`Delete “${nameOf(deleting)}”?`}
+          description="It won’t start the workflow any more."
+          action="Delete"
+          onConfirm={async () => {
+            if (!(await deleteWorkflowTrigger(deleting.id))) return 'It couldn’t be deleted. Try again.';
+            syncSchedules(projectId);
+            changed();
+            return null;
+          }}
+          onClose={() => setDeleting(null)}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+const TYPES = [
+  { value: 'schedule', label: 'Schedule' },
+  { value: 'webhook', label: 'Webhook' },
+  { value: 'app_event', label: 'App event' },
+];
+
+const nameOf = ({ name, type }: WorkflowTrigger) =>
+  name || TYPES.find(({ value }) => value === type)?.label || type;
+
+function TriggerCard({
+  trigger,
+  onToggle,
+  onDelete,
+  onSaved,
+}: {
+  trigger: WorkflowTrigger;
+  onToggle: (enabled: boolean) => void;
+  onDelete: () => void;
+  onSaved: () => void;
+}) {
+  const { type, enabled } = trigger;
+  const { bg, icon } = getNodeColors(type === 'app_event' ? 'webhook' : type);
+  const name = nameOf(trigger);
+  const words =
+    type === 'schedule' ? describeSchedule(trigger) : TYPES.find(({ value }) => value === type)?.label;
+  return (
+    <section aria-label={name} className="rounded-lg border bg-surface">
+      <div className="flex items-center gap-2.5 p-3">
+        <span className={cn('grid size-8 shrink-0 place-items-center rounded-md', bg, icon)}>
+          <IconRenderer
+            icon={triggerLogo(trigger) ?? (type === 'app_event' ? 'Zap' : getNodeIcon(type))}
+            size={16}
+            alt=""
+          />
+        </span>
+        <div className="min-w-0 flex-1">
+          <p className="truncate font-medium text-sm">{name}</p>
+          {words && words !== name ? <p className="truncate text-muted-foreground text-xs">{words}</p> : null}
+        </div>
+        <Switch checked={enabled !== false} aria-label={`${name} is on`} onCheckedChange={onToggle} />
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          aria-label={`Delete ${name}`}
+          title="Delete"
+          onClick={onDelete}
+        >
+          <Trash2 />
+        </Button>
+      </div>
+      {type === 'webhook' ? <WebhookPanel trigger={trigger} onSaved={onSaved} /> : null}
+    </section>
+  );
+}
+
+function AddForm({
+  projectId,
+  workflowId,
+  onAdded,
+  onAppEvent,
+  onClose,
+}: {
+  projectId: string;
+  workflowId: string;
+  onAdded: () => void;
+  onAppEvent: () => void;
+  onClose: () => void;
+}) {
+  const [type, setType] = useState('schedule');
+  const [name, setName] = useState('');
+  const [choice, setChoice] = useState(FIRST_CHOICE);
+  const [method, setMethod] = useState('POST');
+  const [path, setPath] = useState('');
+  const [isPublic, setPublic] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const cron = scheduleCron(choice);
+  const ready = type !== 'schedule' || scheduleProblem(cron) === null;
+
+  const add = async () => {
+    const schedule = { cron, timezone: ownTimeZone() };
+    const webhook = {
+      method,
+      path: path.trim() || `/webhook/${workflowId}`,
+      headers: {},
+      authentication: false,
+      is_public: isPublic,
+      body: {},
+      query: {},
+    };
+    setBusy(true);
+    setError(null);
+    const added = await addTrigger(projectId, workflowId, {
+      type,
+      name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
+      configuration: type === 'schedule' ? { schedule } : { webhook },
+    });
+    setBusy(false);
+    if (!added) return setError(NOT_ADDED);
+    onAdded();
+    onClose();
+  };
+
+  return (
+    <form
+      aria-label="New trigger"
+      className="space-y-3 rounded-lg border bg-surface p-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (ready && !busy) void add();
+      }}
+    >
+      <SegmentedTabs
+        label="Kind of trigger"
+        size="sm"
+        value={type}
+        options={TYPES}
+        onChange={(next) => {
+          if (next !== 'app_event') return setType(next);
+          onClose();
+          onAppEvent();
+        }}
+      />
+      <Field label="Name">
+        {(control) => (
+          <Input
+            {...control}
+            autoFocus
+            placeholder={type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`}
+            value={name}
+            onChange={({ target }) => setName(target.value)}
+          />
+        )}
+      </Field>
+      {type === 'schedule' ? (
+        <ScheduleFields choice={choice} onChange={setChoice} />
+      ) : (
+        <>
+          <div className="grid grid-cols-[7rem_minmax(0,1fr)] gap-2">
+            <Field label="Method">
+              {(control) => (
+                <Select {...control} value={method} options={HTTP_METHODS} onChange={setMethod} />
+              )}
+            </Field>
+            <Field label="Path">
+              {(control) => (
+                <Input
+                  {...control}
+                  spellCheck={false}
+                  className="font-mono text-xs"
+                  placeholder={`/webhook/${workflowId}`}
+                  value={path}
+                  onChange={({ target }) => setPath(target.value)}
+                />
+              )}
+            </Field>
+          </div>
+          {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is its control */}
+          <label className="flex w-fit items-center gap-2 text-sm">
+            <Switch checked={isPublic} onCheckedChange={setPublic} />
+            Public
+          </label>
+        </>
+      )}
+      {error ? <ErrorNote compact reason={error} /> : null}
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button size="sm" type="submit" disabled={busy || !ready}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Add
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+const SCHEMAS = [
+  ['body', 'Request Body Schema', 'Invalid JSON in Body schema'],
+  ['query', 'Query Params Schema', 'Invalid JSON in Query schema'],
+] as const;
+
+const schemaText = (schema: unknown) => JSON.stringify(schema ?? {}, null, 2);
+
+/** Where a webhook is called, and what a call is expected to bring. */
+function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved: () => void }) {
+  const { webhook = {} } = triggerConfiguration(trigger);
+  const stored = { body: schemaText(webhook.body), query: schemaText(webhook.query) };
+  const [typed, setTyped] = useState({ text: stored, of: stored });
+  const current = typed.of.body === stored.body && typed.of.query === stored.query;
+  const text = current ? typed.text : stored;
+  const changed = text.body !== stored.body || text.query !== stored.query;
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const save = async () => {
+    setError(null);
+    const schemas: Record<string, unknown> = {};
+    for (const [key, , refusal] of SCHEMAS) {
+      schemas[key] = text[key].trim() ? parseJson(text[key]) : {};
+      if (schemas[key] === undefined) return setError(refusal);
+    }
+    setSaving(true);
+    // Its path may have been changed on the canvas since this was read.
+    const latest = (await getWorkflowTriggers(trigger.workflow_id)).find(({ id }) => id === trigger.id);
+    const configuration = latest && {
+      webhook: { ...triggerConfiguration(latest).webhook, ...schemas },
+    };
+    const saved =
+      configuration && (await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } }));
+    setSaving(false);
+    if (saved) onSaved();
+    else setError('The schema couldn’t be saved. Try again.');
+  };
+
+  return (
+    <div className="space-y-4 border-t p-3">
+      <WebhookAddress path={webhook.path || '/'} />
+      <div className="flex gap-1.5">
+        <StatusPill label={webhook.method || 'POST'} />
+        {webhook.is_public ? <StatusPill tone="accent" label="Public" /> : null}
+        {webhook.authentication ? <StatusPill tone="warning" label="Auth required" /> : null}
+      </div>
+      {SCHEMAS.map(([key, title]) => (
+        <SchemaSection
+          key={key}
+          title={title}
+          text={text[key]}
+          onChange={(next) => setTyped({ text: { ...text, [key]: next }, of: stored })}
+        />
+      ))}
+      {error ? <ErrorNote compact reason={error} /> : null}
+      <Button size="sm" disabled={!changed || saving} onClick={() => void save()}>
+        {saving ? <Spinner className="text-inherit" /> : null}
+        Save Schema
+      </Button>
+    </div>
+  );
+}
+
+function SchemaSection({
+  title,
+  text,
+  onChange,
+}: {
+  title: string;
+  text: string;
+  onChange: (text: string) => void;
+}) {
+  const [mode, setMode] = useState<'builder' | 'raw'>('builder');
+  return (
+    <section aria-label={title}>
+      <div className="mb-2 flex items-center justify-between gap-2">
+        <h3 className="font-medium text-sm">{title}</h3>
+        <SegmentedTabs
+          label={`${title}: how to edit it`}
+          size="sm"
+          value={mode}
+          onChange={setMode}
+          options={[
+            { value: 'builder', label: 'Builder' },
+            { value: 'raw', label: 'Raw JSON' },
+          ]}
+        />
+      </div>
+      {mode === 'builder' ? (
+        <SchemaBuilder value={text} onChange={onChange} />
+      ) : (
+        <Textarea
+          aria-label={title}
+          rows={4}
+          spellCheck={false}
+          className="field-sizing-fixed resize-y font-mono text-xs"
+          value={text}
+          onChange={({ target }) => onChange(target.value)}
+        />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,281 @@
+'use client';
+
+import { ArrowLeft, Clock, Play, Plug } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { authConfigKey } from '@/common/connections/toolkits.pure';
+import {
+  checkComposioCredentialForToolkit,
+  getToolkitEvents,
+  type ToolkitEvent,
+} from '@/src/actions/composio';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { AppPicker } from '@/src/components/connections/app-picker';
+import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
+import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { addTrigger, NOT_ADDED } from './add-trigger';
+import { EventFields } from './event-fields';
+import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
+import { ScheduleFields, TimezoneField } from './schedule-fields';
+import { FIRST_CHOICE, ownTimeZone, scheduleCron, scheduleProblem } from './trigger-schedule.pure';
+
+interface App {
+  slug: string;
+  name: string;
+}
+
+type Step =
+  | { at: 'initial' | 'schedule' | 'select-app' }
+  | { at: 'connect-app'; app: App }
+  | { at: 'select-trigger'; app: App; account: string }
+  | { at: 'configure-trigger'; app: App; account: string; event: ToolkitEvent };
+
+function titleOf(step: Step): [title: string, subtitle: string] {
+  switch (step.at) {
+    case 'initial':
+      return ['How should this workflow start?', 'Choose a trigger or skip to run manually / via AI agent.'];
+    case 'schedule':
+      return ['Configure Schedule', 'Choose how often this workflow should run.'];
+    case 'select-trigger':
+      return [`Select ${step.app.name} Event`, `Choose a ${step.app.name} event to listen for.`];
+    case 'configure-trigger':
+      return [`Configure ${eventName(step.event)}`, 'Set up the trigger configuration.'];
+    default:
+      return ['Select App', 'Choose an app to trigger your workflow.'];
+  }
+}
+
+/** Asks how a workflow should start, and sets that up. */
+export function TriggerWizard({
+  projectId,
+  workflowId,
+  first = 'initial',
+  onOpenChange,
+  onCreated,
+}: {
+  projectId: string;
+  workflowId: string;
+  /** Where to begin; the way back leads no further. */
+  first?: 'initial' | 'select-app';
+  onOpenChange: (open: boolean) => void;
+  onCreated: () => void;
+}) {
+  const [step, setStep] = useState<Step>({ at: first });
+  const [checking, setChecking] = useState<string | null>(null);
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const close = () => onOpenChange(false);
+
+  const create = async (trigger: Parameters<typeof addTrigger>[2]) => {
+    setSaving(true);
+    setError(null);
+    const added = await addTrigger(projectId, workflowId, trigger);
+    setSaving(false);
+    if (!added) return setError(NOT_ADDED);
+    onCreated();
+    close();
+  };
+  const pickApp = async (app: App) => {
+    setChecking(app.slug);
+    const toolkit = authConfigKey(app.slug);
+    const { connectedAccountId: account } = await checkComposioCredentialForToolkit({
+      projectId,
+      toolkit,
+    }).catch(() => ({ connectedAccountId: undefined }));
+    setChecking(null);
+    setStep(account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app });
+  };
+
+  if (step.at === 'connect-app')
+    return (
+      <ConnectAppDialog
+        projectId={projectId}
+        toolkit={step.app.slug}
+        onConnected={() => void pickApp(step.app)}
+        onClose={() => setStep((now) => (now.at === 'connect-app' ? { at: 'select-app' } : now))}
+      />
+    );
+
+  const [title, subtitle] = titleOf(step);
+  const back = previous(step, first);
+  return (
+    <Modal
+      width={step.at === 'select-app' ? 'wide' : 'normal'}
+      title={
+        <span className="flex items-center gap-1.5">
+          {back ? (
+            <Button
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Back"
+              className="-ml-1"
+              onClick={() => setStep(back)}
+            >
+              <ArrowLeft />
+            </Button>
+          ) : null}
+          {title}
+        </span>
+      }
+      description={subtitle}
+      busy={saving}
+      onClose={close}
+    >
+      {error ? <ErrorNote className="mb-4" reason={error} /> : null}
+      {step.at === 'initial' ? (
+        <div className="space-y-2">
+          <Choice icon={<Clock />} title="On a schedule" onClick={() => setStep({ at: 'schedule' })}>
+            At set times, while Brimlet runs on this computer
+          </Choice>
+          <Choice
+            icon={<Plug />}
+            title="When something happens"
+            onClick={() => setStep({ at: 'select-app' })}
+          >
+            A new mail, a new order: an event in a connected app
+          </Choice>
+          <Choice icon={<Play />} title="Skip" onClick={close}>
+            You or an agent start it
+          </Choice>
+        </div>
+      ) : step.at === 'schedule' ? (
+        <ScheduleStep
+          saving={saving}
+          onCreate={(cron, timezone) =>
+            void create({ type: 'schedule', configuration: { schedule: { cron, timezone } } })
+          }
+        />
+      ) : step.at === 'select-app' ? (
+        <AppPicker projectId={projectId} connected={[]} busy={checking} onPick={(app) => void pickApp(app)} />
+      ) : step.at === 'select-trigger' ? (
+        <Events app={step.app} onPick={(event) => setStep({ ...step, at: 'configure-trigger', event })} />
+      ) : step.at === 'configure-trigger' ? (
+        <EventSettings
+          event={step.event}
+          saving={saving}
+          onCreate={(values) =>
+            void create({
+              type: 'app_event',
+              name: eventName(step.event),
+              configuration: eventConfiguration(step.event, step.account, values),
+            })
+          }
+        />
+      ) : null}
+    </Modal>
+  );
+}
+
+function previous(step: Step, first: Step['at']): Step | null {
+  if (step.at === first) return null;
+  if (step.at === 'configure-trigger') return { at: 'select-trigger', app: step.app, account: step.account };
+  return { at: step.at === 'select-trigger' ? 'select-app' : 'initial' };
+}
+
+function Choice({
+  icon,
+  title,
+  onClick,
+  children,
+}: {
+  icon?: ReactNode;
+  title: string;
+  onClick: () => void;
+  children?: ReactNode;
+}) {
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="bm-focus flex w-full items-center gap-3 rounded-lg border bg-surface px-3 py-2.5 text-left transition-colors hover:border-input hover:bg-accent [&_svg]:size-4.5 [&_svg]:text-muted-foreground"
+    >
+      {icon}
+      <span>
+        <span className="block font-medium text-sm">{title}</span>
+        {children ? <span className="block text-muted-foreground text-xs">{children}</span> : null}
+      </span>
+    </button>
+  );
+}
+
+const Create = ({ saving, disabled = false }: { saving: boolean; disabled?: boolean }) => (
+  <div className="flex justify-end">
+    <Button size="sm" type="submit" disabled={saving || disabled}>
+      {saving ? <Spinner className="text-inherit" /> : null}
+      Create trigger
+    </Button>
+  </div>
+);
+
+function ScheduleStep({
+  saving,
+  onCreate,
+}: {
+  saving: boolean;
+  onCreate: (cron: string, timezone: string) => void;
+}) {
+  const [choice, setChoice] = useState(FIRST_CHOICE);
+  const [zone, setZone] = useState(ownTimeZone);
+  const cron = scheduleCron(choice);
+  return (
+    <form
+      className="space-y-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!scheduleProblem(cron, zone)) onCreate(cron, zone.trim() || ownTimeZone());
+      }}
+    >
+      <ScheduleFields choice={choice} timezone={zone} onChange={setChoice} />
+      <TimezoneField value={zone} onChange={setZone} />
+      <Create saving={saving} disabled={scheduleProblem(cron, zone) !== null} />
+    </form>
+  );
+}
+
+function Events({ app, onPick }: { app: App; onPick: (event: ToolkitEvent) => void }) {
+  const { data, error, loading, reload } = useCloudRead(`events ${app.slug}`, () =>
+    getToolkitEvents(app.slug),
+  );
+  if (loading) return <Spinner className="w-full justify-center py-10" />;
+  if (!data) return <ErrorNote reason={error?.message || 'The events couldn’t be read.'} onRetry={reload} />;
+  if (data.length === 0)
+    return (
+      <p className="text-muted-foreground text-sm">
+        {app.name} has no events that can start a workflow. Go back and choose another app.
+      </p>
+    );
+  return (
+    <div className="space-y-2">
+      {data.map((event) => (
+        <Choice key={event.slug ?? event.name} title={eventName(event)} onClick={() => onPick(event)} />
+      ))}
+    </div>
+  );
+}
+
+function EventSettings({
+  event,
+  saving,
+  onCreate,
+}: {
+  event: ToolkitEvent;
+  saving: boolean;
+  onCreate: (values: EventValues) => void;
+}) {
+  const [values, setValues] = useState<EventValues>({});
+  const [errors, setErrors] = useState<Record<string, string>>({});
+  return (
+    <form
+      noValidate
+      className="space-y-4"
+      onSubmit={(submitted) => {
+        submitted.preventDefault();
+        const missing = missingSettings(event, values);
+        setErrors(missing);
+        if (Object.keys(missing).length === 0) onCreate(values);
+      }}
+    >
+      <EventFields event={event} values={values} errors={errors} onChange={setValues} />
+      <Create saving={saving} />
+    </form>
+  );
+}
