@@ -251,6 +251,19 @@ test('keeps the picture of a tool as a file that an agent can look at', async ()
   }
 });
 
+test('stores a file of this computer, and blocks a user with a password that nobody learns', async () => {
+  writeFileSync(join(folder, 'cup.txt'), 'hi');
+  await run(['storage', 'put', 'cup.txt', '--folder', 'products'], RUN);
+  const { out } = await run(['auth', 'block', 'u1'], RUN);
+  const password = expect.stringMatching(/^\S{32}$/);
+  expect(calls).toMatchObject([
+    { at: 'POST /projects/p1/storage/upload', body: { filename: 'cup.txt', dataBase64: 'aGk=' } },
+    { at: 'POST /projects/p1/auth/users/u1/password', body: { password } },
+    { at: 'POST /projects/p1/auth/users/u1/revoke-sessions' },
+  ]);
+  expect(out).not.toContain((calls[1]!.body as { password: string }).password);
+});
+
 const firstWord = (usage: string) => `\`brimlet ${usage.split(' ', 1)}`;
 
 test('the texts that teach agents name every part of the tool, and commands that work as written', async () => {

@@ -17,6 +17,21 @@ export function table(rows: readonly (string | number | null | undefined)[][], e
     .join('\n');
 }
 
+const MAX_CELL = 80;
+
+function cell(value: unknown): string {
+  if (value === null || value === undefined) return 'null';
+  const text = (typeof value === 'object' ? JSON.stringify(value) : String(value)).replace(/\s+/g, ' ');
+  return text.length > MAX_CELL ? `${text.slice(0, MAX_CELL - 1)}…` : text;
+}
+
+/** Records of any kind below the names of their fields, with long values cut. */
+export function recordTable(rows: readonly Record<string, unknown>[], empty: string): string {
+  const names = [...new Set(rows.flatMap(Object.keys))];
+  const below = rows.map((row) => names.map((name) => cell(row[name])));
+  return rows.length > 0 ? table([names, ...below], empty) : empty;
+}
+
 /** Names in front of their values, without those that have none. */
 export function facts(values: Record<string, string | number | null | undefined>): string {
   const known = Object.entries(values).filter(

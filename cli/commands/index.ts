@@ -2,9 +2,11 @@ import type { Group } from '@/cli/command';
 import { search, status, whoami } from './account';
 import { agent } from './agent';
 import { agentApp } from './agent-app';
+import { auth } from './auth';
 import { board } from './board';
 import { business } from './business';
 import { connection } from './connection';
+import { db } from './db';
 import { decision } from './decision';
 import { deploy, deployments, versions } from './deploy';
 import { design } from './design';
@@ -14,10 +16,12 @@ import { evidence } from './evidence';
 import { goal } from './goal';
 import { memory } from './memory';
 import { note } from './note';
+import { payments } from './payments';
 import { project } from './project';
 import { requirement } from './requirement';
 import { artifact, ask } from './run';
 import { skills } from './skills';
+import { storage } from './storage';
 import { task } from './task';
 import { tool } from './tool';
 import { urls } from './urls';
@@ -32,6 +36,10 @@ export const GROUPS: readonly Group[] = [
   project,
   urls,
   env,
+  db,
+  auth,
+  storage,
+  payments,
   verify,
   versionControl,
   deploy,

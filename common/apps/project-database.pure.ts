@@ -39,3 +39,6 @@ export function mayChangeData(sql: string): boolean {
     .filter(Boolean);
   return WRITES.test(sql) || statements.some((statement) => !READS.test(statement));
 }
+
+/** Whether SQL may delete whole tables, columns or all rows at once. Doubt counts as yes here too. */
+export const mayDropData = (sql: string) => /\b(drop|truncate)\b/i.test(sql);

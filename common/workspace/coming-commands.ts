@@ -5,10 +5,7 @@
  */
 export const COMING: ReadonlySet<string> = new Set([
   'agent-cloud',
-  'auth',
-  'db',
   'image',
-  'storage',
   // The library that apps reach the project's data with.
   '@brimlet/app',
 ]);

@@ -47,7 +47,7 @@ const INFRASTRUCTURE = [
   'The owner may choose something else, such as their own S3, Cloudinary, Supabase or Firebase. Then build that properly. What is not allowed is to decide it for them, or to drift into it. When you see a real reason to go outside, say so, let the owner answer, and record the decision with `brimlet decision create`, so that the next agent does not reverse it.',
   onceBuilt(
     'storage',
-    "Media (generated art, product photos, PDFs, exports, uploads) goes to the storage, with `brimlet storage put` or from code with `brimlet.storage`, and is used by the address that gives. Never save it into this folder: files here are committed to the app's repository, ride in every deploy (25 MB at most), can't change without one, and never show on the owner's Files screen. Only a logo, favicon or icon that the build takes in belongs here.",
+    `Media (generated art, product photos, PDFs, exports, uploads) goes to the storage, with \`brimlet storage put\`${onceBuilt('@brimlet/app', ' or from code with `brimlet.storage`')}, and is used by the address that gives. Never save it into this folder: files here are committed to the app's repository, ride in every deploy (25 MB at most), can't change without one, and never show on the owner's Files screen. Only a logo, favicon or icon that the build takes in belongs here.`,
   ),
   `${onceBuilt(
     'db',

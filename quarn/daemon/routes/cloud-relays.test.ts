@@ -104,6 +104,9 @@ test('what can harm the database waits for the owner, reads do not', async () =>
 
   // An agent on its own may change rows, never drop a table.
   expect((await send('POST db/query', { query: 'delete from visits' }, agent)).status).toBe(200);
+  const refused = send('POST db/query', { query: 'select 1; drop table visits' }, agent);
+  expect(await decide(false)).toBe('db.delete');
+  expect((await refused).status).toBe(423);
   const dropped = send('DELETE db/tables/visits', undefined, agent);
   expect(await decide(true)).toBe('db.delete');
   expect((await dropped).status).toBe(200);

@@ -3,6 +3,7 @@ import {
   COLUMN_TYPES,
   IDENTIFIER,
   mayChangeData,
+  mayDropData,
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import { isRecord } from '@/common/daemon/json.pure';
@@ -56,10 +57,16 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
         sendError(response, 'bad_request', 'Write the SQL to run into `query`.');
         return true;
       }
-      const summary = 'Run a query that may change or remove data of this project';
       const details = { query: sql };
-      if (mayChangeData(sql) && !(await ask({ action: 'db.query.destructive', summary, details })))
-        return true;
+      // An agent may change rows by itself, but never delete a table, in whatever words.
+      const question = mayDropData(sql)
+        ? { action: 'db.delete', summary: 'Run a query that may delete tables of this project', details }
+        : {
+            action: 'db.query.destructive',
+            summary: 'Run a query that may change or remove data of this project',
+            details,
+          };
+      if (mayChangeData(sql) && !(await ask(question))) return true;
       return relay(request, response, context, { body: { query: sql } });
     }
     default: {

@@ -1,0 +1,80 @@
+import { randomBytes } from 'node:crypto';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { table } from '@/cli/print';
+import { needProject } from './project';
+
+interface EndUser {
+  id: string;
+  email?: string | null;
+  name?: string | null;
+  emailVerified?: boolean;
+}
+
+const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'auth', ...parts);
+
+const stateText = ({ enabled, providers = [] }: { enabled: boolean; providers?: string[] }) =>
+  enabled ? `Sign-in is on. Users come in with: ${providers.join(', ')}.` : 'Sign-in is off.';
+
+export const auth: Group = {
+  name: 'auth',
+  about: "the sign-in of the apps' own users",
+  guide: `These are the people who use what the project publishes, never the owner's own account. The accounts lie in the
+project's database, in the tables user, account, session and verification.
+
+\`brimlet auth block\` keeps out whoever signs in with a password. Whoever comes in with an account from elsewhere, such as
+Google, can only be deleted.`,
+  commands: [
+    command<{ enabled: boolean; providers?: string[] }>({
+      usage: 'auth status',
+      about: 'Whether users can sign in, and how',
+      run: (_, desk) => desk.get(at(desk)),
+      print: stateText,
+    }),
+    command<{ enabled: boolean; providers?: string[] }>({
+      usage: 'auth enable',
+      about: 'Turn sign-in on; it makes the tables it needs',
+      run: (_, desk) => desk.patch(at(desk), { enabled: true }),
+      print: stateText,
+    }),
+    command<EndUser[]>({
+      usage: 'auth users',
+      about: 'Everybody who has an account',
+      run: (_, desk) => desk.get(at(desk, 'users')),
+      print: (users) =>
+        table(
+          users.map(({ id, email, name, emailVerified }) => [
+            id,
+            email,
+            name,
+            emailVerified ? 'verified' : 'unverified',
+          ]),
+          'Nobody has an account yet.',
+        ),
+    }),
+    command<{ revoked?: number }>({
+      usage: 'auth sign-out <user-id>',
+      about: 'Sign a user out everywhere',
+      run: (input, desk) => desk.post(at(desk, 'users', input.need('user-id'), 'revoke-sessions')),
+      print: ({ revoked }) => `Signed out${revoked === undefined ? '' : ` of ${revoked} session(s)`}.`,
+    }),
+    command<unknown>({
+      usage: 'auth block <user-id>',
+      about: 'Sign a user out everywhere, and put a password that nobody knows in place of theirs',
+      async run(input, desk) {
+        const user = (part: string) => at(desk, 'users', input.need('user-id'), part);
+        // First the password: signed out alone, they could come right back.
+        await desk.post(user('password'), { password: randomBytes(24).toString('base64url') });
+        return desk.post(user('revoke-sessions'));
+      },
+      print: () =>
+        'Blocked. The owner lets them in again with a new password, on the page "User" of the project.',
+    }),
+    command<unknown>({
+      usage: 'auth delete <user-id>',
+      about: "Delete a user's account; it cannot be undone",
+      run: (input, desk) => desk.remove(at(desk, 'users', input.need('user-id'))),
+      print: () => 'Deleted.',
+    }),
+  ],
+};

@@ -1,0 +1,89 @@
+import { to } from '@/cli/client';
+import { command, type Desk, type Group } from '@/cli/command';
+import { facts, recordTable, table } from '@/cli/print';
+import { needProject } from './project';
+
+type Row = Record<string, unknown>;
+
+const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'db', ...parts);
+
+export const db: Group = {
+  name: 'db',
+  about: "the project's PostgreSQL database: its tables, their rows, and SQL",
+  guide: `All apps of the project share this database; their code finds it in \`DATABASE_URL\`. Here you look into it and try things.
+
+\`brimlet db query\` takes any SQL, also to make and change tables. What changes data may wait for the owner, what drops a
+table or a column always does. Long values are cut in the tables that are printed; \`--json\` gives them whole. Long
+numbers, times and JSON come as text, exactly as they are stored.
+
+The tables user, account, session and verification hold the accounts of the apps' users: \`brimlet help auth\`.`,
+  commands: [
+    command<{ name: string; status?: string }>({
+      usage: 'db create',
+      about: 'Make sure that the project has its database',
+      run: (_, { place, post }) => post(to('projects', needProject(place), 'databases')),
+      print: ({ name, status }) => `The database "${name}" is there${status ? ` (${status})` : ''}.`,
+    }),
+    command<{ table_name: string; row_count?: number; column_count?: number; table_size?: string }[]>({
+      usage: 'db tables',
+      about: 'All tables, with how much is in them',
+      run: (_, desk) => desk.get(at(desk, 'tables')),
+      print: (tables) =>
+        table(
+          tables.map(({ table_name, row_count, column_count, table_size }) => [
+            table_name,
+            `${row_count ?? 0} rows`,
+            `${column_count ?? 0} columns`,
+            table_size,
+          ]),
+          'There are no tables yet.',
+        ),
+    }),
+    command<
+      { column_name: string; data_type: string; is_nullable: string; column_default?: string | null }[]
+    >({
+      usage: 'db columns <table>',
+      about: 'What a table is made of',
+      run: (input, desk) => desk.get(at(desk, 'tables', input.need('table'), 'columns')),
+      print: (columns) =>
+        table(
+          columns.map(({ column_name, data_type, is_nullable, column_default }) => [
+            column_name,
+            data_type,
+            is_nullable === 'NO' ? 'not null' : '',
+            column_default ? `default ${column_default}` : '',
+          ]),
+          'It has no columns.',
+        ),
+    }),
+    command<{ rows: Row[]; total: number }>({
+      usage: 'db rows <table>',
+      about: 'Rows of a table, 50 at a time',
+      options: {
+        '--limit <number>': 'how many, 500 at most',
+        '--offset <number>': 'how many to leave out before them',
+        '--sort <column>': 'ordered by this column',
+        '--desc': 'the highest first',
+      },
+      run: (input, desk) =>
+        desk.get(at(desk, 'tables', input.need('table'), 'records'), {
+          limit: input.text('limit') ?? '50',
+          offset: input.text('offset'),
+          sort: input.text('sort'),
+          direction: input.has('desc') ? 'desc' : undefined,
+        }),
+      print: ({ rows, total }) =>
+        `${recordTable(rows, 'No rows here.')}\n\n${facts({ 'rows in all': total })}`,
+    }),
+    command<{ rows?: Row[] } | Row[]>({
+      usage: 'db query <sql...>',
+      about: 'Run SQL; quote it as one argument',
+      run: (input, desk) => desk.post(at(desk, 'query'), { query: input.need('sql') }),
+      print(data) {
+        const rows = Array.isArray(data) ? data : (data.rows ?? []);
+        const isCount = rows.length > 0 && rows.every((row) => Object.keys(row).length === 0);
+        return isCount ? `${rows.length} row(s) affected.` : recordTable(rows, 'Done. It returned no rows.');
+      },
+    }),
+  ],
+};

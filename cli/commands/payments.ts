@@ -1,0 +1,42 @@
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { recordTable, table } from '@/cli/print';
+import { needProject } from './project';
+
+const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'payments', ...parts);
+
+const KINDS = ['payments', 'products', 'customers', 'subscriptions', 'invoices', 'webhooks', 'methods'];
+
+export const payments: Group = {
+  name: 'payments',
+  about: "what the project's apps took from their customers",
+  guide: `Reading only: the owner turns payments on, and real charges too. Amounts are in the smallest coin of their currency, so
+1250 is 12.50 euros and 1250 yen. Times are seconds since 1970.`,
+  commands: [
+    command<{ environments: Record<string, { mode?: string; ready?: boolean }> }>({
+      usage: 'payments status',
+      about: 'Where test or real charges are made',
+      run: (_, desk) => desk.get(at(desk, 'overview')),
+      print: ({ environments }) =>
+        table(
+          Object.entries(environments).map(([name, { mode = 'test', ready }]) => [
+            name,
+            mode,
+            ready ? 'ready' : 'setup needed',
+          ]),
+          'Payments are not set up.',
+        ),
+    }),
+    command<Record<string, unknown>[]>({
+      usage: 'payments list [kind]',
+      about: `The newest records: ${KINDS.join(', ')}`,
+      options: { '--live': 'of real charges; without it of test ones' },
+      run(input, desk) {
+        const kind = input.text('kind') ?? 'payments';
+        if (!KINDS.includes(kind)) throw misuse(`There are no "${kind}". Known are: ${KINDS.join(', ')}.`);
+        return desk.get(at(desk, 'resources', kind), { mode: input.has('live') ? 'live' : 'test' });
+      },
+      print: (rows) => recordTable(rows, 'There are none yet.'),
+    }),
+  ],
+};

@@ -1,0 +1,75 @@
+import { readFileSync, statSync } from 'node:fs';
+import { basename } from 'node:path';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { table } from '@/cli/print';
+import { formatFileSize } from '@/common/text/byte-size.pure';
+import { needProject } from './project';
+
+const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'storage', ...parts);
+
+const MAX_BYTES = 8 * 1024 * 1024;
+
+function read(path: string): Buffer {
+  const stat = statSync(path, { throwIfNoEntry: false });
+  if (!stat?.isFile()) throw misuse(`There is no file "${path}".`);
+  if (stat.size > MAX_BYTES)
+    throw misuse(`"${path}" is larger than 8 MB. Make it smaller, or have the app's own code store it.`);
+  return readFileSync(path);
+}
+
+export const storage: Group = {
+  name: 'storage',
+  about: "the files that the project's apps keep: pictures, documents, uploads",
+  guide: `Put media here and use it in the apps by the address you get. A file's key reads like a path, such as
+\`products/cup.png\`. One that is stored under a key that is taken replaces what was there.`,
+  commands: [
+    command<{ bucket: string }>({
+      usage: 'storage create',
+      about: 'Make sure that the project has its storage',
+      run: (_, desk) => desk.post(at(desk)),
+      print: ({ bucket }) => `The storage "${bucket}" is there.`,
+    }),
+    command<{ files: { key: string; url: string; size: number }[] }>({
+      usage: 'storage list',
+      about: 'All files with their addresses',
+      run: (_, desk) => desk.get(at(desk, 'hierarchy')),
+      print: ({ files }) =>
+        table(
+          files.map(({ key, size, url }) => [key, formatFileSize(size), url]),
+          'No files are stored yet.',
+        ),
+    }),
+    command<{ key: string; url: string }>({
+      usage: 'storage put <file>',
+      about: 'Store a file of this computer and get its address',
+      options: {
+        '--folder <path>': 'where it belongs, such as products',
+        '--name <name>': 'another name than it has here',
+      },
+      run(input, desk) {
+        const path = input.need('file');
+        return desk.post(at(desk, 'upload'), {
+          filename: input.text('name') ?? basename(path),
+          folder: input.text('folder'),
+          dataBase64: read(path).toString('base64'),
+        });
+      },
+      print: ({ key, url }) => `Stored as ${key}:\n${url}`,
+    }),
+    command<{ key: string }>({
+      usage: 'storage move <key> <new-key>',
+      about: 'Give a file another key',
+      run: (input, desk) =>
+        desk.patch(at(desk, 'object'), { oldKey: input.need('key'), newKey: input.need('new-key') }),
+      print: ({ key }) => `It is ${key} now.`,
+    }),
+    command<unknown>({
+      usage: 'storage delete <key>',
+      about: 'Delete a file; it cannot be undone',
+      run: (input, desk) =>
+        desk.remove(`${at(desk, 'object')}?${new URLSearchParams({ key: input.need('key') })}`),
+      print: () => 'Deleted.',
+    }),
+  ],
+};
