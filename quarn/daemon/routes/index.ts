@@ -5,6 +5,7 @@ import { handleAgentCloud } from './agent-cloud';
 import { handleAgentScheduleScaffold } from './agent-schedule-scaffold';
 import { handleAgentShape } from './agent-shape';
 import { handleAgentsConfig } from './agents-config';
+import { handleAnalysis } from './analysis';
 import { handleApiCatalog } from './api-catalog';
 import { handleApiConsole } from './api-console';
 import { handleAppEnv } from './app-env';
@@ -115,6 +116,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   // Parts of apps/:appId/…
   handleAgentScheduleScaffold,
   handleAgentShape,
+  handleAnalysis,
   handleApiConsole,
   handleAppKeys,
   handleAppVerify,

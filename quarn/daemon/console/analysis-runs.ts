@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto';
+import { copyFileSync, mkdirSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type {
+  AnalysisArtifact,
+  AnalysisInput,
+  AnalysisRunRecord,
+  AnalysisWorkflow,
+} from '@/common/apps/analysis';
+import { ensureRunIgnore, entriesIn, RUN_DIR, readRecord, writeRecord } from './analysis-workflows';
+
+/** The folder of each run: its record, the files that it was given and all that its steps wrote. */
+
+export function createRunRecord(
+  appDir: string,
+  appId: string,
+  workflow: AnalysisWorkflow,
+  values: Record<string, string>,
+): { record: AnalysisRunRecord; runDir: string } {
+  const startedAt = new Date().toISOString();
+  const id = `${startedAt.replace(/[:.]/g, '-')}-${randomUUID().slice(0, 8)}`;
+  const runDir = join(appDir, RUN_DIR, id);
+  mkdirSync(join(runDir, 'inputs'), { recursive: true });
+  const record: AnalysisRunRecord = {
+    id,
+    appId,
+    runPath: runDir,
+    workflowId: workflow.id.startsWith('unsaved-') ? null : workflow.id,
+    workflowName: workflow.name,
+    status: 'running',
+    startedAt,
+    inputs: { ...values },
+    workflow,
+    steps: workflow.steps.map(({ id, name, script, outputName }) => {
+      const outputPath = join(runDir, 'outputs', outputName);
+      mkdirSync(outputPath, { recursive: true });
+      return { id, name, script, status: 'waiting', outputPath };
+    }),
+    artifacts: [],
+  };
+  writeRunRecord(runDir, record);
+  ensureRunIgnore(appDir);
+  return { record, runDir };
+}
+
+export const writeRunRecord = (runDir: string, record: AnalysisRunRecord): void =>
+  writeRecord(join(runDir, 'run.json'), record);
+
+/** The latest first. */
+export function listAnalysisRuns(appDir: string): AnalysisRunRecord[] {
+  const runs = join(appDir, RUN_DIR);
+  return entriesIn(runs)
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => readRecord(join(runs, name, 'run.json')))
+    .filter((record) => record?.id && Array.isArray(record.steps) && Array.isArray(record.artifacts))
+    .map((record) => record as unknown as AnalysisRunRecord)
+    .sort((a, b) => b.startedAt.localeCompare(a.startedAt));
+}
+
+/** The run reads copies: it can't harm the owner's files, nor do later changes to them alter what it read. */
+export function copyRunInputs(
+  runDir: string,
+  definitions: readonly AnalysisInput[],
+  values: Record<string, unknown>,
+): Record<string, string> {
+  const resolved = definitions.map(({ id, label, type, defaultValue = '' }) => {
+    const given = values[id];
+    const value = typeof given === 'string' ? given : defaultValue;
+    if (type !== 'file' || value === '') return [id, value];
+    if (!statSync(value, { throwIfNoEntry: false })?.isFile())
+      throw new Error(`The file selected for ${label} is no longer available.`);
+    const name = basename(value).replace(/[^A-Za-z0-9._-]/g, '-') || `${id}.data`;
+    const copy = join(runDir, 'inputs', `${id}-${name}`);
+    copyFileSync(value, copy);
+    return [id, copy];
+  });
+  return Object.fromEntries(resolved);
+}
+
+/** Puts what a run knows in the places that an argument names; in one go, so that nothing chosen is read as a name. */
+export const resolveArgumentValue = (
+  value: string,
+  inputs: Record<string, string>,
+  stepOutputs: Record<string, string>,
+): string =>
+  value.replace(
+    /\{\{(?:inputs\.([\w-]+)|steps\.([\w-]+)\.output)\}\}/g,
+    (_, input, step) => (input ? inputs[input] : stepOutputs[step]) ?? '',
+  );
+
+const MAX_ARTIFACTS = 500;
+
+export function collectRunArtifacts(runDir: string): AnalysisArtifact[] {
+  const found: AnalysisArtifact[] = [];
+  const walk = (at: string) => {
+    for (const entry of entriesIn(join(runDir, at))) {
+      if (found.length >= MAX_ARTIFACTS) return;
+      const path = `${at}/${entry.name}`;
+      const localPath = join(runDir, path);
+      if (entry.isDirectory()) walk(path);
+      else if (entry.isFile())
+        found.push({ name: entry.name, localPath, path, size: statSync(localPath).size });
+    }
+  };
+  walk('outputs');
+  return found.sort((a, b) => a.path.localeCompare(b.path));
+}
