@@ -18,3 +18,10 @@ export function formatArtifactSize(bytes: Size): string {
   if (bytes < KB) return `${bytes} B`;
   return bytes < MB ? `${(bytes / KB).toFixed(2)} KB` : `${(bytes / MB).toFixed(2)} MB`;
 }
+
+/** "0 B", "1.5 KB", "5120.0 MB": beside an object of a bucket. */
+export function formatObjectSize(bytes: Size): string {
+  if (!bytes || bytes < 0) return '0 B';
+  if (bytes < KB) return `${bytes} B`;
+  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`;
+}

@@ -108,3 +108,24 @@ export function writtenAgo(value: TimeValue, now = Date.now()): string {
     minutes < 60 ? [minutes, 'minute'] : hours < 24 ? [hours, 'hour'] : [Math.round(hours / 24), 'day'];
   return `written ${plural(count, unit)} ago`;
 }
+
+/** "Mar 1, 2026", for what is too long ago to count. */
+export function shortDate(value: TimeValue, locale?: string): string {
+  const time = readTime(value);
+  if (Number.isNaN(time)) return '—';
+  return new Date(time).toLocaleDateString(locale, { year: 'numeric', month: 'short', day: 'numeric' });
+}
+
+/** "3h ago", for a stored file; after a week the date. */
+export function objectAge(value: TimeValue, now = Date.now(), locale?: string): string {
+  const passed = now - readTime(value);
+  if (passed < MINUTE) return 'just now';
+  if (passed < HOUR) return `${Math.floor(passed / MINUTE)}m ago`;
+  if (passed < DAY) return `${Math.floor(passed / HOUR)}h ago`;
+  if (passed < 7 * DAY) return `${Math.floor(passed / DAY)}d ago`;
+  return shortDate(value, locale);
+}
+
+/** The same for an app's user, who can't have joined just now in a future that another clock told. */
+export const userAge = (value: TimeValue, now = Date.now(), locale?: string): string =>
+  readTime(value) > now ? shortDate(value, locale) : objectAge(value, now, locale);

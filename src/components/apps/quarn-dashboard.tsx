@@ -5,11 +5,18 @@ import { useRouter } from 'next/navigation';
 import { type ComponentType, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
+import { AiGatewayPanel } from '@/src/components/cloud/ai-gateway-panel';
+import { CloudAuthPanel } from '@/src/components/cloud/auth';
+import { CloudDatabasePanel } from '@/src/components/cloud/database';
 import { DeployActions } from '@/src/components/cloud/deploy-actions';
 import { DeployStatus } from '@/src/components/cloud/deploy-status';
 import { DeploymentHistoryPanel } from '@/src/components/cloud/deployment-history-panel';
+import { CloudFunctionsPanel } from '@/src/components/cloud/functions-panel';
 import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
+import { AgentAccessBadge, NeonObjectStoragePanel } from '@/src/components/cloud/object-storage-panel';
+import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
+import { CloudStoragePanel } from '@/src/components/cloud/storage';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
 import {
@@ -48,9 +55,16 @@ const OF_APP = {
   env: Keys,
 } satisfies Sections<AppSectionProps>;
 
-const OF_PROJECT = { overview: Overview, connections: CloudConnectionsPanel } satisfies Sections<{
-  projectId: string;
-}>;
+const OF_PROJECT = {
+  overview: Overview,
+  database: CloudDatabasePanel,
+  auth: CloudAuthPanel,
+  storage: CloudStoragePanel,
+  connections: CloudConnectionsPanel,
+  payments: PaymentsPanel,
+  'ai-gateway': AiGatewayPanel,
+  functions: Extras,
+} satisfies Sections<{ projectId: string }>;
 
 type SectionId = keyof typeof OF_APP | keyof typeof OF_PROJECT;
 const IDS = [...Object.keys(OF_PROJECT), ...Object.keys(OF_APP)] as SectionId[];
@@ -165,6 +179,16 @@ function Overview({ projectId }: { projectId: string }) {
           {apps.length > 0 ? <EnvCard projectId={projectId} /> : null}
         </div>
       </section>
+    </div>
+  );
+}
+
+function Extras({ projectId }: { projectId: string }) {
+  return (
+    <div className="space-y-4">
+      <AgentAccessBadge />
+      <CloudFunctionsPanel projectId={projectId} />
+      <NeonObjectStoragePanel projectId={projectId} />
     </div>
   );
 }

@@ -12,6 +12,7 @@ export function EditorDialog({
   width,
   busy,
   locked = busy,
+  incomplete = false,
   problem,
   submitLabel,
   onSubmit,
@@ -25,6 +26,8 @@ export function EditorDialog({
   busy: boolean;
   /** It can't be closed now. */
   locked?: boolean;
+  /** What is filled in can't be saved yet. */
+  incomplete?: boolean;
   problem: WriteProblem | null;
   submitLabel: string;
   onSubmit: () => void;
@@ -47,7 +50,7 @@ export function EditorDialog({
           <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
             Cancel
           </Button>
-          <Button size="sm" type="submit" form={form} disabled={busy}>
+          <Button size="sm" type="submit" form={form} disabled={busy || incomplete}>
             {busy ? <Spinner className="text-inherit" /> : null}
             {submitLabel}
           </Button>
@@ -61,7 +64,7 @@ export function EditorDialog({
           event.preventDefault();
           // Forms of dialogs above this one are inside it for React.
           event.stopPropagation();
-          if (!busy) onSubmit();
+          if (!busy && !incomplete) onSubmit();
         }}
       >
         {children}

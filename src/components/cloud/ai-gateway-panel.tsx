@@ -1,0 +1,70 @@
+'use client';
+
+import { Sparkles } from 'lucide-react';
+import type { AgentModelOption } from '@/common/agents/detection';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { Card, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** The models that a project's agents can use without a subscription of their owner's, and what is left to pay them. */
+export function AiGatewayPanel({ projectId }: { projectId: string }) {
+  const usage = useQuarnFetch<{ credits?: { used?: number; available?: number } }>(
+    businessPath(projectId, 'usage'),
+  );
+  const { data, error, loading, reload } = useQuarnFetch<{ models: AgentModelOption[] | null }>(
+    '/local-agents/brimlet_code/models',
+  );
+  const { used, available } = usage.data?.credits ?? {};
+  const models = data?.models ?? [];
+  const groups = [...new Set(models.map(({ group }) => group))];
+  if (loading) return <Spinner label="Reading the models…" />;
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  return (
+    <div className="space-y-5">
+      <p className="max-w-2xl text-muted-foreground text-sm">
+        Brimlet Code and the agents in the cloud use these models, also without a subscription of yours. They
+        are paid with your organization’s credits.
+      </p>
+      {available === undefined ? null : (
+        <dl className="flex gap-8">
+          {[
+            ['Credits left', available],
+            ['Used this month', used ?? 0],
+          ].map(([name, amount]) => (
+            <div key={name}>
+              <dt className="text-faint text-xs">{name}</dt>
+              <dd className="font-semibold text-xl tabular-nums">
+                {Number(amount).toLocaleString(undefined, { maximumFractionDigits: 2 })}
+              </dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {models.length === 0 ? (
+        <EmptyState icon={<Sparkles />} title="No models are offered now">
+          Agents go on with the subscriptions on this computer.
+        </EmptyState>
+      ) : (
+        <div className="grid items-start gap-4 lg:grid-cols-2">
+          {groups.map((group) => (
+            <Card key={group ?? ''} className="p-4">
+              <h3 className="mb-2 font-medium">{group ?? 'Models'}</h3>
+              <ul className="divide-y text-sm">
+                {models
+                  .filter((model) => model.group === group)
+                  .map(({ value, label, description }) => (
+                    <li key={value} className="flex justify-between gap-4 py-1.5">
+                      <span className="truncate" title={value}>
+                        {label}
+                      </span>
+                      <span className="shrink-0 text-muted-foreground">{description}</span>
+                    </li>
+                  ))}
+              </ul>
+            </Card>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { cutText } from '@/common/text/text-clamp.pure';
+import { formatCellValue, textForm } from '@/src/components/business/records/cell-format.pure';
+import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import { cn } from '@/src/components/kit';
+
+const MAX_LENGTH = 120;
+
+/** A stored value: for reading, or as the database has it. */
+export function CellText({ value, mode }: { value: unknown; mode: ViewMode }) {
+  if (mode === 'simple') {
+    const { text, title, muted } = formatCellValue(value);
+    return (
+      <span title={title} className={cn(muted && 'text-faint')}>
+        {text}
+      </span>
+    );
+  }
+  if (value === null || value === undefined) return <span className="text-faint italic">null</span>;
+  const text = textForm(value);
+  return (
+    <span title={text} className="font-mono text-xs">
+      {cutText(text, MAX_LENGTH)}
+    </span>
+  );
+}

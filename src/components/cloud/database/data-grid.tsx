@@ -1,0 +1,256 @@
+// biome-ignore-all lint/a11y/useSemanticElements: a table element can't leave out the rows that are out of view
+// biome-ignore-all lint/a11y/useFocusableInteractive: the grid has the focus, and names the row that is meant
+'use client';
+
+import {
+  createContext,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  useContext,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { cn } from '@/src/components/kit';
+
+export interface GridColumn {
+  key: string;
+  header: ReactNode;
+  /** Of the whole name, for the tooltip. */
+  title?: string;
+  width?: number;
+  fixed?: boolean;
+  sorted?: 'ascending' | 'descending' | 'none';
+  onSort?: () => void;
+}
+
+const ROW_HEIGHT = 33;
+/** Rows that are drawn, and read, together. */
+export const BLOCK = 50;
+const WIDTH = 200;
+const MIN_WIDTH = 80;
+
+const Layout = createContext<{ id: string; widths: readonly number[]; current: number | null }>({
+  id: '',
+  widths: [],
+  current: null,
+});
+
+/**
+ * A table of any length, of which only what is in view exists. The arrow keys go through its rows; what else a row
+ * offers names its key in `aria-keyshortcuts`.
+ */
+export function DataGrid({
+  label,
+  columns,
+  total,
+  block,
+  className,
+}: {
+  label: string;
+  columns: readonly GridColumn[];
+  total: number;
+  /** Draws the rows from this one on, as many as a block has. */
+  block: (from: number) => ReactNode;
+  className?: string;
+}) {
+  const id = useId();
+  const frame = useRef<HTMLDivElement>(null);
+  const [view, setView] = useState({ top: 0, height: 0 });
+  const [resized, setResized] = useState<Record<string, number>>({});
+  const [current, setCurrent] = useState<number | null>(null);
+  const widths = useMemo(
+    () => columns.map(({ key, width = WIDTH }) => resized[key] ?? width),
+    [columns, resized],
+  );
+  const layout = useMemo(() => ({ id, widths, current }), [id, widths, current]);
+  const look = () => {
+    const { scrollTop: top = 0, clientHeight: height = 0 } = frame.current ?? {};
+    setView((known) => (known.top === top && known.height === height ? known : { top, height }));
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads the element
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(look);
+    if (frame.current) observer.observe(frame.current);
+    look();
+    return () => observer.disconnect();
+  }, []);
+
+  const blockHeight = BLOCK * ROW_HEIGHT;
+  const last = Math.max(0, Math.ceil(total / BLOCK) - 1);
+  const first = Math.min(last, Math.max(0, Math.floor((view.top - blockHeight / 4) / blockHeight)));
+  const end = Math.min(last, Math.floor((view.top + view.height + blockHeight / 4) / blockHeight));
+  const blocks = Array.from({ length: Math.max(1, end - first + 1) }, (_, at) => (first + at) * BLOCK);
+
+  const goTo = (row: number) => {
+    const next = Math.min(Math.max(row, 0), total - 1);
+    const box = frame.current;
+    setCurrent(next);
+    if (!box) return;
+    const top = next * ROW_HEIGHT;
+    const room = box.clientHeight - 2 * ROW_HEIGHT;
+    if (top < box.scrollTop) box.scrollTop = top;
+    else if (top > box.scrollTop + room) box.scrollTop = top - room;
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || total === 0) return;
+    const page = Math.max(1, Math.floor(view.height / ROW_HEIGHT) - 2);
+    const steps: Partial<Record<string, number>> = {
+      ArrowDown: (current ?? -1) + 1,
+      ArrowUp: (current ?? 1) - 1,
+      PageDown: (current ?? 0) + page,
+      PageUp: (current ?? 0) - page,
+      Home: 0,
+      End: total - 1,
+    };
+    const next = steps[event.key];
+    if (next !== undefined) goTo(next);
+    else {
+      const row = document.getElementById(`${id}-${current}`);
+      const button = row?.querySelector<HTMLButtonElement>(`[aria-keyshortcuts="${CSS.escape(event.key)}"]`);
+      if (!button) return;
+      button.click();
+    }
+    event.preventDefault();
+  };
+
+  return (
+    <div
+      ref={frame}
+      role="grid"
+      aria-label={label}
+      aria-rowcount={total + 1}
+      aria-colcount={columns.length}
+      aria-activedescendant={current === null ? undefined : `${id}-${current}`}
+      tabIndex={0}
+      onScroll={look}
+      onKeyDown={onKeyDown}
+      className={cn(
+        'group/grid min-h-0 overflow-auto rounded-lg border bg-surface text-sm outline-none focus-visible:border-primary focus-visible:ring-3 focus-visible:ring-primary/20',
+        className,
+      )}
+    >
+      <div className="w-max min-w-full">
+        <div role="row" className="sticky top-0 z-10 flex h-9 border-b bg-surface">
+          {columns.map((column, at) => (
+            <Header
+              key={column.key}
+              column={column}
+              width={widths[at]!}
+              onResize={(width) => setResized((known) => ({ ...known, [column.key]: width }))}
+            />
+          ))}
+        </div>
+        <Layout value={layout}>
+          <div className="relative" style={{ height: total * ROW_HEIGHT }}>
+            {blocks.map((from) => (
+              <div key={from} className="absolute inset-x-0" style={{ top: from * ROW_HEIGHT }}>
+                {block(from)}
+              </div>
+            ))}
+          </div>
+        </Layout>
+      </div>
+    </div>
+  );
+}
+
+function Header({
+  column: { header, title, fixed, sorted, onSort },
+  width,
+  onResize,
+}: {
+  column: GridColumn;
+  width: number;
+  onResize: (width: number) => void;
+}) {
+  const [dragged, setDragged] = useState<{ at: number; width: number } | null>(null);
+  const move = (event: PointerEvent) => {
+    if (dragged) onResize(Math.max(MIN_WIDTH, dragged.width + event.clientX - dragged.at));
+  };
+  return (
+    <div
+      role="columnheader"
+      aria-sort={sorted}
+      style={{ width }}
+      className="relative flex shrink-0 items-center font-medium text-faint text-xs"
+    >
+      {onSort ? (
+        <button
+          type="button"
+          title={title}
+          onClick={onSort}
+          className="-outline-offset-2 bm-focus flex h-full min-w-0 flex-1 items-center gap-1.5 px-3 text-left hover:text-foreground"
+        >
+          {header}
+        </button>
+      ) : (
+        <span title={title} className="flex min-w-0 flex-1 items-center gap-1.5 px-3">
+          {header}
+        </span>
+      )}
+      {fixed ? null : (
+        <span
+          aria-hidden="true"
+          data-resize
+          onPointerDown={(event) => {
+            event.currentTarget.setPointerCapture(event.pointerId);
+            setDragged({ at: event.clientX, width });
+          }}
+          onPointerMove={move}
+          onPointerUp={() => setDragged(null)}
+          onPointerCancel={() => setDragged(null)}
+          className={cn(
+            'absolute inset-y-0 right-0 w-1.5 cursor-col-resize touch-none hover:bg-primary/40',
+            dragged && 'bg-primary hover:bg-primary',
+          )}
+        />
+      )}
+    </div>
+  );
+}
+
+/** One row: a cell for each column, and what can be done with it, which shows while it is pointed at. */
+export function GridRow({
+  index,
+  cells,
+  actions,
+}: {
+  index: number;
+  cells: readonly ReactNode[];
+  actions?: ReactNode;
+}) {
+  const { id, widths, current } = useContext(Layout);
+  return (
+    <div
+      id={`${id}-${index}`}
+      role="row"
+      aria-rowindex={index + 2}
+      style={{ height: ROW_HEIGHT }}
+      className={cn(
+        'group/row flex items-center border-b hover:bg-accent/60',
+        current === index && 'group-focus-visible/grid:bg-primary-soft',
+      )}
+    >
+      {cells.map((cell, at) => (
+        <div
+          // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the row
+          key={at}
+          role="gridcell"
+          style={{ width: widths[at] }}
+          className="shrink-0 truncate px-3"
+        >
+          {cell}
+        </div>
+      ))}
+      {actions ? (
+        <span className="sticky right-1 ml-auto inline-flex rounded-md bg-raised opacity-0 shadow-sm focus-within:opacity-100 group-hover/row:opacity-100">
+          {actions}
+        </span>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,317 @@
+'use client';
+
+import { ChevronDown, Database, Plus, RotateCw, SquareTerminal, TableProperties } from 'lucide-react';
+import { useState } from 'react';
+import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { useWrite } from '@/src/components/business/records/use-write';
+import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
+import { useToldChange } from '@/src/components/cloud/cloud-calls';
+import {
+  rowIdOf,
+  type TableColumn,
+  type TableRow,
+  type TableSummary,
+  type ViewMode,
+} from '@/src/components/cloud/table-schema.pure';
+import {
+  Button,
+  ConfirmDialog,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuTrigger,
+  Modal,
+  Spinner,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { CreateTableDialog } from './create-table-dialog';
+import { RowEditorDialog } from './row-editor-dialog';
+import { SchemaDialog } from './schema-dialog';
+import { SqlRunnerDialog } from './sql-runner-dialog';
+import { TableDataGrid } from './table-data-grid';
+import { TableList } from './table-list';
+import { RECOVERY, type RecoveryKey, useRecovery } from './use-recovery';
+import { ViewModeToggle } from './view-mode-toggle';
+
+/** The database that all apps of a project share. */
+export function CloudDatabasePanel({ projectId }: { projectId: string }) {
+  const databases = useQuarnFetch<unknown[]>(businessPath(projectId, 'databases'));
+  if (databases.loading) return <Spinner label="Opening the database…" />;
+  if (databases.error && !databases.data)
+    return <ErrorNote reason={databases.error.message} onRetry={databases.reload} />;
+  if (databases.data?.length === 0) return <NoDatabase projectId={projectId} onMade={databases.reload} />;
+  return <Tables projectId={projectId} />;
+}
+
+function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => void }) {
+  const change = useToldChange();
+  const [busy, setBusy] = useState(false);
+  const create = async () => {
+    setBusy(true);
+    const request = { path: businessPath(projectId, 'databases'), method: 'POST', body: {} };
+    const { problem } = await change(request, { failed: 'The database couldn’t be created.' });
+    setBusy(false);
+    if (!problem) onMade();
+  };
+  return (
+    <EmptyState
+      icon={<Database />}
+      title="No database yet"
+      action={
+        <Button size="sm" disabled={busy} onClick={create}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Create database
+        </Button>
+      }
+    >
+      All apps of this project keep their data in one.
+    </EmptyState>
+  );
+}
+
+type Open = 'table' | 'sql' | 'password' | null;
+
+function Tables({ projectId }: { projectId: string }) {
+  const { data, error, loading, reload } = useQuarnFetch<TableSummary[]>(
+    businessPath(projectId, 'db', 'tables'),
+  );
+  const [mode, setMode] = useState<ViewMode>('simple');
+  const [chosen, choose] = useState<string | null>(null);
+  const [marked, mark] = useState<string | null>(null);
+  const [deletion, setDeletion] = useState<Notice | null>(null);
+  const [open, setOpen] = useState<Open>(null);
+  const { running, notice, recover } = useRecovery(projectId, reload);
+  const tables = data ?? [];
+  const table = (tables.find(({ table_name }) => table_name === chosen) ?? tables[0])?.table_name;
+  const close = () => setOpen(null);
+  return (
+    <div className="flex h-full min-h-96 flex-col">
+      <div className="flex items-center gap-2">
+        <ViewModeToggle mode={mode} onChange={setMode} />
+        <Menu>
+          <MenuTrigger asChild>
+            <Button size="sm" variant="ghost" className="ml-auto" disabled={running !== null}>
+              {running ? <Spinner /> : null}
+              Connection
+              <ChevronDown aria-hidden="true" />
+            </Button>
+          </MenuTrigger>
+          <MenuContent align="end">
+            {(Object.keys(RECOVERY) as RecoveryKey[]).map((key) => (
+              <MenuItem
+                key={key}
+                onSelect={() => (key === 'password' ? setOpen('password') : void recover(key))}
+              >
+                {RECOVERY[key].label}
+              </MenuItem>
+            ))}
+          </MenuContent>
+        </Menu>
+        <Button size="sm" variant="outline" onClick={() => setOpen('sql')}>
+          <SquareTerminal aria-hidden="true" />
+          Run SQL
+        </Button>
+        <Button size="sm" onClick={() => setOpen('table')}>
+          <Plus aria-hidden="true" />
+          New table
+        </Button>
+      </div>
+      <NoticeLine notice={notice} />
+      <NoticeLine notice={deletion} />
+      {error ? <ErrorNote className="mt-3" reason={error.message} onRetry={reload} /> : null}
+      {table ? (
+        <div className="mt-4 grid min-h-0 flex-1 grid-cols-[13rem_minmax(0,1fr)] gap-4">
+          <TableList
+            tables={tables}
+            mode={mode}
+            selected={table}
+            onSelect={choose}
+            onDelete={(name) => {
+              setDeletion(null);
+              mark(name);
+            }}
+          />
+          <OneTable key={table} projectId={projectId} table={table} mode={mode} onChanged={reload} />
+        </div>
+      ) : loading ? (
+        <Spinner className="mt-4" label="Reading the tables…" />
+      ) : data ? (
+        <EmptyState icon={<Database />} title="No tables yet">
+          Your apps make the tables they need. You can also make one here.
+        </EmptyState>
+      ) : null}
+
+      {open === 'table' ? (
+        <CreateTableDialog
+          projectId={projectId}
+          onClose={close}
+          onDone={(name) => {
+            choose(name);
+            reload();
+            close();
+          }}
+        />
+      ) : null}
+      {open === 'sql' ? (
+        <SqlRunnerDialog
+          projectId={projectId}
+          onClose={() => {
+            reload();
+            close();
+          }}
+        />
+      ) : null}
+      {open === 'password' ? (
+        <ConfirmDialog
+          title="Reset the database password?"
+          description="This updates DATABASE_URL and redeploys the app. Your data is not affected, but anything using the old password must reconnect."
+          action="Reset password"
+          onClose={close}
+          onConfirm={async () => {
+            void recover('password');
+            return null;
+          }}
+        />
+      ) : null}
+      {marked ? (
+        <DeleteTableDialog
+          projectId={projectId}
+          table={marked}
+          onClose={() => mark(null)}
+          onDone={() => {
+            mark(null);
+            if (chosen === marked) choose(null);
+            setDeletion({ tone: 'success', text: `Deleted table "${marked}" and its data.` });
+            reload();
+          }}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function DeleteTableDialog({
+  projectId,
+  table,
+  onClose,
+  onDone,
+}: {
+  projectId: string;
+  table: string;
+  onClose: () => void;
+  onDone: () => void;
+}) {
+  const call = useQuarnAction();
+  const { busy, problem, write } = useWrite(
+    'Approve the table deletion in the conversation, then confirm it again.',
+  );
+  const remove = async () => {
+    const path = businessPath(projectId, 'db', 'tables', table);
+    if (await write(() => call({ path, method: 'DELETE' }), 'Could not delete this table.')) onDone();
+  };
+  return (
+    <Modal
+      title={`Delete the table "${table}"?`}
+      description="All its rows go with it, for every app of this project. This can’t be undone."
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" variant="destructive" disabled={busy} onClick={remove}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            Delete table
+          </Button>
+        </>
+      }
+    >
+      <WriteProblemNote problem={problem} />
+    </Modal>
+  );
+}
+
+function OneTable({
+  projectId,
+  table,
+  mode,
+  onChanged,
+}: {
+  projectId: string;
+  table: string;
+  mode: ViewMode;
+  /** Rows came or went. */
+  onChanged: () => void;
+}) {
+  const change = useToldChange();
+  const path = businessPath(projectId, 'db', 'tables', table);
+  const { data: columns, error, refreshing, reload } = useQuarnFetch<TableColumn[]>(`${path}/columns`);
+  const [revision, setRevision] = useState(0);
+  const [edited, edit] = useState<TableRow | 'new' | null>(null);
+  const [showsSchema, showSchema] = useState(false);
+  const refresh = () => {
+    reload();
+    setRevision((known) => known + 1);
+    onChanged();
+  };
+  const remove = async (row: TableRow) => {
+    const id = rowIdOf(row);
+    if (id === undefined) return;
+    const request = { path: `${path}/record/${encodeURIComponent(id)}`, method: 'DELETE' };
+    const { problem } = await change(request, { done: 'Row deleted.', failed: 'Failed to delete row.' });
+    if (!problem) refresh();
+  };
+  return (
+    <section aria-label={table} className="flex min-h-0 flex-col">
+      <header className="mb-2 flex items-center gap-1.5">
+        <h3 className="mr-auto truncate font-semibold text-base">{table}</h3>
+        <Button size="sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={refresh}>
+          <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
+        </Button>
+        <Button size="sm" variant="ghost" disabled={!columns} onClick={() => showSchema(true)}>
+          <TableProperties aria-hidden="true" />
+          Schema
+        </Button>
+        <Button size="sm" variant="outline" disabled={!columns} onClick={() => edit('new')}>
+          <Plus aria-hidden="true" />
+          Add row
+        </Button>
+      </header>
+      {columns ? (
+        <TableDataGrid
+          projectId={projectId}
+          table={table}
+          columns={columns}
+          mode={mode}
+          revision={revision}
+          onEdit={edit}
+          onDelete={remove}
+        />
+      ) : error ? (
+        <ErrorNote reason={error.message} onRetry={reload} />
+      ) : (
+        <Spinner label="Reading the columns…" />
+      )}
+      {columns && edited ? (
+        <RowEditorDialog
+          projectId={projectId}
+          table={table}
+          columns={columns}
+          mode={mode}
+          existing={edited === 'new' ? null : edited}
+          onClose={() => edit(null)}
+          onDone={refresh}
+        />
+      ) : null}
+      {columns && showsSchema ? (
+        <SchemaDialog table={table} columns={columns} onClose={() => showSchema(false)} />
+      ) : null}
+    </section>
+  );
+}

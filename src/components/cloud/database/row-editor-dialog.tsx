@@ -1,0 +1,103 @@
+'use client';
+
+import { useState } from 'react';
+import { EditorDialog } from '@/src/components/business/records/editor-dialog';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { useWrite } from '@/src/components/business/records/use-write';
+import {
+  columnLabel,
+  formColumns,
+  rowIdOf,
+  type TableColumn,
+  type TableRow,
+  typedChanges,
+  typedValues,
+  type ViewMode,
+} from '@/src/components/cloud/table-schema.pure';
+import { ErrorNote, Field, Input, Textarea } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** Adds a row, or changes what differs in one. */
+export function RowEditorDialog({
+  projectId,
+  table,
+  columns,
+  mode,
+  existing,
+  onClose,
+  onDone,
+}: {
+  projectId: string;
+  table: string;
+  columns: readonly TableColumn[];
+  mode: ViewMode;
+  existing: TableRow | null;
+  onClose: () => void;
+  onDone: () => void;
+}) {
+  const call = useQuarnAction();
+  const { busy, problem, write } = useWrite();
+  const shown = formColumns(columns, mode, existing === null);
+  const [values, setValues] = useState(() => typedValues(shown, existing));
+  const id = existing ? rowIdOf(existing) : undefined;
+  const isLost = existing !== null && id === undefined;
+  const save = async () => {
+    const path = businessPath(projectId, 'db', 'tables', table, 'record', ...(id === undefined ? [] : [id]));
+    const body = { data: typedChanges(values, existing) };
+    const done = await write(
+      () => call({ path, method: existing ? 'PATCH' : 'POST', body }),
+      existing ? 'Failed to update row.' : 'Failed to insert row.',
+    );
+    if (!done) return;
+    onDone();
+    onClose();
+  };
+  return (
+    <EditorDialog
+      title={existing ? `Edit ${table}` : `Add to ${table}`}
+      busy={busy}
+      incomplete={isLost}
+      problem={problem}
+      submitLabel={existing ? 'Save changes' : 'Add'}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      {isLost ? <ErrorNote className="mb-3" reason="This row has no id, so it can't be edited." /> : null}
+      {shown.length === 0 ? <p className="text-muted-foreground">No editable fields.</p> : null}
+      <div className="space-y-3">
+        {shown.map((column) => {
+          const { column_name: name, data_type: type, column_default: given } = column;
+          // A field of one line would lose the others.
+          const isLong = /^json|^text$/.test(type ?? '') || values[name]?.includes('\n');
+          const Control = isLong ? Textarea : Input;
+          return (
+            <Field
+              key={name}
+              label={
+                <>
+                  {columnLabel(column, mode)}
+                  {mode === 'advanced' ? (
+                    <span className="ml-2 font-normal text-faint text-xs">{type}</span>
+                  ) : null}
+                </>
+              }
+            >
+              {(control) => (
+                <Control
+                  {...control}
+                  {...(isLong ? { rows: 1, className: 'min-h-8 max-h-60 overflow-y-auto' } : {})}
+                  value={values[name] ?? ''}
+                  placeholder={!existing && given ? `default: ${given}` : undefined}
+                  disabled={busy}
+                  onChange={({ target }: { target: { value: string } }) =>
+                    setValues((known) => ({ ...known, [name]: target.value }))
+                  }
+                />
+              )}
+            </Field>
+          );
+        })}
+      </div>
+    </EditorDialog>
+  );
+}

@@ -1,0 +1,90 @@
+'use client';
+
+import { Play } from 'lucide-react';
+import { useState } from 'react';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { useWrite } from '@/src/components/business/records/use-write';
+import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
+import { resultColumns, rowsOf, type TableRow } from '@/src/components/cloud/table-schema.pure';
+import { Button, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { CellText } from './cell-text';
+import { BLOCK, DataGrid, GridRow } from './data-grid';
+
+export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onClose: () => void }) {
+  const call = useQuarnAction();
+  const { busy, problem, write } = useWrite('Approval requested — approve the prompt, then run again.');
+  const [typed, setTyped] = useState('');
+  const [rows, setRows] = useState<TableRow[] | null>(null);
+  const query = typed.trim();
+  const run = async () => {
+    if (!query || busy) return;
+    setRows(null);
+    const path = businessPath(projectId, 'db', 'query');
+    const done = await write(() => call({ path, method: 'POST', body: { query } }), 'Query failed.');
+    if (done) setRows(rowsOf(done.data));
+  };
+  return (
+    <Modal title="SQL runner" width="wide" onClose={onClose}>
+      <Textarea
+        aria-label="SQL"
+        spellCheck={false}
+        placeholder="select * from users limit 10;"
+        className="max-h-64 min-h-28 overflow-y-auto font-mono text-xs leading-5"
+        value={typed}
+        onChange={({ target }) => setTyped(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+          event.preventDefault();
+          void run();
+        }}
+      />
+      <div className="mt-2 flex items-center gap-4">
+        <p className="flex-1 text-faint text-xs">
+          Runs against the project database. Be careful with writes.
+        </p>
+        <Button
+          size="sm"
+          aria-keyshortcuts="Control+Enter Meta+Enter"
+          disabled={busy || !query}
+          onClick={run}
+        >
+          {busy ? <Spinner className="text-inherit" /> : <Play aria-hidden="true" />}
+          Run
+        </Button>
+      </div>
+      <div className="mt-3 text-sm" aria-live="polite">
+        <WriteProblemNote problem={problem} />
+        {rows ? <Result rows={rows} /> : null}
+      </div>
+    </Modal>
+  );
+}
+
+function Result({ rows }: { rows: readonly TableRow[] }) {
+  const names = resultColumns(rows);
+  if (rows.length === 0) return <p className="text-muted-foreground">Query ran. 0 rows returned.</p>;
+  if (names.length === 0) return <p className="text-muted-foreground">{rows.length} row(s) affected.</p>;
+  return (
+    <DataGrid
+      label="Result"
+      className="max-h-[50vh]"
+      total={rows.length}
+      columns={names.map((name) => ({
+        key: name,
+        title: name,
+        header: <span className="truncate text-muted-foreground">{name}</span>,
+      }))}
+      block={(from) =>
+        rows.slice(from, from + BLOCK).map((row, at) => (
+          <GridRow
+            // biome-ignore lint/suspicious/noArrayIndexKey: a result never changes its order
+            key={at}
+            index={from + at}
+            cells={names.map((name) => <CellText key={name} value={row[name]} mode="advanced" />)}
+          />
+        ))
+      }
+    />
+  );
+}

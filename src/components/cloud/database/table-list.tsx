@@ -1,0 +1,67 @@
+import { Trash2 } from 'lucide-react';
+import { PROTECTED_TABLES } from '@/common/apps/project-database.pure';
+import { plural } from '@/common/text/title-case.pure';
+import type { TableSummary, ViewMode } from '@/src/components/cloud/table-schema.pure';
+import { Button, cn } from '@/src/components/kit';
+
+/** Of which columns and size are told to those who know databases. */
+const factsOf = ({ row_count, column_count, table_size }: TableSummary, mode: ViewMode) =>
+  [
+    plural(row_count ?? 0, 'row'),
+    ...(mode === 'advanced' ? [`${column_count ?? '—'} columns`, table_size] : []),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+
+export function TableList({
+  tables,
+  mode,
+  selected,
+  onSelect,
+  onDelete,
+}: {
+  tables: readonly TableSummary[];
+  mode: ViewMode;
+  selected: string | undefined;
+  onSelect: (name: string) => void;
+  onDelete: (name: string) => void;
+}) {
+  return (
+    <ul aria-label="Tables" className="min-h-0 space-y-px overflow-y-auto">
+      {tables.map((table) => {
+        const name = table.table_name;
+        const isSelected = name === selected;
+        return (
+          <li key={name} className="group relative">
+            <button
+              type="button"
+              aria-current={isSelected || undefined}
+              onClick={() => onSelect(name)}
+              className={cn(
+                '-outline-offset-2 bm-focus block w-full rounded-md py-1.5 pr-8 pl-2.5 text-left hover:bg-accent',
+                isSelected && 'bg-accent',
+              )}
+            >
+              <span className="block truncate font-medium text-sm" title={name}>
+                {name}
+              </span>
+              <span className="block truncate text-faint text-xs tabular-nums">{factsOf(table, mode)}</span>
+            </button>
+            {PROTECTED_TABLES.includes(name.toLowerCase()) ? null : (
+              <Button
+                size="icon-xs"
+                variant="ghost"
+                title="Delete table"
+                aria-label={`Delete table ${name}`}
+                className="absolute top-2.5 right-1.5 opacity-0 hover:text-danger focus-visible:opacity-100 group-hover:opacity-100"
+                onClick={() => onDelete(name)}
+              >
+                <Trash2 aria-hidden="true" />
+              </Button>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

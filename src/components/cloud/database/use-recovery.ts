@@ -1,0 +1,57 @@
+'use client';
+
+import { useState } from 'react';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
+import type { Notice } from '@/src/components/apps/publish-address';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** The ways to mend the connection between a project's apps and their database. */
+export const RECOVERY = {
+  repair: {
+    label: 'Repair connection',
+    path: 'repair-connection',
+    done: (redeployed: boolean) =>
+      `DATABASE_URL restored. ${redeployed ? 'A fresh deployment is starting.' : 'Publish again to apply it.'}`,
+  },
+  credential: {
+    label: 'Refresh credential',
+    path: 'refresh-credential',
+    done: () => 'Scoped database credential refreshed.',
+  },
+  password: {
+    label: 'Reset password…',
+    path: 'reset-password',
+    done: (redeployed: boolean) =>
+      redeployed
+        ? 'Password reset, credentials synchronized, and redeployment started.'
+        : 'Password reset and credentials synchronized.',
+  },
+};
+
+export type RecoveryKey = keyof typeof RECOVERY;
+
+export function useRecovery(projectId: string, onDone: () => void) {
+  const call = useQuarnAction();
+  const [running, setRunning] = useState<RecoveryKey | null>(null);
+  const [notice, setNotice] = useState<Notice | null>(null);
+  const recover = async (key: RecoveryKey) => {
+    const { path, done } = RECOVERY[key];
+    setRunning(key);
+    setNotice(null);
+    const reply = await call<{ redeployed?: boolean } | null>({
+      path: businessPath(projectId, 'db', path),
+      method: 'POST',
+      body: {},
+    });
+    setRunning(null);
+    if (reply.ok) {
+      setNotice({ tone: 'success', text: done(reply.data?.redeployed === true) });
+      onDone();
+    } else if (isAwaitingApproval(reply)) {
+      const text = 'Approval requested — approve it in the conversation, then run the action again.';
+      setNotice({ tone: 'approval', text });
+    } else setNotice({ tone: 'error', text: reply.error.message || 'Database recovery failed.' });
+  };
+  return { running, notice, recover };
+}

@@ -1,0 +1,126 @@
+'use client';
+
+import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { Button, Card, cn, Spinner, Switch } from '@/src/components/kit';
+import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useToldChange } from './cloud-calls';
+
+export interface NeonBackendStatus {
+  dedicated?: boolean;
+  neonBackendFunctionsEnabled?: boolean;
+  neonBackendStorageEnabled?: boolean;
+}
+
+/**
+ * What only projects with an infrastructure of their own can have: a switch for it, and what is there. Agents make
+ * these things; here they are looked at.
+ */
+export function DedicatedCapability<T>({
+  projectId,
+  capability,
+  icon: Icon,
+  title,
+  label,
+  description,
+  listTitle,
+  empty,
+  list: { data, loading, reload },
+  children,
+}: {
+  projectId: string;
+  capability: 'functions' | 'storage';
+  icon: LucideIcon;
+  title: string;
+  label: string;
+  description: string;
+  listTitle: string;
+  empty: string;
+  list: QuarnFetchState<T[]>;
+  children: (rows: readonly T[]) => ReactNode;
+}) {
+  const change = useToldChange();
+  const path = projectId ? businessPath(projectId, 'neon-backend') : null;
+  const status = useQuarnFetch<NeonBackendStatus>(path && `${path}/status`);
+  const [busy, setBusy] = useState(false);
+  const heading = (
+    <h3 className="flex items-center gap-2 font-medium">
+      <Icon aria-hidden="true" className="size-4 text-muted-foreground" />
+      {title}
+    </h3>
+  );
+  if (!status.loading && !status.data?.dedicated)
+    return (
+      <Card className="p-4">
+        {heading}
+        <p className="mt-2 text-muted-foreground text-sm">
+          Needs dedicated project infrastructure — this project is on shared infrastructure, which is
+          unaffected either way.
+        </p>
+      </Card>
+    );
+
+  const isOn =
+    capability === 'functions'
+      ? status.data?.neonBackendFunctionsEnabled
+      : status.data?.neonBackendStorageEnabled;
+  const toggle = async (enabled: boolean) => {
+    setBusy(true);
+    const { problem } = await change(
+      { path: `${path}/toggle`, method: 'PATCH', body: { capability, enabled } },
+      { done: `${title} ${enabled ? 'enabled' : 'disabled'}.`, failed: 'Failed to update.' },
+    );
+    setBusy(false);
+    if (problem) return;
+    status.reload();
+    reload();
+  };
+  return (
+    <section aria-label={title} className="space-y-3">
+      <Card className="p-4">
+        <div className="flex items-center justify-between">
+          {heading}
+          <Button size="icon-sm" variant="ghost" title="Refresh" aria-label="Refresh" onClick={reload}>
+            <RotateCw aria-hidden="true" className={cn(loading && 'animate-spin')} />
+          </Button>
+        </div>
+        <div className="mt-2 flex items-center gap-4 text-sm">
+          <div className="flex-1">
+            <p>{label}</p>
+            <p className="text-muted-foreground text-xs">{description}</p>
+          </div>
+          <Switch
+            aria-label={label}
+            checked={isOn === true}
+            disabled={busy}
+            onCheckedChange={(next) => void toggle(next)}
+          />
+        </div>
+      </Card>
+      <Card className="p-4">
+        <h4 className="mb-2 font-medium text-sm">
+          {listTitle}
+          {data ? ` (${data.length})` : ''}
+        </h4>
+        {loading ? (
+          <Spinner label="Loading…" />
+        ) : data?.length ? (
+          children(data)
+        ) : (
+          <p className="text-muted-foreground text-sm">{empty}</p>
+        )}
+      </Card>
+    </section>
+  );
+}
+
+export function AgentAccessBadge() {
+  return (
+    <p className="flex items-center gap-2 rounded-md border bg-surface px-3 py-2 text-muted-foreground text-sm">
+      <Bot aria-hidden="true" className="size-4 shrink-0" />
+      Your AI agent has scoped access here — it can read and build, but can never delete this project or its
+      database.
+    </p>
+  );
+}

@@ -1,0 +1,93 @@
+'use client';
+
+import { Boxes, ChevronDown, ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import { formatObjectSize } from '@/common/text/byte-size.pure';
+import { businessPath } from '@/src/components/business/records/use-records';
+import { Chip, Mono, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { DedicatedCapability } from './dedicated-capability';
+
+export { AgentAccessBadge } from './dedicated-capability';
+
+interface Bucket {
+  id: string;
+  bucket_name: string;
+  access_level?: string;
+}
+
+export function NeonObjectStoragePanel({ projectId }: { projectId: string }) {
+  const list = useQuarnFetch<Bucket[]>(projectId ? businessPath(projectId, 'neon-storage', 'buckets') : null);
+  return (
+    <DedicatedCapability
+      projectId={projectId}
+      capability="storage"
+      icon={Boxes}
+      title="Neon Object Storage"
+      label="Object Storage"
+      description="An S3-compatible bucket on this project's own Neon branch — additional, snapshots with the database."
+      listTitle="Buckets"
+      empty="No buckets yet — created by the AI agent as part of a build when needed."
+      list={list}
+    >
+      {(buckets) => (
+        <ul className="divide-y">
+          {buckets.map((bucket) => (
+            <BucketRow key={bucket.id} projectId={projectId} bucket={bucket} />
+          ))}
+        </ul>
+      )}
+    </DedicatedCapability>
+  );
+}
+
+function BucketRow({
+  projectId,
+  bucket: { bucket_name: name, access_level: access },
+}: {
+  projectId: string;
+  bucket: Bucket;
+}) {
+  const [isOpen, setOpen] = useState(false);
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="bm-focus flex w-full items-center gap-2 rounded-sm py-2 text-left text-sm"
+      >
+        <Chevron aria-hidden="true" className="size-3.5 text-faint" />
+        <span className="flex-1 truncate">{name}</span>
+        {access ? <Chip>{access}</Chip> : null}
+      </button>
+      {isOpen ? <Objects projectId={projectId} bucket={name} /> : null}
+    </li>
+  );
+}
+
+function Objects({ projectId, bucket }: { projectId: string; bucket: string }) {
+  const { data, loading } = useQuarnFetch<{ objects?: { key: string; size?: number }[] }>(
+    businessPath(projectId, 'neon-storage', 'buckets', bucket, 'objects'),
+  );
+  const objects = data?.objects ?? [];
+  return (
+    <div className="border-t py-2 pl-5.5 text-sm">
+      {loading ? <Spinner label="Loading…" /> : null}
+      {!loading && objects.length === 0 ? <p className="text-muted-foreground">No objects yet.</p> : null}
+      <ul>
+        {objects.map(({ key, size }) => (
+          <li key={key} className="flex justify-between gap-4 py-0.5">
+            <Mono className="truncate" title={key}>
+              {key}
+            </Mono>
+            <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
+              {formatObjectSize(size)}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

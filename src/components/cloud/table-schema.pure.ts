@@ -1,0 +1,127 @@
+import { COLUMN_TYPES, type ColumnType, IDENTIFIER } from '@/common/apps/project-database.pure';
+import { inWords, textForm } from '@/src/components/business/records/cell-format.pure';
+
+/** What the pages know about a project's tables: their columns, and what is sent to change them. */
+
+export type ViewMode = 'simple' | 'advanced';
+
+export interface TableSummary {
+  table_name: string;
+  table_schema?: string | null;
+  row_count?: number | null;
+  column_count?: number | null;
+  table_size?: string | null;
+}
+
+export interface TableColumn {
+  column_name: string;
+  data_type?: string | null;
+  is_nullable?: unknown;
+  column_default?: string | null;
+}
+
+export type TableRow = Record<string, unknown>;
+
+export const isNullable = ({ is_nullable }: TableColumn) =>
+  is_nullable === true || is_nullable === 'YES' || is_nullable === 'yes';
+
+/** Rows are told apart by their `id`. */
+export const isKey = ({ column_name }: TableColumn) => column_name === 'id';
+
+export const rowIdOf = ({ id }: TableRow): string | undefined =>
+  id === null || id === undefined ? undefined : String(id);
+
+export const columnLabel = ({ column_name }: TableColumn, mode: ViewMode) =>
+  mode === 'simple' ? inWords(column_name) : column_name;
+
+const IS_TIME = /timestamp|date/i;
+const NAMES_A_TIME = /_at$/i;
+
+/**
+ * What is asked for in the form of a row. The database fills in keys and times, which are asked for all the same when a
+ * new row can't do without them.
+ */
+export function formColumns(columns: readonly TableColumn[], mode: ViewMode, isNew: boolean): TableColumn[] {
+  return columns.filter((column) => {
+    if (isNew && !isNullable(column) && !column.column_default) return true;
+    if (isKey(column)) return false;
+    if (mode === 'advanced') return true;
+    return !IS_TIME.test(column.data_type ?? '') && !NAMES_A_TIME.test(column.column_name);
+  });
+}
+
+export type TypedValues = Partial<Record<string, string>>;
+
+export const typedValues = (columns: readonly TableColumn[], row: TableRow | null): TypedValues =>
+  Object.fromEntries(columns.map(({ column_name: name }) => [name, textForm(row?.[name])]));
+
+/** What is sent of a form: of a new row all that was filled in, of another what differs now. */
+export function typedChanges(values: TypedValues, row: TableRow | null): Record<string, string> {
+  const changed = Object.entries(values).filter(
+    ([name, value = '']) => value !== (row ? textForm(row[name]) : ''),
+  );
+  return Object.fromEntries(changed) as Record<string, string>;
+}
+
+export interface NewColumn {
+  name: string;
+  type: ColumnType;
+  nullable: boolean;
+  primary_key: boolean;
+  default_kind?: 'now' | 'none';
+}
+
+const TYPE_LABELS: Record<ColumnType, string> = {
+  text: 'Text',
+  varchar: 'Short text',
+  integer: 'Integer',
+  bigint: 'Big integer',
+  numeric: 'Decimal',
+  boolean: 'Boolean',
+  uuid: 'UUID',
+  date: 'Date',
+  timestamp: 'Timestamp',
+  timestamptz: 'Timestamp + timezone',
+  jsonb: 'JSON',
+};
+
+export const TYPE_CHOICES = (Object.keys(COLUMN_TYPES) as ColumnType[]).map((value) => ({
+  value,
+  label: TYPE_LABELS[value],
+}));
+
+export const FIRST_COLUMNS: readonly NewColumn[] = [
+  { name: 'id', type: 'uuid', nullable: false, primary_key: true },
+  { name: 'created_at', type: 'timestamptz', nullable: false, primary_key: false, default_kind: 'now' },
+];
+
+/** Whether a column of this type can begin as the time at which its row is made. */
+export const holdsTime = (type: ColumnType) => ['timestamp', 'timestamptz', 'date'].includes(type);
+
+/** What was typed, as a name that needs no quotes anywhere. */
+export const nameOf = (typed: string) =>
+  typed
+    .toLowerCase()
+    .replace(/[^a-z0-9_]/g, '_')
+    .replace(/^[0-9]+/, '');
+
+export function isValidTable(name: string, columns: readonly NewColumn[]): boolean {
+  const names = columns.map((column) => column.name.toLowerCase());
+  return (
+    columns.length > 0 &&
+    [name, ...names].every((one) => IDENTIFIER.test(one)) &&
+    new Set(names).size === names.length
+  );
+}
+
+/** The rows in the answer to a query; null when it holds none to show. */
+export function rowsOf(data: unknown): TableRow[] | null {
+  const rows = Array.isArray(data) ? data : (data as { rows?: unknown } | null)?.rows;
+  if (Array.isArray(rows)) return rows;
+  return data === null || data === undefined ? [] : null;
+}
+
+/** The columns of a query's answer, in the order in which they are first met. */
+export const resultColumns = (rows: readonly TableRow[]) => [
+  ...new Set(rows.slice(0, 50).flatMap(Object.keys)),
+];

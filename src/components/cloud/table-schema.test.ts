@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import {
+  FIRST_COLUMNS,
+  formColumns,
+  isValidTable,
+  nameOf,
+  resultColumns,
+  rowsOf,
+  type TableColumn,
+  typedChanges,
+  typedValues,
+} from './table-schema.pure';
+
+const COLUMNS: TableColumn[] = [
+  { column_name: 'id', data_type: 'bigint', is_nullable: 'NO' },
+  { column_name: 'name', data_type: 'text', is_nullable: 'YES' },
+  { column_name: 'born', data_type: 'date', is_nullable: 'YES' },
+  { column_name: 'made_at', data_type: 'integer', is_nullable: 'NO', column_default: '0' },
+  { column_name: 'data', data_type: 'jsonb', is_nullable: 'YES' },
+];
+
+test.each([
+  ['an existing row, simply', 'simple', false, 'name data'],
+  ['an existing row in full', 'advanced', false, 'name born made_at data'],
+  ['a new row whose key nobody else makes', 'simple', true, 'id name data'],
+] as const)('the form of %s asks for what can be filled in', (_, mode, isNew, names) => {
+  const shown = formColumns(COLUMNS, mode, isNew);
+  expect(shown.map((column) => column.column_name).join(' ')).toBe(names);
+});
+
+test('only what was changed is sent, and clearing a field counts', () => {
+  const row = { id: 1, name: 'Ada', born: null, data: '{"n": 12345678901234567890}' };
+  const values = typedValues(COLUMNS.slice(1), row);
+  expect(typedChanges(values, row)).toEqual({});
+  expect(typedChanges({ ...values, name: '', born: '1815-12-10' }, row)).toEqual({
+    name: '',
+    born: '1815-12-10',
+  });
+  expect(typedChanges({ ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
+});
+
+test('a new table needs names of its own for all it has', () => {
+  expect(nameOf('2024 Sales-Data')).toBe('_sales_data');
+  const [id, time] = FIRST_COLUMNS;
+  const cases = [
+    ['', [id]],
+    ['cups', []],
+    ['cups', [id, { ...time, name: 'ID' }]],
+    ['cups', [id, time]],
+  ] as const;
+  expect(cases.map(([name, columns]) => isValidTable(name, columns as never))).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ]);
+});
+
+test.each([
+  [{ rows: [{ a: 1 }, { b: 2, a: 3 }] }, 2, ['a', 'b']],
+  [[{}, {}], 2, []],
+  [undefined, 0, []],
+  [{ count: 3 }, undefined, undefined],
+])('reads the answer %j of a query', (data, count, names) => {
+  const rows = rowsOf(data);
+  expect([rows?.length, rows ? resultColumns(rows) : undefined]).toEqual([count, names]);
+});
