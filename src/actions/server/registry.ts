@@ -3,6 +3,7 @@ import * as agents from './agents';
 import * as aiAgentTasks from './ai-agent-tasks';
 import * as aiRequests from './ai-requests';
 import * as auth from './auth';
+import * as automations from './automations';
 import * as bridgeDevices from './bridge-devices';
 import * as composio from './composio';
 import * as genui from './genui';
@@ -21,6 +22,7 @@ export const ACTIONS = {
   agents,
   'ai-agent-tasks': aiAgentTasks,
   'ai-requests': aiRequests,
+  automations,
   'bridge-devices': bridgeDevices,
   composio,
   genui,

@@ -1,6 +1,15 @@
 'use client';
 
-import { Ellipsis, Pencil, Play, Plus, Power, Trash2, Workflow as WorkflowIcon } from 'lucide-react';
+import {
+  Ellipsis,
+  MessageCircle,
+  Pencil,
+  Play,
+  Plus,
+  Power,
+  Trash2,
+  Workflow as WorkflowIcon,
+} from 'lucide-react';
 import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import { useEffect, useState } from 'react';
@@ -67,10 +76,19 @@ export function WorkflowPage() {
   return (
     <div className="h-full overflow-y-auto">
       <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
-        <h1 className="font-semibold text-2xl">Workflow</h1>
-        <p className="mt-1 text-muted-foreground">
-          Build, manage, and monitor automated workflows for your AI agents.
-        </p>
+        <header className="flex items-start justify-between gap-4">
+          <div>
+            <h1 className="font-semibold text-2xl">Workflow</h1>
+            <p className="mt-1 text-muted-foreground">
+              Build, manage, and monitor automated workflows for your AI agents.
+            </p>
+          </div>
+          <Button variant="outline" size="sm" asChild>
+            <Link href="/chat-apps">
+              <MessageCircle aria-hidden="true" /> Chat apps
+            </Link>
+          </Button>
+        </header>
         <Tabs value={tab} onValueChange={setTab} className="mt-5">
           <TabsList>
             <TabsTrigger value="management">Workflows</TabsTrigger>

@@ -1,0 +1,22 @@
+import { pageActions } from './page-actions';
+import type * as server from './server/automations';
+
+export type {
+  AiAutomation,
+  ChatWebhookConfig,
+  ChatWebhookTrigger,
+  TriggerEvent,
+  TriggerTask,
+} from './server/automations';
+
+export const {
+  getAiAutomationsByProjectId,
+  createAiAutomation,
+  updateAiAutomation,
+  deleteAiAutomation,
+  getAiAutomationTriggers,
+  createAiAutomationTrigger,
+  updateAiAutomationTrigger,
+  getTriggerTasks,
+  getTriggerEvents,
+} = pageActions<typeof server>('automations');

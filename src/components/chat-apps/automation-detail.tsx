@@ -1,0 +1,162 @@
+'use client';
+
+import { Plus, Webhook } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import { type AiAutomation, type ChatWebhookTrigger, updateAiAutomation } from '@/src/actions/automations';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  Spinner,
+  StatusPill,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+  Textarea,
+} from '@/src/components/kit';
+import { EditAutomationDialog } from './automation-dialog';
+import { TriggerHistory } from './trigger-history';
+import { WebhookTriggerCard } from './webhook-trigger-card';
+import { AddWebhookDialog } from './webhook-wizard';
+
+export type ListedAutomation = AiAutomation & { triggers: ChatWebhookTrigger[] };
+
+export const AutomationPicture = ({ url, icon: Icon }: { url?: string | null; icon: typeof Webhook }) => (
+  <span className="grid size-9 shrink-0 place-items-center overflow-hidden rounded-lg bg-muted text-faint">
+    {url ? (
+      // biome-ignore lint/performance/noImgElement: pictures come from anywhere and are shown as they are
+      <img src={url} alt="" className="size-full object-cover" />
+    ) : (
+      <Icon aria-hidden="true" className="size-4.5" />
+    )}
+  </span>
+);
+
+export const AutomationStatus = ({ status }: { status: string }) => (
+  <StatusPill tone={status === 'active' ? 'success' : 'warning'} label={status} />
+);
+
+/** One automation: its chat apps, what its agent is told, and what came of it. */
+export function AutomationDetail({
+  automation,
+  onChanged,
+}: {
+  automation: ListedAutomation;
+  onChanged: () => void;
+}) {
+  const { id, name, description, status, image_url, triggers } = automation;
+  const [editing, setEditing] = useState(false);
+  const [adding, setAdding] = useState(false);
+  const add = (
+    <Button size="sm" onClick={() => setAdding(true)}>
+      <Plus aria-hidden="true" /> Add Webhook
+    </Button>
+  );
+  return (
+    <div className="mx-auto w-full max-w-3xl px-8 pt-8 pb-16">
+      <header className="flex items-start gap-3">
+        <AutomationPicture url={image_url} icon={Webhook} />
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center gap-2">
+            <h2 className="truncate font-semibold text-lg">{name}</h2>
+            <AutomationStatus status={status} />
+          </div>
+          {description ? <p className="text-muted-foreground text-sm">{description}</p> : null}
+        </div>
+        <Button variant="outline" size="sm" onClick={() => setEditing(true)}>
+          Edit
+        </Button>
+      </header>
+      <Tabs defaultValue="triggers" className="mt-5">
+        <TabsList>
+          <TabsTrigger value="triggers">
+            Triggers{triggers.length > 0 ? <StatusPill label={triggers.length} /> : null}
+          </TabsTrigger>
+          <TabsTrigger value="instructions">Instructions</TabsTrigger>
+          <TabsTrigger value="history">History</TabsTrigger>
+        </TabsList>
+        <TabsContent value="triggers" className="space-y-4 pt-5">
+          <div className="flex items-start justify-between gap-4">
+            <p className="text-muted-foreground text-sm">
+              Webhook triggers receive messages from chat apps and forward them to your AI agent.
+            </p>
+            {triggers.length > 0 ? add : null}
+          </div>
+          {triggers.length === 0 ? (
+            <EmptyState icon={<Webhook />} title="No webhooks configured" action={add}>
+              Add a webhook to receive messages from Telegram, Discord, LINE, or Slack
+            </EmptyState>
+          ) : (
+            triggers.map((trigger) => (
+              <WebhookTriggerCard key={trigger.id} trigger={trigger} onChanged={onChanged} />
+            ))
+          )}
+        </TabsContent>
+        <TabsContent value="instructions" className="pt-5">
+          <Instructions key={id} automation={automation} onSaved={onChanged} />
+        </TabsContent>
+        <TabsContent value="history" className="pt-5">
+          <TriggerHistory triggers={triggers} />
+        </TabsContent>
+      </Tabs>
+      {editing ? (
+        <EditAutomationDialog automation={automation} onClose={() => setEditing(false)} onSaved={onChanged} />
+      ) : null}
+      {adding ? (
+        <AddWebhookDialog automationId={id} onClose={() => setAdding(false)} onCreated={onChanged} />
+      ) : null}
+    </div>
+  );
+}
+
+const LONGEST = 5000;
+
+function Instructions({ automation, onSaved }: { automation: AiAutomation; onSaved: () => void }) {
+  const [text, setText] = useState(automation.instructions_text ?? '');
+  const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle');
+  const [error, setError] = useState<string | null>(null);
+  useEffect(() => {
+    if (state !== 'saved') return;
+    const timer = setTimeout(() => setState('idle'), 2000);
+    return () => clearTimeout(timer);
+  }, [state]);
+  const save = async () => {
+    setState('saving');
+    setError(null);
+    try {
+      await updateAiAutomation(automation.id, { instructions_text: text });
+      setState('saved');
+      onSaved();
+    } catch (failure) {
+      console.error('Failed to save instructions:', messageOf(failure));
+      setError(messageOf(failure));
+      setState('idle');
+    }
+  };
+  return (
+    <div className="space-y-3">
+      <p className="text-muted-foreground text-sm">
+        Instructions tell the AI agent how to handle incoming webhook messages. These apply to all triggers in
+        this automation.
+      </p>
+      <Textarea
+        aria-label="Instructions"
+        maxLength={LONGEST}
+        className="min-h-50"
+        placeholder="e.g. When a message comes from Telegram, analyze the user's question and respond helpfully. If the user asks about pricing, refer them to our website..."
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      {error ? <ErrorNote reason={error} /> : null}
+      <div className="flex items-center justify-between">
+        <span className="text-faint text-xs">{text.length}/5,000 characters</span>
+        <Button size="sm" disabled={state === 'saving'} onClick={() => void save()}>
+          {state === 'saving' ? <Spinner className="text-inherit" /> : null}
+          {state === 'saved' ? 'Saved' : 'Save'}
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,186 @@
+'use client';
+
+import { useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
+import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
+
+const CATEGORIES = [
+  ['computer', 'Computer', 'works on your connected computer'],
+  ['general', 'General', 'answers and looks things up'],
+  ['operations', 'Operations', 'keeps orders, customers and lists in order'],
+  ['data-analysis', 'Data analysis', 'reads numbers and explains them'],
+  ['presentation', 'Presentation', 'makes slides'],
+  ['graphic-design', 'Graphic design', 'makes pictures'],
+].map(([value, label, description]) => ({ value: value!, label: `${label} — ${description}` }));
+
+export interface AutomationDraft {
+  name: string;
+  description: string;
+}
+
+const trimmed = ({ name, description }: AutomationDraft) => ({
+  name: name.trim(),
+  description: description.trim() || undefined,
+});
+
+/** Keeps what was typed when it is closed without creating. */
+export function NewAutomationDialog({
+  projectId,
+  draft,
+  onDraft,
+  onClose,
+  onCreated,
+}: {
+  projectId: string;
+  draft: AutomationDraft;
+  onDraft: (draft: AutomationDraft) => void;
+  onClose: () => void;
+  onCreated: (automation: AiAutomation) => void;
+}) {
+  return (
+    <AutomationForm
+      title="New Automation"
+      description="Create an automation to connect chat apps to your AI agent."
+      action="Create"
+      draft={draft}
+      onDraft={onDraft}
+      onClose={onClose}
+      onSubmit={async () => {
+        const fields = { ...trimmed(draft), project_id: projectId, category: 'computer' };
+        onCreated(await createAiAutomation(fields));
+      }}
+    />
+  );
+}
+
+export function EditAutomationDialog({
+  automation,
+  onClose,
+  onSaved,
+}: {
+  automation: AiAutomation;
+  onClose: () => void;
+  onSaved: () => void;
+}) {
+  const { id, name, description } = automation;
+  const [draft, setDraft] = useState<AutomationDraft>({ name, description: description ?? '' });
+  const [category, setCategory] = useState(automation.category || 'computer');
+  return (
+    <AutomationForm
+      title="Edit Automation"
+      description="Update the automation settings."
+      action="Save"
+      draft={draft}
+      onDraft={setDraft}
+      onClose={onClose}
+      onSubmit={async () => {
+        // An emptied description has to leave too.
+        await updateAiAutomation(id, {
+          ...trimmed(draft),
+          description: draft.description.trim() || null,
+          category,
+        });
+        onSaved();
+      }}
+    >
+      <Field label="Agent Category" hint="Determines which AI agent handles tasks from this automation.">
+        {(control) => <Select {...control} value={category} options={CATEGORIES} onChange={setCategory} />}
+      </Field>
+    </AutomationForm>
+  );
+}
+
+function AutomationForm({
+  title,
+  description,
+  action,
+  draft,
+  onDraft,
+  onSubmit,
+  onClose,
+  children,
+}: {
+  title: string;
+  description: string;
+  action: string;
+  draft: AutomationDraft;
+  onDraft: (draft: AutomationDraft) => void;
+  onSubmit: () => Promise<void>;
+  onClose: () => void;
+  children?: React.ReactNode;
+}) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const ready = draft.name.trim() !== '' && !busy;
+  const submit = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      await onSubmit();
+      onClose();
+    } catch (failure) {
+      console.error(`Failed to ${action.toLowerCase()} automation:`, failure);
+      setError(messageOf(failure));
+    }
+    setBusy(false);
+  };
+  return (
+    <Modal
+      title={title}
+      description={description}
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button size="sm" type="submit" form="automation" disabled={!ready}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            {action}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="automation"
+        className="space-y-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (ready) void submit();
+        }}
+      >
+        <Field label="Name">
+          {(control) => (
+            <Input
+              {...control}
+              placeholder="e.g. Customer Support Bot"
+              value={draft.name}
+              onChange={({ target }) => onDraft({ ...draft, name: target.value })}
+            />
+          )}
+        </Field>
+        <Field
+          label={
+            <>
+              Description <span className="font-normal text-faint">(optional)</span>
+            </>
+          }
+        >
+          {(control) => (
+            <Textarea
+              {...control}
+              rows={3}
+              placeholder="What does this automation do?"
+              value={draft.description}
+              onChange={({ target }) => onDraft({ ...draft, description: target.value })}
+            />
+          )}
+        </Field>
+        {children}
+      </form>
+      {error ? <ErrorNote className="mt-3" reason={error} /> : null}
+    </Modal>
+  );
+}

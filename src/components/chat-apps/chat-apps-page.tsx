@@ -1,0 +1,211 @@
+'use client';
+
+import { ArrowLeft, Ellipsis, MessageCircle, Pause, Play, Plus, Trash2 } from 'lucide-react';
+import Link from 'next/link';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
+import { plural } from '@/common/text/title-case.pure';
+import {
+  deleteAiAutomation,
+  getAiAutomationsByProjectId,
+  getAiAutomationTriggers,
+  updateAiAutomation,
+} from '@/src/actions/automations';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import {
+  Button,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuTrigger,
+  Spinner,
+} from '@/src/components/kit';
+import { useProjectStore } from '@/src/stores/project';
+import {
+  AutomationDetail,
+  AutomationPicture,
+  AutomationStatus,
+  type ListedAutomation,
+} from './automation-detail';
+import { NewAutomationDialog } from './automation-dialog';
+
+/** Chat apps whose messages become work for an agent. */
+export function ChatAppsPage() {
+  const projectId = useProjectStore(({ id }) => id);
+  if (!projectId)
+    return <p className="p-8 text-center text-muted-foreground">Please select a project first.</p>;
+  return <ChatApps key={projectId} projectId={projectId} />;
+}
+
+async function readAutomations(projectId: string): Promise<ListedAutomation[]> {
+  const automations = await getAiAutomationsByProjectId(projectId);
+  return Promise.all(
+    automations.map(async (automation) => {
+      const triggers = await getAiAutomationTriggers(automation.id);
+      return { ...automation, triggers: triggers.filter((one) => one.trigger_type === 'chat_webhook') };
+    }),
+  );
+}
+
+const EMPTY = { name: '', description: '' };
+
+function ChatApps({ projectId }: { projectId: string }) {
+  const { data, error, loading, reload } = useCloudRead(`chat automations ${projectId}`, () =>
+    readAutomations(projectId),
+  );
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [creating, setCreating] = useState(false);
+  const [draft, setDraft] = useState(EMPTY);
+  const selected = data?.find(({ id }) => id === selectedId) ?? data?.[0];
+
+  const act = async (what: string, run: () => Promise<unknown>) => {
+    try {
+      await run();
+    } catch (failure) {
+      console.error(`Failed to ${what} automation:`, messageOf(failure));
+      toast.error(`The automation couldn’t be changed. ${messageOf(failure)}`);
+    }
+    reload();
+  };
+
+  return (
+    <div className="flex h-full min-h-0">
+      <aside className="flex w-80 shrink-0 flex-col border-r">
+        <header className="px-4 pt-5 pb-3">
+          <Link
+            href="/quarn/workflow"
+            className="bm-focus mb-2 inline-flex items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
+          >
+            <ArrowLeft aria-hidden="true" className="size-3" /> Workflows
+          </Link>
+          <div className="flex items-center justify-between">
+            <h1 className="font-semibold text-xl">Chat Apps</h1>
+            <Button size="sm" onClick={() => setCreating(true)}>
+              <Plus aria-hidden="true" /> New
+            </Button>
+          </div>
+          <p className="mt-1 text-muted-foreground text-sm">
+            Connect chat apps to your AI agent via webhooks
+          </p>
+        </header>
+        <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-4">
+          {error ? <ErrorNote className="m-2" reason={error.message} onRetry={reload} /> : null}
+          {loading ? <Spinner className="w-full justify-center py-10" /> : null}
+          {data?.length === 0 ? (
+            <EmptyState
+              title="No automations yet"
+              action={
+                <Button size="sm" onClick={() => setCreating(true)}>
+                  Create Automation
+                </Button>
+              }
+            >
+              Create your first automation to connect chat apps
+            </EmptyState>
+          ) : null}
+          <ul className="space-y-0.5">
+            {data?.map((automation) => (
+              <AutomationListItem
+                key={automation.id}
+                automation={automation}
+                selected={automation === selected}
+                onSelect={() => setSelectedId(automation.id)}
+                onToggle={() =>
+                  void act('update', () =>
+                    updateAiAutomation(automation.id, {
+                      status: automation.status === 'active' ? 'paused' : 'active',
+                    }),
+                  )
+                }
+                onDelete={() => void act('delete', () => deleteAiAutomation(automation.id))}
+              />
+            ))}
+          </ul>
+        </div>
+      </aside>
+      <main className="min-w-0 flex-1 overflow-y-auto">
+        {selected ? (
+          <AutomationDetail automation={selected} onChanged={reload} />
+        ) : data ? (
+          <EmptyState
+            icon={<MessageCircle />}
+            title="Create an automation to get started"
+            className="pt-40"
+          />
+        ) : null}
+      </main>
+      {creating ? (
+        <NewAutomationDialog
+          projectId={projectId}
+          draft={draft}
+          onDraft={setDraft}
+          onClose={() => setCreating(false)}
+          onCreated={({ id }) => {
+            setDraft(EMPTY);
+            setSelectedId(id);
+            reload();
+          }}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function AutomationListItem({
+  automation: { name, status, category, image_url, triggers },
+  selected,
+  onSelect,
+  onToggle,
+  onDelete,
+}: {
+  automation: ListedAutomation;
+  selected: boolean;
+  onSelect: () => void;
+  onToggle: () => void;
+  onDelete: () => void;
+}) {
+  const active = status === 'active';
+  return (
+    <li className={cn('group relative rounded-md', selected ? 'bg-accent' : 'hover:bg-accent/60')}>
+      <button
+        type="button"
+        aria-current={selected || undefined}
+        onClick={onSelect}
+        className="bm-focus flex w-full items-center gap-3 rounded-md p-2 pr-9 text-left"
+      >
+        <AutomationPicture url={image_url} icon={MessageCircle} />
+        <span className="min-w-0 flex-1">
+          <span className="flex items-center gap-2">
+            <span className="truncate font-medium text-sm">{name}</span>
+            <AutomationStatus status={status} />
+          </span>
+          <span className="block truncate text-faint text-xs">
+            {plural(triggers.length, 'webhook')}
+            {category ? ` · ${category}` : ''}
+          </span>
+        </span>
+      </button>
+      <div className="absolute top-3 right-1.5 opacity-0 focus-within:opacity-100 group-hover:opacity-100 has-data-[state=open]:opacity-100">
+        <Menu>
+          <MenuTrigger asChild>
+            <Button variant="ghost" size="icon-xs" aria-label={`More about ${name}`}>
+              <Ellipsis />
+            </Button>
+          </MenuTrigger>
+          <MenuContent align="end">
+            <MenuItem onSelect={onToggle}>
+              {active ? <Pause /> : <Play />} {active ? 'Pause' : 'Resume'}
+            </MenuItem>
+            <MenuItem variant="destructive" onSelect={onDelete}>
+              <Trash2 /> Delete
+            </MenuItem>
+          </MenuContent>
+        </Menu>
+      </div>
+    </li>
+  );
+}

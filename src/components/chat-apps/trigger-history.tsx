@@ -1,0 +1,158 @@
+'use client';
+
+import {
+  Check,
+  ChevronDown,
+  CircleAlert,
+  CircleX,
+  Clock,
+  type LucideIcon,
+  MessagesSquare,
+  SkipForward,
+} from 'lucide-react';
+import Link from 'next/link';
+import { useState } from 'react';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { plural } from '@/common/text/title-case.pure';
+import {
+  type ChatWebhookTrigger,
+  getTriggerEvents,
+  getTriggerTasks,
+  type TriggerEvent,
+  type TriggerTask,
+} from '@/src/actions/automations';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { cn, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import { chatAppOf } from './chat-app-catalogue';
+import { ChatAppMark } from './chat-app-mark';
+import { eventsWithoutTask } from './chat-apps.pure';
+
+/** What became of the messages: tasks for the agent, and those of which nothing came. */
+export function TriggerHistory({ triggers }: { triggers: readonly ChatWebhookTrigger[] }) {
+  const { data, error, loading, reload } = useCloudRead(
+    `chat history ${triggers.map(({ id }) => id).join(' ')}`,
+    () =>
+      Promise.all(
+        triggers.map(async (trigger) => {
+          const [tasks, events] = await Promise.all([
+            getTriggerTasks(trigger.id),
+            getTriggerEvents(trigger.id),
+          ]);
+          return { trigger, tasks, events: eventsWithoutTask(tasks, events) };
+        }),
+      ),
+  );
+  if (loading) return <Spinner className="w-full justify-center py-10" />;
+  const shown = data?.filter(({ tasks, events }) => tasks.length + events.length > 0) ?? [];
+  return (
+    <div className="space-y-6">
+      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {data && shown.length === 0 ? (
+        <EmptyState icon={<MessagesSquare />} title="No history yet">
+          Tasks and events will appear here when webhook messages are processed
+        </EmptyState>
+      ) : null}
+      {shown.map(({ trigger, tasks, events }) => {
+        const type = trigger.chat_webhook_config?.app_type || 'custom';
+        const app = chatAppOf(type);
+        return (
+          <section key={trigger.id}>
+            <h3 className="mb-2 flex items-center gap-2.5 font-medium text-sm">
+              <ChatAppMark app={app} size={28} />
+              {trigger.name || `${app?.name ?? type} Webhook`}
+              <span className="font-normal text-faint">({plural(tasks.length + events.length, 'item')})</span>
+            </h3>
+            <ul className="divide-y rounded-lg border bg-surface">
+              {tasks.map((task) => (
+                <TaskRow key={task.id} task={task} />
+              ))}
+              {events.map((event) => (
+                <EventRow key={event.id} event={event} />
+              ))}
+            </ul>
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+const QUEUED: [LucideIcon, string] = [Clock, 'text-faint'];
+const STATUS: Partial<Record<string, [LucideIcon, string]>> = {
+  completed: [Check, 'text-success'],
+  in_progress: [CircleAlert, 'text-warning'],
+  failed: [CircleX, 'text-danger'],
+  cancelled: [CircleX, 'text-faint'],
+};
+
+const ROW = 'flex w-full items-center gap-3 px-4 py-2.5 text-left text-sm';
+const PRESSED = 'bm-focus -outline-offset-2 hover:bg-accent';
+
+const Stamp = ({ status, at }: { status: string; at: string }) => (
+  <>
+    <StatusPill label={status} />
+    <time dateTime={at} title={new Date(at).toLocaleString()} className="shrink-0 text-faint text-xs">
+      {timeAgo(at)}
+    </time>
+  </>
+);
+
+function TaskRow({ task: { id, name, task, status, created_at } }: { task: TriggerTask }) {
+  const [Icon, colour] = STATUS[status] ?? QUEUED;
+  return (
+    <li>
+      <Link href={`/dashboard?taskId=${encodeURIComponent(id)}`} className={cn(ROW, PRESSED)}>
+        <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />
+        <span className="min-w-0 flex-1 truncate">{name || task}</span>
+        <Stamp status={status} at={created_at} />
+      </Link>
+    </li>
+  );
+}
+
+function EventRow({
+  event: { status, created_at, error_message, evaluation_result },
+}: {
+  event: TriggerEvent;
+}) {
+  const [open, setOpen] = useState(false);
+  const { reasoning, confidence } = evaluation_result ?? {};
+  const [Icon, colour, words] =
+    status === 'failed'
+      ? [CircleX, 'text-danger', 'Event processing failed']
+      : [SkipForward, 'text-faint', 'Event skipped (not matched)'];
+  const details = Boolean(error_message || reasoning);
+  const row = (
+    <>
+      <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />
+      <span className="min-w-0 flex-1 truncate">{words}</span>
+      <Stamp status={status} at={created_at} />
+    </>
+  );
+  if (!details) return <li className={ROW}>{row}</li>;
+  return (
+    <li>
+      <button type="button" aria-expanded={open} onClick={() => setOpen(!open)} className={cn(ROW, PRESSED)}>
+        {row}
+        <ChevronDown aria-hidden="true" className={cn('size-4 text-faint', open && 'rotate-180')} />
+      </button>
+      {open ? (
+        <dl className="space-y-2 bg-muted px-4 py-3 text-xs [&_dt]:font-medium">
+          {error_message ? (
+            <div>
+              <dt>Error</dt>
+              <dd className="text-danger">{error_message}</dd>
+            </div>
+          ) : null}
+          {reasoning ? (
+            <div>
+              <dt>Evaluation Reasoning</dt>
+              <dd>{reasoning}</dd>
+            </div>
+          ) : null}
+          {typeof confidence === 'number' ? <div>Confidence: {Math.round(confidence * 100)}%</div> : null}
+        </dl>
+      ) : null}
+    </li>
+  );
+}

@@ -1,0 +1,154 @@
+'use client';
+
+import { useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import { createAiAutomationTrigger } from '@/src/actions/automations';
+import { Button, ErrorNote, Field, Input, Modal, Spinner } from '@/src/components/kit';
+import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
+import { ChatAppMark } from './chat-app-mark';
+import { isComplete, newConfig } from './chat-apps.pure';
+
+/** Connects a chat app to an automation: which one, then its credentials. */
+export function AddWebhookDialog({
+  automationId,
+  onClose,
+  onCreated,
+}: {
+  automationId: string;
+  onClose: () => void;
+  onCreated: () => void;
+}) {
+  const [app, setApp] = useState<ChatAppDefinition | null>(null);
+  const [values, setValues] = useState<Record<string, string>>({});
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const ready = app !== null && !busy && isComplete(app, values);
+
+  const create = async () => {
+    if (!app || !ready) return;
+    setBusy(true);
+    setError(null);
+    try {
+      await createAiAutomationTrigger({
+        ai_automation_id: automationId,
+        name: `${app.name} Webhook`,
+        trigger_type: 'chat_webhook',
+        chat_webhook_config: newConfig(app, values),
+      });
+      onCreated();
+      onClose();
+    } catch (failure) {
+      console.error('Failed to create webhook trigger:', messageOf(failure));
+      setError(messageOf(failure));
+      setBusy(false);
+    }
+  };
+
+  return (
+    <Modal
+      title={app ? `Configure ${app.name}` : 'Add Webhook'}
+      description={
+        app ? `Enter the required credentials for ${app.name}` : 'Select a chat app to receive messages from'
+      }
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          {app ? (
+            <Button
+              size="sm"
+              variant="ghost"
+              className="mr-auto"
+              disabled={busy}
+              onClick={() => setApp(null)}
+            >
+              Back
+            </Button>
+          ) : null}
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          {app ? (
+            <Button size="sm" type="submit" form="chat-app-secrets" disabled={!ready}>
+              {busy ? <Spinner className="text-inherit" /> : null}
+              Create Trigger
+            </Button>
+          ) : null}
+        </>
+      }
+    >
+      {app ? (
+        <form
+          id="chat-app-secrets"
+          className="space-y-4"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void create();
+          }}
+        >
+          {app.secretFields.map(({ key, label, required, placeholder, description }, index) => (
+            <Field
+              key={key}
+              hint={description}
+              label={
+                <>
+                  {label}
+                  {required ? <span className="text-danger"> *</span> : null}
+                </>
+              }
+            >
+              {(control) => (
+                <Input
+                  {...control}
+                  type="password"
+                  autoComplete="off"
+                  autoFocus={index === 0}
+                  placeholder={placeholder}
+                  value={values[key] ?? ''}
+                  onChange={({ target }) => setValues({ ...values, [key]: target.value })}
+                />
+              )}
+            </Field>
+          ))}
+          {app.secretFields.length === 0 ? (
+            <div className="text-center text-sm">
+              <p className="font-medium">No secrets required</p>
+              <p className="text-muted-foreground">
+                This app will be configured after the trigger is created.
+              </p>
+            </div>
+          ) : null}
+          <section className="rounded-lg bg-muted px-4 py-3">
+            <h3 className="mb-1.5 font-medium text-sm">Setup Steps</h3>
+            <ol className="list-decimal space-y-1 pl-4 text-muted-foreground text-sm">
+              {app.setupInstructions.map((step) => (
+                <li key={step}>{step}</li>
+              ))}
+            </ol>
+          </section>
+          {error ? <ErrorNote reason={error} /> : null}
+        </form>
+      ) : (
+        <div className="grid grid-cols-2 gap-2">
+          {CHAT_APPS.map((one) => (
+            <button
+              key={one.slug}
+              type="button"
+              onClick={() => {
+                setApp(one);
+                setValues({});
+              }}
+              className="bm-focus flex items-center gap-3 rounded-lg border bg-surface p-3 text-left transition-colors hover:border-input hover:bg-accent"
+            >
+              <ChatAppMark app={one} />
+              <span className="min-w-0">
+                <span className="block font-medium text-sm">{one.name}</span>
+                <span className="block text-muted-foreground text-xs">{one.description}</span>
+              </span>
+            </button>
+          ))}
+        </div>
+      )}
+    </Modal>
+  );
+}
