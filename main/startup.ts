@@ -13,7 +13,7 @@ import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
-import { setupWorkspaceIPC } from '@/workspace/workspace-ipc';
+import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { push } from './channels/register';
@@ -87,7 +87,9 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', setupTerminalIPC);
-  await step('Workspace channels', setupWorkspaceIPC);
+  void step('Workspace channels', () =>
+    setupWorkspaceIPC({ signIn: async () => (await configManager.getConfig()).bridge }),
+  );
   void step('Scheduled workflows', () =>
     setupWorkflowTriggers({
       bridgeToken: async () => (await configManager.getConfig()).bridge.authToken,
@@ -129,6 +131,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
     { name: 'News for the owner', run: () => setAttentionListener(undefined) },
     { name: 'Scheduled workflows', run: stopWorkflowTriggers },
+    { name: 'Standing work', run: cleanupWorkspaceIPC },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     { name: 'Previews of workspaces', run: stopAllPreviews },

@@ -1,12 +1,20 @@
 import { validateReadPath } from '@/collab/access-roots';
 import { pageChannels } from '@/system/page-channels';
 import * as files from './agent-files';
+import { CronScheduler, type SchedulePorts } from './cron-scheduler';
+import * as schedule from './schedule-store';
 import * as skills from './skills';
 import * as agents from './sub-agents';
 
-/** How pages reach the local workspace. */
-export function setupWorkspaceIPC(): void {
-  const { handle } = pageChannels();
+const DONE = { success: true } as const;
+
+let scheduler: CronScheduler | undefined;
+
+/** How pages reach the local workspace, and the clock of its standing work. */
+export async function setupWorkspaceIPC(ports: Pick<SchedulePorts, 'signIn'>): Promise<void> {
+  const { handle, broadcast } = pageChannels();
+  const clock = new CronScheduler({ ...ports, emitToRenderers: broadcast });
+  scheduler = clock;
   const ofProject = files.workspaceProjectFolder;
   const ofAgent = agents.subAgentFolder;
 
@@ -68,4 +76,49 @@ export function setupWorkspaceIPC(): void {
   handle('workspace:readSubAgentImageAsDataUrl', (_page, project, agent) =>
     agents.readSubAgentImageAsDataUrl(project, agent),
   );
+
+  handle('workspace:listCronJobs', (_page, project) => schedule.listCronJobs(project));
+  handle('workspace:saveCronJob', async (_page, project, job) => {
+    await schedule.saveCronJob(project, job);
+    clock.scheduleJob({ ...job, projectId: project });
+  });
+  handle('workspace:deleteCronJob', async (_page, project, job) => {
+    clock.unscheduleJob(job);
+    await schedule.deleteCronJob(project, job);
+  });
+  handle('workspace:getCronStatus', () => clock.getStatus());
+  handle('workspace:runCronJobNow', async (_page, project, id) => {
+    const job = await schedule.getCronJob(project, id);
+    if (job) await clock.executeJob({ ...job, projectId: project });
+  });
+
+  handle('workspace:listGoals', (_page, project) => schedule.listGoals(project));
+  handle('workspace:saveGoal', (_page, project, goal) => schedule.saveGoal(project, goal));
+  handle('workspace:deleteGoal', async (_page, project, goal) => {
+    clock.unscheduleGoal(goal);
+    await schedule.deleteGoal(project, goal);
+  });
+  handle('workspace:updateGoalStatus', async (_page, project, id, status) => {
+    const goal = await schedule.updateGoalStatus(project, id, status);
+    if (goal) clock.scheduleGoal({ ...goal, id, projectId: project });
+    return { ...DONE, goal };
+  });
+  handle('workspace:scheduleGoal', async (_page, project, id) => {
+    const goal = await schedule.getGoal(project, id);
+    if (goal?.status !== 'active') return { success: false as const, error: 'Goal not found or not active' };
+    clock.scheduleGoal({ ...goal, projectId: project });
+    return DONE;
+  });
+  handle('workspace:unscheduleGoal', (_page, _project, goal) => clock.unscheduleGoal(goal));
+
+  for (const project of await schedule.listProjectIds()) {
+    await clock
+      .loadJobs(project)
+      .catch((error) => console.error('[Workspace] Schedules not loaded for', project, error));
+  }
+}
+
+export function cleanupWorkspaceIPC(): void {
+  scheduler?.destroy();
+  scheduler = undefined;
 }

@@ -1,0 +1,162 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
+import { CronScheduler, type SchedulePorts } from './cron-scheduler';
+import {
+  deleteCronJob,
+  getCronJob,
+  getGoal,
+  saveCronJob,
+  saveGoal,
+  updateGoalStatus,
+} from './schedule-store';
+
+const clock = () => new Date().toTimeString().slice(0, 5);
+
+/** What the cloud was asked to begin, and when. */
+let tasks: Record<string, unknown>[];
+let status: number;
+let authToken: string | undefined;
+const cloud = vi.fn(async (url: string, { body, headers }: { body: string; headers: object }) => {
+  tasks.push({ at: clock(), url, headers, ...JSON.parse(body) });
+  return new Response(JSON.stringify({ id: `task-${tasks.length}` }), { status });
+});
+const times = () => tasks.map(({ at }) => at);
+
+let home: string;
+const told = vi.fn();
+let scheduler: CronScheduler;
+const signIn = async () => ({ coreApiUrl: 'http://cloud', authToken, bridgeDeviceId: 'mac' });
+async function restart() {
+  scheduler?.destroy();
+  scheduler = new CronScheduler({ signIn, emitToRenderers: told as SchedulePorts['emitToRenderers'] });
+  await scheduler.loadJobs('p');
+}
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'schedule-'));
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('USERPROFILE', home);
+  vi.stubGlobal('fetch', cloud);
+  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.setSystemTime(new Date(2026, 4, 5, 12, 7));
+  told.mockClear();
+  [tasks, status, authToken] = [[], 200, 'bridge'];
+  await restart();
+});
+afterEach(() => {
+  scheduler.destroy();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000);
+/** Recording takes files, which no advanced clock makes faster. */
+const recorded = (count: number) => vi.waitFor(() => expect(told).toHaveBeenCalledTimes(count));
+
+const job = (intervalValue: number, intervalUnit: string): WorkspaceCronJob => ({
+  ...{ id: 'news', projectId: 'p', name: 'News', agentMessage: 'Read them.', enabled: true },
+  ...{ intervalValue, intervalUnit: intervalUnit as 'hours', runHistory: [] },
+  ...{ createdAt: new Date().toISOString(), updatedAt: '' },
+});
+
+test.each([
+  [30, 'minutes', 100, ['12:30', '13:00', '13:30']],
+  [45, 'minutes', 150, ['12:52', '13:37', '14:22']],
+  [2, 'hours', 250, ['14:00', '16:00']],
+  [5, 'hours', 660, ['17:07', '22:07']],
+  [1, 'days', 1500, ['00:00']],
+  [2, 'days', 6000, ['12:07', '12:07']],
+  [0, 'minutes', 100, []],
+  [1.5, 'hours', 100, []],
+  [1, 'weeks', 100, []],
+])(
+  'a job of every %s %s begins at its times, also after a restart',
+  async (value, unit, minutes, expected) => {
+    await saveCronJob('p', job(value, unit));
+    await restart();
+    await pass(minutes / 2);
+    await restart();
+    await pass(minutes / 2);
+    expect(times()).toEqual(expected);
+  },
+);
+
+test('a run is kept with what came of it, and a job that was switched off or deleted has none', async () => {
+  const news = job(1, 'hours');
+  await saveCronJob('p', news);
+  scheduler.scheduleJob(news);
+  await pass(60);
+  await recorded(1);
+  expect(tasks[0]).toMatchObject({
+    ...{ url: 'http://cloud/v1/ai-agent-tasks', headers: { Authorization: 'Bearer bridge' } },
+    ...{ project_id: 'p', task: '[Cron Job] News\n\nRead them.', is_primary: true },
+    ...{ category: 'computer', device_id: 'mac' },
+  });
+  status = 500;
+  await pass(60);
+  await recorded(2);
+  authToken = undefined;
+  await pass(60);
+  await recorded(3);
+  expect(tasks).toHaveLength(2);
+  // The page still holds the job as it was.
+  await saveCronJob('p', { ...news, name: 'Late news' });
+  const kept = await getCronJob('p', 'news');
+  expect([kept?.name, kept?.lastRunAt]).toEqual(['Late news', kept?.runHistory[0]?.startedAt]);
+  const failed = { status: 'failed', taskId: null, error: 'Failed to create agent task' };
+  expect(kept?.runHistory).toMatchObject([failed, failed, { status: 'success', taskId: 'task-1' }]);
+
+  authToken = 'bridge';
+  scheduler.scheduleJob({ ...news, enabled: false });
+  await pass(120);
+  expect(tasks).toHaveLength(2);
+  await deleteCronJob('p', 'news');
+  await scheduler.executeJob(news);
+  expect([tasks.length, await getCronJob('p', 'news')]).toEqual([3, null]);
+});
+
+test('a goal is followed up at once, then at its interval, and a restart changes nothing about that', async () => {
+  const goal: WorkspaceGoal = {
+    ...{ id: 'g', projectId: 'p', name: 'Grow', description: 'More readers', successCriteria: '1000' },
+    ...{ agentMessage: '', heartbeatIntervalMinutes: 10, status: 'active', primaryTaskId: 'first' },
+    ...{ deviceId: null, createdAt: '', updatedAt: '', history: [] },
+  };
+  await saveGoal('p', goal);
+  scheduler.scheduleGoal(goal);
+  await recorded(1);
+  expect(tasks[0]).toMatchObject({ is_primary: false, primary_task_id: 'first' });
+  expect(tasks[0]?.task).toMatch(
+    /^\[Goal Heartbeat\] Grow\n\nObjective: More readers\n[\s\S]*\nHeartbeat #1\n/,
+  );
+  await pass(20);
+  await restart();
+  await pass(9);
+  expect(times()).toEqual(['12:07']);
+  await pass(1);
+  await recorded(2);
+
+  // Closed for longer than an interval: its turn has come.
+  scheduler.destroy();
+  await pass(95);
+  await restart();
+  await recorded(3);
+  expect(times()).toEqual(['12:07', '12:37', '14:12']);
+  expect((await getGoal('p', 'g'))?.history.map(({ taskId }) => taskId)).toEqual([
+    'task-3',
+    'task-2',
+    'task-1',
+  ]);
+
+  // Paused behind the clock's back.
+  await updateGoalStatus('p', 'g', 'paused');
+  await pass(30);
+  await vi.waitFor(() => expect(scheduler.getStatus().jobCount).toBe(0));
+  expect(tasks).toHaveLength(3);
+});

@@ -1,0 +1,196 @@
+import { randomUUID } from 'node:crypto';
+import { Cron } from 'croner';
+import type {
+  CronJobRun,
+  CronStatus,
+  GoalHeartbeat,
+  WorkspaceCronJob,
+  WorkspaceGoal,
+  WorkspacePushes,
+} from '@/common/channels/workspace';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
+import * as store from './schedule-store';
+
+const TAG = '[CronScheduler]';
+const REQUEST_TIMEOUT_MS = 60_000;
+const SHORTEST_HEARTBEAT = 30;
+
+/** This computer's sign-in to the cloud, as it is when a task is due. */
+export interface CloudSignIn {
+  coreApiUrl: string;
+  authToken?: string;
+  bridgeDeviceId?: string;
+}
+
+export interface SchedulePorts {
+  signIn(): Promise<CloudSignIn>;
+  emitToRenderers<C extends keyof WorkspacePushes>(channel: C, payload: WorkspacePushes[C]): void;
+}
+
+interface Clock {
+  stop(): void;
+}
+
+/**
+ * Runs at every whole interval after a moment, which makes the times independent of when the app was started. What was
+ * due while it didn't run isn't made up for.
+ */
+function every(ms: number, since: number, run: () => void): Clock {
+  let timer: Cron | undefined;
+  const wait = () => {
+    const passed = Math.max(0, Math.floor((Date.now() - since) / ms));
+    timer = new Cron(new Date(since + (passed + 1) * ms), () => {
+      wait();
+      run();
+    });
+  };
+  wait();
+  return { stop: () => timer?.stop() };
+}
+
+/** Has the agents begin standing work when it is due: jobs at fixed intervals, and goals that are followed up. */
+export class CronScheduler {
+  private readonly tasks = new Map<string, Clock>();
+  private readonly goalTasks = new Map<string, Clock>();
+
+  constructor(private readonly ports: SchedulePorts) {}
+
+  /** At the start of the app. A goal that was followed up a while ago waits for its next turn. */
+  async loadJobs(projectId: string): Promise<void> {
+    const jobs = (await store.listCronJobs(projectId)).filter(({ enabled }) => enabled);
+    const goals = (await store.listGoals(projectId)).filter(({ status }) => status === 'active');
+    for (const job of jobs) this.scheduleJob({ ...job, projectId });
+    for (const goal of goals)
+      this.scheduleGoal({ ...goal, projectId }, Date.parse(goal.history[0]?.timestamp ?? ''));
+    console.log(`${TAG} Loaded`, jobs.length, 'jobs and', goals.length, 'goals for project', projectId);
+  }
+
+  scheduleJob(job: WorkspaceCronJob): void {
+    this.unscheduleJob(job.id);
+    if (!job.enabled) return;
+    const { intervalValue: value, intervalUnit: unit } = job;
+    const expression = intervalToCron(value, unit);
+    if (!expression) {
+      console.error(`${TAG} Invalid interval for job:`, job.id);
+      return;
+    }
+    const run = () =>
+      void this.executeJob(job).catch((error) => console.error(`${TAG} Not recorded:`, error));
+    const clock = dividesEvenly(value, unit)
+      ? new Cron(expression, run)
+      : every(intervalMs(value, unit), Date.parse(job.createdAt) || Date.now(), run);
+    this.tasks.set(job.id, clock);
+    console.log(`${TAG} Scheduled job:`, `${job.name} (every ${value} ${unit})`);
+  }
+
+  unscheduleJob(jobId: string): void {
+    this.tasks.get(jobId)?.stop();
+    this.tasks.delete(jobId);
+  }
+
+  /** Follows the goal up at once and then at its interval, unless that was done within the last interval. */
+  scheduleGoal(goal: WorkspaceGoal, last = Number.NaN): void {
+    this.unscheduleGoal(goal.id);
+    if (goal.status !== 'active') return;
+    const minutes = Math.max(Number(goal.heartbeatIntervalMinutes) || 0, SHORTEST_HEARTBEAT);
+    const ms = intervalMs(minutes, 'minutes');
+    const beat = () =>
+      void this.executeGoalHeartbeat(goal).catch((error) => console.error(`${TAG} Not recorded:`, error));
+    const waits = Date.now() - last < ms;
+    this.goalTasks.set(goal.id, every(ms, waits ? last : Date.now(), beat));
+    console.log(`${TAG} Scheduled goal heartbeat:`, goal.name, `(every ${minutes} min)`);
+    if (!waits) beat();
+  }
+
+  unscheduleGoal(goalId: string): void {
+    this.goalTasks.get(goalId)?.stop();
+    this.goalTasks.delete(goalId);
+  }
+
+  async executeJob(job: WorkspaceCronJob): Promise<void> {
+    console.log(`${TAG} Executing job:`, job.name);
+    const startedAt = new Date().toISOString();
+    const taskText = `[Cron Job] ${job.name}\n\n${job.agentMessage}`;
+    const task = await this.createAgentTask(job.projectId, taskText, true, null);
+    const run: CronJobRun = {
+      id: randomUUID(),
+      startedAt,
+      completedAt: new Date().toISOString(),
+      status: task ? 'success' : 'failed',
+      taskId: textOf(task?.id) ?? null,
+      error: task ? null : 'Failed to create agent task',
+    };
+    await store.recordRun(job, run);
+    this.ports.emitToRenderers('workspace:cronJobRun', { jobId: job.id, run });
+  }
+
+  async executeGoalHeartbeat({ projectId, id }: WorkspaceGoal): Promise<void> {
+    const goal = await store.getGoal(projectId, id);
+    if (goal?.status !== 'active') return this.unscheduleGoal(id);
+    console.log(`${TAG} Goal heartbeat:`, goal.name);
+    const timestamp = new Date().toISOString();
+    const taskText = [
+      `[Goal Heartbeat] ${goal.name}`,
+      '',
+      `Objective: ${goal.description}`,
+      `Success Criteria: ${goal.successCriteria}`,
+      '',
+      `Heartbeat #${goal.history.length + 1}`,
+      '',
+      'Continue working toward this goal. Report progress and take next steps.',
+    ].join('\n');
+    const task = await this.createAgentTask(projectId, taskText, false, goal.primaryTaskId);
+    const heartbeat: GoalHeartbeat = {
+      id: randomUUID(),
+      timestamp,
+      taskId: textOf(task?.id) ?? null,
+      status: task ? 'success' : 'failed',
+      summary: task ? null : 'Failed to create follow-up task',
+    };
+    await store.recordHeartbeat({ ...goal, projectId }, heartbeat);
+    this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
+  }
+
+  /** The created task, or null for whatever went wrong: the next turn tries again. */
+  async createAgentTask(
+    projectId: string,
+    task: string,
+    isPrimary: boolean,
+    primaryTaskId: string | null,
+  ): Promise<Record<string, unknown> | null> {
+    try {
+      const { coreApiUrl, authToken, bridgeDeviceId } = await this.ports.signIn();
+      if (!authToken) {
+        console.error(`${TAG} No auth token available for API call`);
+        return null;
+      }
+      const answer = await fetch(`${coreApiUrl}/v1/ai-agent-tasks`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${authToken}` },
+        body: JSON.stringify({
+          ...{ project_id: projectId, task, is_primary: isPrimary, category: 'computer' },
+          ...(primaryTaskId && { primary_task_id: primaryTaskId }),
+          ...(bridgeDeviceId && { device_id: bridgeDeviceId }),
+        }),
+        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      });
+      if (answer.ok) return recordOf(await answer.json());
+      console.error(`${TAG} API error:`, answer.status, (await answer.text()).slice(0, 500));
+    } catch (error) {
+      console.error(`${TAG} Failed to create agent task:`, messageOf(error));
+    }
+    return null;
+  }
+
+  getStatus(): CronStatus {
+    return { enabled: true, jobCount: this.tasks.size + this.goalTasks.size, nextWake: null };
+  }
+
+  destroy(): void {
+    for (const id of [...this.tasks.keys()]) this.unscheduleJob(id);
+    for (const id of [...this.goalTasks.keys()]) this.unscheduleGoal(id);
+    console.log(`${TAG} Destroyed all scheduled tasks`);
+  }
+}
