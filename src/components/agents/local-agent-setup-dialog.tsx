@@ -14,12 +14,10 @@ import { type LocalAgent, useLocalAgents } from './use-local-agents';
 /** Connects an agent tool without leaving the page: installs it, signs in to it, and makes it the default agent. */
 export function LocalAgentSetupDialog({
   agent,
-  onConnected,
   onClose,
 }: {
   /** Absent: the user chooses one first. */
   agent?: RoleAgent;
-  onConnected?: () => void;
   onClose: () => void;
 }) {
   const { resolved, get, refresh } = useLocalAgents();
@@ -53,7 +51,6 @@ export function LocalAgentSetupDialog({
           onConnected={(result) => {
             setConnected(result);
             refresh();
-            onConnected?.();
           }}
         />
       ) : (

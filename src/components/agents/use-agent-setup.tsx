@@ -10,15 +10,17 @@ const LocalAgentSetupDialog = dynamic(() =>
 );
 
 /** A way to set an agent up from wherever it is missing. The caller draws `dialog`, where it outlives its menus. */
-export function useAgentSetup(onConnected?: () => void): {
+export function useAgentSetup(onClosed?: () => void): {
   /** Without an agent the user chooses one there. */
   setUp: (agent?: RoleAgent) => void;
   dialog: ReactNode;
 } {
   const [wanted, setWanted] = useState<{ agent?: RoleAgent } | null>(null);
   const setUp = useCallback((agent?: RoleAgent) => setWanted({ agent }), []);
-  const dialog = wanted ? (
-    <LocalAgentSetupDialog {...wanted} onConnected={onConnected} onClose={() => setWanted(null)} />
-  ) : null;
+  const close = () => {
+    setWanted(null);
+    onClosed?.();
+  };
+  const dialog = wanted ? <LocalAgentSetupDialog {...wanted} onClose={close} /> : null;
   return { setUp, dialog };
 }

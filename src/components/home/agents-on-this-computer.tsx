@@ -3,9 +3,11 @@
 import { RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { AgentMark } from '@/src/components/agents/agent-mark';
-import { CopyButton, cn, ErrorNote, Mono, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
+import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
+import { Button, cn, ErrorNote, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -13,39 +15,39 @@ import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 interface AgentState {
   label: string;
   tone: Tone;
-  /** What to type to get one step further. */
-  command?: string;
+  /** What gets it one step further. */
+  next?: string;
 }
 
-function agentState(id: string, found: AgentDetection | undefined): AgentState {
-  const agent = AGENTS[id]!;
-  if (!found?.installed) return { label: 'Not installed', tone: 'neutral', command: agent.installHint };
-  if (found.authed === false) return { label: 'Sign in', tone: 'warning', command: agent.loginCmd };
+function agentState(found: AgentDetection | undefined): AgentState {
+  if (!found?.installed) return { label: 'Not installed', tone: 'neutral', next: 'Set up' };
+  if (found.authed === false) return { label: 'Signed out', tone: 'warning', next: 'Sign in' };
   return { label: 'Ready', tone: 'success' };
 }
 
 /** The managed agent runs on the program of OpenCode, with models that the cloud offers. */
 function managedState(found: AgentDetection | undefined, models: unknown[] | null | undefined): AgentState {
   if (!found?.installed) {
-    return { label: 'Needs OpenCode', tone: 'neutral', command: AGENTS.opencode!.installHint };
+    return { label: 'Needs OpenCode', tone: 'neutral', next: 'Set up' };
   }
   return models?.length
     ? { label: 'Included', tone: 'success' }
     : { label: 'No models on offer', tone: 'neutral' };
 }
 
-/** Which coding agents the team can work with here, and the one command that brings each further. */
+/** Which coding agents the team can work with here, and the way to bring each further. */
 export function AgentsOnThisComputer() {
   const available = useQuarnAvailable();
   const { data, error, loading, refreshing, reload } = useSharedRead<AgentDetection[]>(
     available ? 'detected agents' : null,
     async () => ({ ok: true, data: (await quarnApi()?.detectAgents()) ?? [] }),
   );
+  const { setUp, dialog } = useAgentSetup(reload);
   const managed = useQuarnFetch<{ models: unknown[] | null }>('/local-agents/brimlet_code/models');
   if (!available) return null;
   const stateOf = (id: string) => {
     const found = data?.find((agent) => agent.id === id);
-    return id === 'brimlet_code' ? managedState(found, managed.data?.models) : agentState(id, found);
+    return id === 'brimlet_code' ? managedState(found, managed.data?.models) : agentState(found);
   };
   return (
     <section aria-labelledby="agents-here">
@@ -70,11 +72,12 @@ export function AgentsOnThisComputer() {
             {loading || (id === 'brimlet_code' && managed.loading) ? (
               <Skeleton className="h-4 w-20" />
             ) : (
-              <State state={stateOf(id)} />
+              <State name={AGENTS[id]!.name} state={stateOf(id)} onNext={() => setUp(toRoleAgent(id))} />
             )}
           </AgentRow>
         ))}
       </ul>
+      {dialog}
     </section>
   );
 }
@@ -91,16 +94,23 @@ function AgentRow({ id, children }: { id: string; children: ReactNode }) {
   );
 }
 
-function State({ state }: { state: AgentState }) {
+function State({
+  name,
+  state: { label, tone, next },
+  onNext,
+}: {
+  name: string;
+  state: AgentState;
+  onNext: () => void;
+}) {
   return (
     <>
-      {state.command ? (
-        <>
-          <Mono className="hidden truncate text-muted-foreground text-xs lg:block">{state.command}</Mono>
-          <CopyButton text={state.command} iconOnly label="Copy the command" />
-        </>
+      <StatusPill label={label} tone={tone} />
+      {next ? (
+        <Button size="xs" variant="outline" aria-label={`${next}: ${name}`} onClick={onNext}>
+          {next}
+        </Button>
       ) : null}
-      <StatusPill label={state.label} tone={state.tone} />
     </>
   );
 }

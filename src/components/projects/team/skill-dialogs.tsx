@@ -3,6 +3,7 @@
 import { Eye } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { parseSkillInstallInput } from '@/common/workspace/skill-source.pure';
+import { RegistrySkills } from '@/src/components/agents/registry-skills';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import {
   Button,
@@ -244,6 +245,12 @@ export function InstallSkillDialog({
         </Field>
         {error ? <ErrorNote reason={error} /> : null}
       </form>
+      <RegistrySkills
+        onChoose={(source) => {
+          setRepo(source.repo);
+          setSkill(source.skill ?? '');
+        }}
+      />
     </Modal>
   );
 }

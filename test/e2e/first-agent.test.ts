@@ -1,0 +1,106 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { QUESTIONNAIRE } from '@/src/components/shell/questionnaire-steps';
+import { fakeAgents, run, say } from '@/test/fake-agents';
+import { type App, launchApp } from '@/test/launch-app';
+
+async function photograph(app: App, name: string) {
+  if (!process.env.PHOTOS) return;
+  for (const width of [1280, 1600]) {
+    await app.resize(width, 800);
+    for (const theme of ['light', 'dark'] as const) {
+      await app.page.emulateMedia({ colorScheme: theme });
+      await app.page.locator(`html[data-theme=${theme}]:not([data-switching])`).waitFor();
+      await app.screenshot(`${name}-${width}-${theme}`);
+    }
+  }
+}
+
+test('a new person is led to a first agent, signs in to it, and sets up what it is told and given', async () => {
+  const agents = fakeAgents({ only: ['codex', 'npm', 'npx'] });
+  const primary = { usedPercent: 80, windowDurationMins: 300, resetsAt: Date.now() / 1000 + 5_400 };
+  agents.answers('codex', {
+    'login status': { stdout: 'Not logged in', exitCode: 1 },
+    'app-server': {
+      rpc: {
+        initialize: { result: {} },
+        'account/rateLimits/read': {
+          result: { rateLimits: { limitId: 'codex', primary, planType: 'plus' } },
+        },
+      },
+    },
+  });
+  const signIn = `mkdir -p ~/.codex && echo '{"OPENAI_API_KEY":"k"}' > ~/.codex/auth.json`;
+  agents.turn('codex', [run(signIn), say('Successfully logged in')], { when: 'login' });
+  agents.turn('codex', [say('The door is blue.')], { when: 'Paint the door' });
+
+  const app = await launchApp({ path: [agents.bin], env: { CODEX_API_KEY: '' } });
+  const { page } = app;
+  const press = (name: string | RegExp) =>
+    page.getByRole('button', { name, exact: true }).first().press('Enter');
+  const skill = join(app.home, '.claude/skills/colours');
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, 'SKILL.md'), '---\nname: colours\ndescription: Which colours go together\n---\n');
+
+  await app.signUp();
+  for (const { question } of QUESTIONNAIRE) {
+    const dialog = page.getByRole('dialog', { name: question });
+    await dialog.locator('button[aria-pressed]').first().press('Enter');
+  }
+  await press('Save answers');
+
+  await page.waitForURL('**/quarn/onboarding');
+  await page.getByRole('listitem', { name: 'Claude Code' }).getByText('Not installed').waitFor();
+  await photograph(app, 'onboarding-choose');
+  await page.getByRole('listitem', { name: 'Codex' }).getByRole('button', { name: 'Connect' }).press('Enter');
+  await press('Check authentication');
+  await page.getByText("Couldn't confirm automatically").waitFor();
+  await press(/^Run login/);
+  await page.getByText('Successfully logged in').first().waitFor();
+  await press('Check authentication');
+  await page.getByText('✓ Codex responds — looks authenticated').waitFor();
+  await photograph(app, 'onboarding-authorize');
+  // Out of the terminal, which keeps Tab and Escape for itself, and on.
+  await page.getByRole('textbox', { name: 'Terminal input' }).focus();
+  for (const key of ['Escape', 'Control+Backquote', 'Tab', 'Enter']) await page.keyboard.press(key);
+  await page.getByRole('combobox', { name: 'Model' }).press('Enter');
+  await page.getByRole('option', { name: /Astra/ }).press('Enter');
+  await photograph(app, 'onboarding-configure');
+  await press('Continue');
+  await page.getByText('Write the Brimlet session handshake').waitFor();
+  await photograph(app, 'onboarding-connect');
+  await press('Continue');
+  await page.getByText('✓ Signed in to Brimlet.').waitFor();
+  await photograph(app, 'onboarding-sign-in');
+  await press('Finish');
+  await page.getByText('20% left').waitFor();
+  await photograph(app, 'onboarding-done');
+
+  await page.getByRole('link', { name: 'Your agents' }).press('Enter');
+  await page.getByRole('heading', { name: 'Main agent' }).waitFor();
+  await page.getByRole('textbox', { name: 'System prompt' }).fill('Speak like a painter.');
+  await press('Add playwright');
+  await press('Add a skill');
+  await page.getByRole('checkbox', { name: 'colours' }).press('Space');
+  await press('Add 1');
+  await press('Add subagent');
+  await page.getByRole('textbox', { name: 'Name', exact: true }).first().fill('Translator');
+  await photograph(app, 'agents-subagent');
+  await press('Done');
+  await photograph(app, 'agents');
+  await press('Save team');
+  await page.getByText('Saved. Teaching file updated (1 subagent).').waitFor();
+
+  await page.keyboard.press('Control+k');
+  await page.getByRole('option', { name: /general/ }).click();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Paint the door');
+  await page.keyboard.press('Enter');
+  await page.getByRole('log').getByText('The door is blue.').waitFor();
+  const call = agents.calls('codex').find(({ prompt }) => prompt.includes('Paint the door'))!;
+  expect(call.prompt).toContain('Speak like a painter.');
+  expect(call.prompt).toContain('Which colours go together');
+  expect(call.args.join(' ')).toMatch(/gpt-6\.3-astra.*@playwright\/mcp|@playwright\/mcp.*gpt-6\.3-astra/);
+  await app.quit();
+  agents.remove();
+});
