@@ -90,7 +90,13 @@ export const design: Group = {
   guide: `A page of a design is one plain HTML file, or a picture, anywhere in the project's folder. The owner sees all of them side by
 side on the design board. \`brimlet design create <title>\` makes an empty one in the right place; a file that you write
 yourself appears there too. When a page is drawn, \`brimlet design shot <page>\` takes its picture, which lands beside
-it: look at it before you say that the page is done.`,
+it: look at it before you say that the page is done. The owner draws arrows and writes notes on the board; \`brimlet design
+show\` tells you them.
+
+To propose screens before anything is built, sketch each as \`proposal/<screen>.html\` and write what leads where into
+\`proposal/flow.json\`: \`{"nodes": [{"id", "label", "kind"?}], "edges": [{"source", "target", "label"?}]}\`, where the kind
+"start" marks where people arrive. Hand each file over with \`brimlet artifact add\`; the owner sees the whole beside the
+task, under Design.`,
   commands: [
     command<Shown>({
       usage: 'design show',
