@@ -92,7 +92,7 @@ export const Artboard = memo(function Artboard(props: ArtboardProps) {
           type="button"
           title="Delete this page"
           aria-label={`Delete ${page.title}`}
-          className="bm-focus shrink-0 rounded-sm p-0.5 text-faint opacity-0 hover:text-danger focus-visible:opacity-100 group-hover/page:opacity-100"
+          className="bm-focus shrink-0 rounded-sm p-0.5 text-transparent hover:text-danger! focus-visible:text-faint group-hover/page:text-faint"
           onPointerDown={(event) => event.stopPropagation()}
           onClick={() => events.onDelete(page.id)}
         >
@@ -230,8 +230,9 @@ function Handles({ page, events, shown }: ArtboardProps & { shown: boolean }) {
         key={id}
         data-handle={id}
         className={cn(
-          'absolute size-[9px] border border-[#0071e3] bg-white group-hover/page:opacity-100',
-          !shown && 'opacity-0',
+          'absolute size-[9px] border border-[#0071e3] bg-white',
+          // Only invisible, each would be a layer of its own.
+          !shown && 'hidden group-hover/page:block',
         )}
         style={{
           left: `${at('w', 'e')}%`,

@@ -63,7 +63,7 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
   return (
     <Card className="flex flex-col gap-4 p-4">
       <div className="flex items-center justify-between gap-4">
-        <p className="text-muted-foreground">
+        <p className="text-pretty text-muted-foreground">
           Open a <Mono>.fig</Mono> file to pull its colours in. Nothing is changed until you choose which
           colour is which.
         </p>

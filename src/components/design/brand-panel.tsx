@@ -46,7 +46,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
           <div className="flex items-start justify-between gap-4">
             <div>
               <h2 className="font-medium text-base">Your brand</h2>
-              <p className="text-muted-foreground">
+              <p className="text-pretty text-muted-foreground">
                 Every app of this project gets it as files in its design folder, and your team works by them.
               </p>
             </div>

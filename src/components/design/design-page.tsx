@@ -19,7 +19,8 @@ export function DesignPage({ projectId }: { projectId: string }) {
         <TabsTrigger value="brand">Brand</TabsTrigger>
         <TabsTrigger value="images">Images</TabsTrigger>
       </TabsList>
-      <TabsContent value="board">
+      {/* The board keeps its pages loaded, and what was made stays, while one looks at the others. */}
+      <TabsContent value="board" forceMount hidden={tab !== 'board'}>
         <DesignSurface key={projectId} projectId={projectId} />
       </TabsContent>
       <TabsContent value="brand" className="overflow-y-auto">
@@ -27,7 +28,6 @@ export function DesignPage({ projectId }: { projectId: string }) {
           <BrandPanel projectId={projectId} />
         </div>
       </TabsContent>
-      {/* What was made stays while one looks at the board. */}
       <TabsContent value="images" forceMount hidden={tab !== 'images'} className="overflow-y-auto">
         <div className={COLUMN}>
           <Images projectId={projectId} />

@@ -39,7 +39,8 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   const marks = board?.annotations ?? NO_MARKS;
   const frame = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
-  const view = useBoardView(frame, world);
+  const ground = useRef<HTMLDivElement>(null);
+  const view = useBoardView(frame, world, ground);
   const [mode, setMode] = useState<CanvasMode>('pan');
   const [activeId, setActiveId] = useState<string | null>(null);
   const [held, setHeld] = useState(false);
@@ -97,7 +98,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   }, [stored, view]);
   const isOpen = useRef(false);
   useEffect(() => {
-    if (isOpen.current || stored.length === 0) return;
+    if (isOpen.current || stored.length === 0 || view.size().width === 0) return;
     isOpen.current = true;
     view.set(firstView(stored, view.size()));
   }, [stored, view]);
@@ -264,11 +265,15 @@ export function DesignSurface({ projectId }: { projectId: string }) {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: its keys need a place to be pressed at
         tabIndex={0}
         className={cn(
-          'relative min-w-0 flex-1 touch-none select-none overflow-clip bg-sunken outline-none [background-image:radial-gradient(circle,var(--bm-border-control)_1px,transparent_1px)] [background-position:var(--grid-at)] [background-size:var(--grid,24px)_var(--grid,24px)] focus-visible:shadow-[inset_0_0_0_1px_var(--bm-blue-text)]',
+          'relative min-w-0 flex-1 touch-none select-none overflow-clip bg-sunken outline-none focus-visible:shadow-[inset_0_0_0_1px_var(--bm-blue-text)]',
           held ? 'cursor-grab' : CURSOR[mode],
         )}
         {...gestures.handlers}
       >
+        <div
+          ref={ground}
+          className="absolute -inset-8 bg-[radial-gradient(circle,var(--bm-border-control)_1px,transparent_1px)] bg-[length:24px_24px] will-change-transform"
+        />
         <div
           ref={world}
           className="absolute top-0 left-0 size-0 origin-top-left [--legible:max(1,var(--unzoom))] [--unzoom:1]"

@@ -77,7 +77,10 @@ export function ProposalWhiteboard({
                 // biome-ignore lint/performance/noImgElement: its content is in its address
                 <img src={url} alt={name} className="size-full object-contain" />
               )}
-              <span className="absolute top-2 left-2 rounded-full bg-black/65 px-2 py-0.5 text-2xs text-white">
+              <span
+                className="absolute top-0 left-0 m-2 origin-top-left rounded-full bg-black/65 px-2 py-0.5 text-2xs text-white"
+                style={{ scale: 'var(--unzoom)' }}
+              >
                 {name}
               </span>
             </div>

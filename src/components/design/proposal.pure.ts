@@ -151,15 +151,13 @@ export function flowLayout({ nodes, edges }: ProposalFlow): Map<string, { x: num
   const entered = new Set(edges.map(({ target }) => target));
   let roots = nodes.filter(({ id, kind }) => kind === 'start' || !entered.has(id));
   if (roots.length === 0) roots = nodes.slice(0, 1);
+  const onwards = waysOnwards(nodes, edges, roots);
   const columns = new Map(roots.map(({ id }) => [id, 0]));
   const queue = roots.map(({ id }) => id);
   for (let id = queue.shift(); id !== undefined; id = queue.shift()) {
     const next = columns.get(id)! + 1;
-    // Whoever goes in a circle would never arrive.
-    if (next >= nodes.length) continue;
-    for (const { source, target } of edges) {
-      if (source !== id || (columns.get(target) ?? -1) >= next) continue;
-      if (!nodes.some((node) => node.id === target)) continue;
+    for (const target of onwards.get(id) ?? []) {
+      if ((columns.get(target) ?? -1) >= next) continue;
       columns.set(target, next);
       queue.push(target);
     }
@@ -175,4 +173,29 @@ export function flowLayout({ nodes, edges }: ProposalFlow): Map<string, { x: num
       places.set(id, { x: COLUMN * column, y: (HEIGHT + GAP) * i - half });
   }
   return places;
+}
+
+/** Where each screen leads, without the ways back: whoever goes in a circle never arrives. */
+function waysOnwards(
+  nodes: ProposalFlow['nodes'],
+  edges: ProposalFlow['edges'],
+  roots: ProposalFlow['nodes'],
+): Map<string, string[]> {
+  const known = new Set(nodes.map(({ id }) => id));
+  const onwards = new Map<string, string[]>();
+  const above = new Set<string>();
+  const visit = (id: string) => {
+    if (onwards.has(id)) return;
+    above.add(id);
+    const own: string[] = [];
+    onwards.set(id, own);
+    for (const { source, target } of edges) {
+      if (source !== id || above.has(target) || !known.has(target)) continue;
+      own.push(target);
+      visit(target);
+    }
+    above.delete(id);
+  };
+  for (const { id } of roots) visit(id);
+  return onwards;
 }

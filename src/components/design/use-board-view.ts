@@ -30,6 +30,7 @@ export interface BoardView {
 export function useBoardView(
   frame: RefObject<HTMLElement | null>,
   world: RefObject<HTMLElement | null>,
+  ground?: RefObject<HTMLElement | null>,
 ): BoardView {
   const view = useRef<View>({ x: 0, y: 0, zoom: 1 });
   const [resting, setResting] = useState(view.current);
@@ -45,12 +46,14 @@ export function useBoardView(
     element.style.transform = `translate3d(${x}px, ${y}px, 0) scale(${zoom})`;
     const unzoom = String(1 / zoom);
     if (element.style.getPropertyValue('--unzoom') !== unzoom) element.style.setProperty('--unzoom', unzoom);
-    const { current: ground } = frame;
-    // The dots of the ground move along, and never come closer than one can see.
-    const step = 24 * zoom * 2 ** Math.max(0, Math.ceil(Math.log2(16 / (24 * zoom))));
-    ground?.style.setProperty('--grid', `${step}px`);
-    ground?.style.setProperty('--grid-at', `${x % step}px ${y % step}px`);
-  }, [frame, world]);
+    const dots = ground?.current;
+    if (!dots) return;
+    // They move along, and never come closer together than one can see.
+    const step = 24 * zoom * 2 ** Math.ceil(Math.log2(16 / (24 * zoom)));
+    const size = `${step}px ${step}px`;
+    if (dots.style.backgroundSize !== size) dots.style.backgroundSize = size;
+    dots.style.transform = `translate3d(${x % step}px, ${y % step}px, 0)`;
+  }, [world, ground]);
 
   const put = useCallback(
     (next: View) => {
@@ -104,6 +107,13 @@ export function useBoardView(
       drawing.current = 0;
     };
   }, []);
+
+  // Another size shows other pages; a board behind a tab has none until it is shown.
+  useEffect(() => {
+    const observer = new ResizeObserver(() => setResting({ ...view.current }));
+    if (frame.current) observer.observe(frame.current);
+    return () => observer.disconnect();
+  }, [frame]);
 
   const size = useCallback(
     () => ({ width: frame.current?.clientWidth ?? 0, height: frame.current?.clientHeight ?? 0 }),
