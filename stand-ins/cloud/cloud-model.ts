@@ -37,6 +37,7 @@ export async function askModel(
   messages: ModelMessage[],
   tools: ModelTool[] = [],
   signal?: AbortSignal,
+  settings: { temperature?: number; max_tokens?: number } = {},
 ): Promise<ModelAnswer> {
   const base = env.OPENROUTER_BASE_URL || 'https://openrouter.ai/api/v1';
   const answer = await fetch(`${base}/chat/completions`, {
@@ -45,6 +46,7 @@ export async function askModel(
     body: JSON.stringify({
       model: model.replace(/^openrouter\//, ''),
       messages,
+      ...settings,
       usage: { include: true },
       ...(tools.length > 0 && { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     }),

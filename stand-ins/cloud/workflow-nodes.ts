@@ -1,10 +1,28 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { findAction, schemaOf } from './catalog/toolkits';
 import type { Cloud } from './cloud';
-import { askModel, DEFAULT_MODEL, hasModel, type ModelMessage, NO_MODEL } from './cloud-model';
+import {
+  askModel,
+  DEFAULT_MODEL,
+  hasModel,
+  type ModelMessage,
+  type ModelTool,
+  NO_MODEL,
+} from './cloud-model';
 import { executeAction } from './executed-actions';
 import { drawPicture } from './pictures';
 import type { Workflow, WorkflowNode } from './rows';
 import { runCode } from './workflow-code';
-import { bindSql, type Comparison, holds, resolve, type WorkflowData } from './workflow-values';
+import {
+  bindSql,
+  type Comparison,
+  holds,
+  resolve,
+  resolveBody,
+  resolveJson,
+  resolveUrl,
+  type WorkflowData,
+} from './workflow-values';
 
 /** What each kind of workflow node does. */
 
@@ -40,18 +58,23 @@ const parsed = (value: unknown): unknown => {
   }
 };
 
-async function httpRequest(_: NodeContext, parameters: Record<string, unknown>): Promise<NodeResult> {
-  const { method = 'GET', url, headers, body } = parameters as Record<string, string | undefined>;
+async function httpRequest(
+  { node, data }: NodeContext,
+  parameters: Record<string, unknown>,
+): Promise<NodeResult> {
+  const method = String(parameters.method || 'GET');
+  const url = resolveUrl(String(node.parameters.url ?? ''), data).trim();
   if (!url) throw new Error('The request has no address.');
+  const body = ['POST', 'PUT', 'PATCH'].includes(method)
+    ? resolveBody(node.parameters.body, data)
+    : undefined;
+  const headers = new Headers((parameters.headers ?? {}) as Record<string, string>);
+  if (typeof body === 'object' && !headers.has('content-type'))
+    headers.set('content-type', 'application/json');
   const answer = await fetch(url, {
     method,
-    headers: headers as unknown as Record<string, string> | undefined,
-    body:
-      ['POST', 'PUT', 'PATCH'].includes(method) && body
-        ? typeof body === 'string'
-          ? body
-          : JSON.stringify(body)
-        : undefined,
+    headers,
+    body: typeof body === 'string' || body === undefined ? body : JSON.stringify(body),
     signal: AbortSignal.timeout(timeoutOf(parameters)),
   });
   const output = {
@@ -83,8 +106,8 @@ function choose({ node, incoming, data }: NodeContext): NodeResult {
   };
 }
 
-function map(_: NodeContext, { mappings, expression }: Record<string, unknown>): NodeResult {
-  const base = parsed(expression);
+function map({ node, data }: NodeContext, { mappings }: Record<string, unknown>): NodeResult {
+  const base = resolveBody(node.parameters.expression, data) || undefined;
   const output: Record<string, unknown> = typeof base === 'object' && base !== null ? { ...base } : {};
   for (const { source, target } of (mappings as { source: unknown; target: string }[] | undefined) ?? [])
     if (target)
@@ -105,12 +128,12 @@ const code =
     return { output: await runCode(language, sent, timeoutOf(node.parameters)) };
   };
 
-function respond(_: NodeContext, parameters: Record<string, unknown>): NodeResult {
+function respond({ node, data }: NodeContext, parameters: Record<string, unknown>): NodeResult {
   const response = {
     status: Number(parameters.statusCode) || 200,
     contentType: String(parameters.contentType ?? 'application/json'),
     headers: (parameters.headers ?? {}) as Record<string, string>,
-    body: parameters.body ?? '',
+    body: resolveBody(node.parameters.body, data) ?? '',
   };
   return { output: response, response };
 }
@@ -121,18 +144,25 @@ const name = (value: string) => {
 };
 
 async function postgres(
-  { cloud, workflow, node, data }: NodeContext,
+  { cloud, workflow, node, incoming, data }: NodeContext,
   parameters: Record<string, unknown>,
 ): Promise<NodeResult> {
   const query = (sql: string, params: unknown[]) => cloud.databases.query(workflow.project_id, sql, params);
   const own = String(node.parameters.query ?? '').trim();
   if (own) {
-    const bound = bindSql(own, data);
+    const bound = bindSql(own, incoming, data);
     return { output: (await query(bound.sql, bound.params)).rows };
   }
   const params: unknown[] = [];
   const bind = (value: unknown) => `$${params.push(value)}`;
-  const record = (field: string) => (parsed(parameters[field]) ?? {}) as Record<string, unknown>;
+  const record = (field: string): Record<string, unknown> => {
+    const stored = node.parameters[field];
+    if (stored === undefined || stored === '') return {};
+    const value = typeof stored === 'string' ? resolveJson(stored, data) : resolve(stored, data);
+    // Read as nothing, a condition that can't be read would choose every row.
+    if (!isRecord(value)) throw new Error(`"${field}" has to be a JSON object such as {"id": 1}.`);
+    return value;
+  };
   const where = () => {
     const parts = Object.entries(record('where')).map(([column, value]) =>
       value === null ? `${name(column)} IS NULL` : `${name(column)} = ${bind(value)}`,
@@ -167,18 +197,68 @@ async function postgres(
   return { output: (await query(sql, params)).rows };
 }
 
-async function chat(
-  { cloud, incoming }: NodeContext,
+/** How long an agent may go on using its tools. */
+const TURNS = 20;
+
+const given = (value: unknown) => (typeof value === 'number' ? value : undefined);
+
+async function ask(
+  { cloud, workflow }: NodeContext,
   parameters: Record<string, unknown>,
+  messages: ModelMessage[],
+  tools: ModelTool[] = [],
 ): Promise<NodeResult> {
   if (!hasModel(cloud)) throw new Error(NO_MODEL);
-  const messages: ModelMessage[] = (parameters.messages as ModelMessage[] | undefined) ?? [
+  const { provider } = parameters;
+  const named = String(parameters.model || DEFAULT_MODEL);
+  const model =
+    provider && provider !== 'openrouter' && !named.includes('/') ? `${provider}/${named}` : named;
+  const settings = { temperature: given(parameters.temperature), max_tokens: given(parameters.maxTokens) };
+  for (let turn = 0; turn < TURNS; turn++) {
+    const { message } = await askModel(cloud, model, messages, tools, undefined, settings);
+    if (!message.tool_calls?.length) return { output: message.content ?? '' };
+    messages.push(message);
+    for (const { id, function: call } of message.tool_calls) {
+      const known = tools.some(({ name }) => name === call.name);
+      const result = known
+        ? executeAction(cloud.store, workflow.project_id, call.name, parsed(call.arguments) ?? {})
+        : { error: 'There is no such tool.' };
+      messages.push({ role: 'tool', tool_call_id: id, content: JSON.stringify(result) });
+    }
+  }
+  throw new Error(`The agent wasn't done after ${TURNS} steps.`);
+}
+
+function toolOf({ type, name }: Record<string, unknown>): ModelTool {
+  const known = type === 'composio' ? findAction(String(name)) : undefined;
+  if (!known)
+    throw new Error(
+      `The tool "${name}" of type "${type}" can't be used here. Name an action of a connected app, such as GMAIL_SEND_EMAIL, with the type composio.`,
+    );
+  const { slug, description } = known.found;
+  return { name: slug, description, parameters: schemaOf(known.found) };
+}
+
+const agent: Run = (context, parameters) => {
+  const { incoming } = context;
+  const tools = (parameters.tools as Record<string, unknown>[] | undefined) ?? [];
+  const messages: ModelMessage[] = [
     { role: 'system', content: String(parameters.instructions ?? '') },
     { role: 'user', content: typeof incoming === 'string' ? incoming : JSON.stringify(incoming ?? '') },
   ];
-  const answer = await askModel(cloud, String(parameters.model || DEFAULT_MODEL), messages);
-  return { output: answer.message.content ?? '' };
-}
+  return ask(context, parameters, messages, tools.map(toolOf));
+};
+
+const chat: Run = (context, parameters) => {
+  const messages = (parameters.messages as ModelMessage[] | undefined) ?? [];
+  if (messages.length === 0) throw new Error('This step has no messages for the model. Add one.');
+  const text = (content: unknown) => (typeof content === 'string' ? content : JSON.stringify(content ?? ''));
+  return ask(
+    context,
+    parameters,
+    messages.map((message) => ({ ...message, content: text(message.content) })),
+  );
+};
 
 async function picture(
   { cloud, workflow, incoming }: NodeContext,
@@ -201,7 +281,7 @@ const RUNS: Record<string, Run> = {
   code_python: code('python'),
   respond,
   postgres,
-  ai_agent: chat,
+  ai_agent: agent,
   ai_core: chat,
   image_model: picture,
   schedule: begin,

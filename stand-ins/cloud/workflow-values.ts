@@ -47,13 +47,52 @@ export function resolve(value: unknown, data: WorkflowData): unknown {
 }
 
 /**
- * SQL with its references as values that are sent beside it, so that data from outside can never become part
- * of the statement.
+ * JSON with references in it, filled in as JSON: what comes from outside is one value there and can't add others. Undefined
+ * when the text isn't JSON.
  */
-export function bindSql(sql: string, data: WorkflowData): { sql: string; params: unknown[] } {
-  const params: unknown[] = [];
+export function resolveJson(text: string, data: WorkflowData): unknown {
+  const quoted = text.replace(/"(?:[^"\\]|\\.)*"|\{\{\s*\$(?:[^{}'"]|'[^']*'|"[^"]*")*\}\}/g, (part) =>
+    part.startsWith('"') ? part : JSON.stringify(part),
+  );
+  try {
+    return resolve(JSON.parse(quoted), data);
+  } catch {
+    return undefined;
+  }
+}
+
+/** A text for someone else to read: as JSON where it is that, else with the values put in. */
+export function resolveBody(text: unknown, data: WorkflowData): unknown {
+  const json = typeof text === 'string' && /^\s*[[{]/.test(text) ? resolveJson(text, data) : undefined;
+  return json ?? resolve(text, data);
+}
+
+/** An address in which a value from outside stays one part of the path or one value of the query. */
+export function resolveUrl(url: string, data: WorkflowData): string {
+  return url.replace(REFERENCE, (_, reference: string, at: number) => {
+    const value = asText(lookUp(reference, data));
+    const before = url.slice(0, at).replace(REFERENCE, '').replace('://', '');
+    if (reference.startsWith('$env') || !/[/?#]/.test(before)) return value;
+    if (/^\.\.?$/.test(value)) throw new Error(`"${value}" can't be a part of an address.`);
+    return encodeURIComponent(value);
+  });
+}
+
+/**
+ * SQL with its references as values that are sent beside it, so that data from outside can never become part
+ * of the statement. Its own `$1` and `$2` are the entries of the list that reached the node.
+ */
+export function bindSql(
+  sql: string,
+  incoming: unknown,
+  data: WorkflowData,
+): { sql: string; params: unknown[] } {
   const taken = Math.max(0, ...[...sql.matchAll(/\$(\d+)/g)].map(([, number]) => Number(number)));
-  if (taken > 0) throw new Error('Write references such as {{$input.body.id}} in place of $1.');
+  const params = Array.isArray(incoming) ? incoming.slice(0, taken) : [];
+  if (params.length < taken)
+    throw new Error(
+      `$${taken} has no value. Let the step before put out a list of values, or write a reference such as {{$input.body.id}}.`,
+    );
   const text = sql.replace(/'\{\{\s*(\$[^{}]*?)\s*\}\}'|\{\{\s*(\$[^{}]*?)\s*\}\}/g, (_, quoted, plain) => {
     params.push(lookUp(quoted ?? plain, data) ?? null);
     return `$${params.length}`;
