@@ -201,7 +201,7 @@ export function OrgChartColumn({
 }) {
   const line = 'absolute bg-(--bm-border-control)';
   return (
-    <li className="relative w-52 shrink-0 px-2 pt-6">
+    <li className="relative flex w-46 shrink-0 flex-col px-1.5 pt-6 [&>*:last-child]:flex-1">
       {count > 1 ? (
         <span
           aria-hidden="true"

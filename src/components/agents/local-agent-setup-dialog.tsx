@@ -14,10 +14,13 @@ import { type LocalAgent, useLocalAgents } from './use-local-agents';
 /** Connects an agent tool without leaving the page: installs it, signs in to it, and makes it the default agent. */
 export function LocalAgentSetupDialog({
   agent,
+  asDefault,
   onClose,
 }: {
   /** Absent: the user chooses one first. */
   agent?: RoleAgent;
+  /** New work runs on it from then on. */
+  asDefault: boolean;
   onClose: () => void;
 }) {
   const { resolved, get, refresh } = useLocalAgents();
@@ -44,7 +47,7 @@ export function LocalAgentSetupDialog({
       ) : resolved ? (
         <AgentSetupSteps
           key={chosen}
-          {...{ agent: chosen, free, busy, refresh }}
+          {...{ agent: chosen, asDefault, free, busy, refresh }}
           found={get(chosen)}
           onBusy={setBusy}
           onBack={agent ? undefined : () => setChosen(undefined)}

@@ -2,11 +2,11 @@
 
 import { ChevronLeft } from 'lucide-react';
 import Link from 'next/link';
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { RoleConfig } from '@/common/agents/agent-config';
 import { newRoleId, ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { Button, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import { Button, cn, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { RoleSettingsDialog } from '@/src/components/projects/team/role-settings-dialog';
 import { useInstalledSkills } from '@/src/components/projects/team/skills-section';
 import { useProjectStore } from '@/src/stores/project';
@@ -15,14 +15,23 @@ import { MainAgentEditor } from './main-agent-editor';
 import { useAgentSetup } from './use-agent-setup';
 import { useOwnTeam } from './use-own-team';
 
+const COLUMN = 'mx-auto w-full max-w-[64rem] px-8';
+
 /** The owner's own agents: the manager, and the subagents it hands work to. */
 export function AgentsPage() {
   const projectId = useProjectStore(({ id }) => id);
   const installed = useInstalledSkills(projectId);
   const { team, presenceOf, change, dirty, saving, message, error, ...state } = useOwnTeam();
-  const { setUp, dialog } = useAgentSetup(state.reload);
+  const { setUp, dialog } = useAgentSetup(state.reload, { asDefault: false });
   const [open, setOpen] = useState<string | null>(null);
   const editor = useRef<HTMLDivElement>(null);
+  const chart = useRef<HTMLDivElement>(null);
+  const loaded = team !== null;
+  // A large team is wider than the page: the manager stands in its middle.
+  useLayoutEffect(() => {
+    const box = chart.current;
+    if (loaded && box) box.scrollLeft = (box.scrollWidth - box.clientWidth) / 2;
+  }, [loaded]);
   const failure = panelFailure(state.loadError);
   const role = team?.roles.find(({ id }) => id === open);
 
@@ -40,40 +49,44 @@ export function AgentsPage() {
   };
 
   return (
-    <div className="mx-auto w-full max-w-[64rem] px-8 pb-16">
+    <div className="pb-16">
       <header className="sticky top-0 z-20 bg-surface pt-4 pb-3">
-        <Link
-          href="/quarn/dashboard"
-          className="bm-focus -ml-1 inline-flex items-center gap-0.5 rounded-sm text-muted-foreground text-xs hover:text-foreground"
-        >
-          <ChevronLeft aria-hidden="true" className="size-3.5" />
-          Back to dashboard
-        </Link>
-        <div className="flex items-center gap-3">
-          <h1 className="flex-1 font-semibold text-2xl">Agents</h1>
-          <span role="status" className="truncate text-success">
-            {message}
-          </span>
-          <Button
-            size="sm"
-            variant={dirty ? 'default' : 'outline'}
-            disabled={!dirty || saving}
-            onClick={() => void state.save()}
+        <div className={COLUMN}>
+          <Link
+            href="/quarn/dashboard"
+            className="bm-focus -ml-1 inline-flex items-center gap-0.5 rounded-sm text-muted-foreground text-xs hover:text-foreground"
           >
-            {saving ? 'Saving…' : 'Save team'}
-          </Button>
+            <ChevronLeft aria-hidden="true" className="size-3.5" />
+            Back to dashboard
+          </Link>
+          <div className="flex items-center gap-3">
+            <h1 className="flex-1 font-semibold text-2xl">Agents</h1>
+            <span role="status" className="truncate text-success">
+              {message}
+            </span>
+            <Button
+              size="sm"
+              variant={dirty ? 'default' : 'outline'}
+              disabled={!dirty || saving}
+              onClick={() => void state.save()}
+            >
+              {saving ? 'Saving…' : 'Save team'}
+            </Button>
+          </div>
         </div>
       </header>
-      <p className="max-w-2xl text-muted-foreground">
-        Your agent team, structured as an org chart: a manager (with a backup) and the specialized subagents
-        it delegates to. Everything runs locally on your own agents and tokens.
-      </p>
-      {error ? <ErrorNote reason={error} className="mt-4" /> : null}
-      {failure ? <PanelFailed failure={failure} onRetry={state.reload} /> : null}
-      {!team && !failure ? <Skeleton className="mt-8 h-96" /> : null}
+      <div className={COLUMN}>
+        <p className="max-w-2xl text-muted-foreground">
+          Your agent team, structured as an org chart: a manager (with a backup) and the specialized subagents
+          it delegates to. Everything runs locally on your own agents and tokens.
+        </p>
+        {error ? <ErrorNote reason={error} className="mt-4" /> : null}
+        {failure ? <PanelFailed failure={failure} onRetry={state.reload} /> : null}
+        {!team && !failure ? <Skeleton className="mt-8 h-96" /> : null}
+      </div>
       {team ? (
         <>
-          <div className="-mx-8 mt-8 overflow-x-auto px-8 pt-3 pb-4">
+          <div ref={chart} className="mt-8 overflow-x-auto px-8 pt-3 pb-4">
             <div className="mx-auto flex w-max min-w-full flex-col items-center">
               <ManagerCard
                 team={team}
@@ -103,7 +116,8 @@ export function AgentsPage() {
               </ul>
             </div>
           </div>
-          <div ref={editor} tabIndex={-1} className="mt-6 scroll-mt-20 border-t pt-6 outline-none">
+          <div ref={editor} tabIndex={-1} className={cn(COLUMN, 'mt-6 scroll-mt-20 outline-none')}>
+            <hr className="mb-6" />
             <MainAgentEditor
               {...{ team, presenceOf, installed }}
               standsIn={state.standsIn}

@@ -14,7 +14,7 @@ import { DEFAULT_MODEL_LABEL, ModelEffortPicker } from './agent-model-picker';
 import { connectToAccount, makeDefaultAgent } from './connect-to-account';
 import type { ModelChoice } from './own-team.pure';
 import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-terminal';
-import { announceAgentSetupChanged } from './use-default-model';
+import { announceAgentSetupChanged, useOwnModelChoice } from './use-default-model';
 import { useFreeModel } from './use-free-model';
 import type { LocalAgent } from './use-local-agents';
 
@@ -29,6 +29,7 @@ function firstStep(found: LocalAgent | undefined): Step {
 export function AgentSetupSteps({
   agent,
   found,
+  asDefault,
   free,
   busy,
   refresh,
@@ -38,6 +39,7 @@ export function AgentSetupSteps({
 }: {
   agent: RoleAgent;
   found: LocalAgent | undefined;
+  asDefault: boolean;
   /** Without a subscription, on a model that costs nothing. */
   free: boolean;
   busy: boolean;
@@ -49,7 +51,9 @@ export function AgentSetupSteps({
   const call = useQuarnAction();
   const entry = AGENTS[toDetectorId(agent)]!;
   const [step, setStep] = useState(() => firstStep(found));
-  const [choice, setChoice] = useState<ModelChoice>({});
+  const known = useOwnModelChoice(agent);
+  const [changed, setChanged] = useState<ModelChoice | null>(null);
+  const choice = changed ?? known;
   const [error, setError] = useState<string | null>(null);
   const freeModel = useFreeModel(free && step !== 'install');
   const { name } = entry;
@@ -84,7 +88,7 @@ export function AgentSetupSteps({
     const chosen = free ? { model: freeModel.value } : choice;
     onBusy(true);
     const reply = await connectToAccount(call, agent, chosen);
-    const isDefault = reply.ok && (await makeDefaultAgent(call, agent, chosen));
+    const isDefault = reply.ok && asDefault && (await makeDefaultAgent(call, agent, chosen));
     onBusy(false);
     if (reply.ok) onConnected({ isDefault, choice: chosen });
     else setError(reply.reason || `${name} couldn’t be connected. Try again.`);
@@ -92,9 +96,9 @@ export function AgentSetupSteps({
 
   const how = free ? (
     <FreeModelNotice {...freeModel} />
-  ) : (
-    <ModelEffortPicker agent={agent} choice={choice} onChange={setChoice} />
-  );
+  ) : asDefault ? (
+    <ModelEffortPicker agent={agent} choice={choice} onChange={setChanged} />
+  ) : null;
   const wheel = busy ? <Spinner /> : null;
   const stuck = busy || (free && (freeModel.status === 'none' || freeModel.status === 'loading'));
   const back = onBack ? (
@@ -134,8 +138,8 @@ export function AgentSetupSteps({
           {wheel}
         </div>
         <p className="text-muted-foreground text-xs">
-          Saves this agent to your Brimlet account and makes it your default. No credentials are stored — only
-          which agent you use.
+          Saves this agent to your Brimlet account{asDefault ? ' and makes it your default' : null}. No
+          credentials are stored — only which agent you use.
         </p>
       </div>
     );

@@ -10,7 +10,10 @@ const LocalAgentSetupDialog = dynamic(() =>
 );
 
 /** A way to set an agent up from wherever it is missing. The caller draws `dialog`, where it outlives its menus. */
-export function useAgentSetup(onClosed?: () => void): {
+export function useAgentSetup(
+  onClosed?: () => void,
+  { asDefault = true }: { asDefault?: boolean } = {},
+): {
   /** Without an agent the user chooses one there. */
   setUp: (agent?: RoleAgent) => void;
   dialog: ReactNode;
@@ -21,6 +24,6 @@ export function useAgentSetup(onClosed?: () => void): {
     setWanted(null);
     onClosed?.();
   };
-  const dialog = wanted ? <LocalAgentSetupDialog {...wanted} onClose={close} /> : null;
+  const dialog = wanted ? <LocalAgentSetupDialog {...wanted} asDefault={asDefault} onClose={close} /> : null;
   return { setUp, dialog };
 }

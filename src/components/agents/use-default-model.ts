@@ -6,6 +6,7 @@ import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { ModelChoice } from './own-team.pure';
 
 /** What a new task runs on when this computer has no agent for it. */
 export const FALLBACK_MODEL = 'moonshotai/kimi-k2.5';
@@ -71,4 +72,11 @@ export function useDefaultModel(explicit?: string | null): string | null {
 export function useDefaultComputerAgent(): { agent: string | null; resolved: boolean } {
   const { data } = useResolvedAgents();
   return { agent: mainAgentOf(data), resolved: data !== null };
+}
+
+/** How the owner has an agent run by default; nothing for one that isn't the main agent. */
+export function useOwnModelChoice(agent: string): ModelChoice {
+  const { data } = useResolvedAgents();
+  const { model, effort } = (data?.mainAgent === agent && data.mainAgentConfig) || {};
+  return { model, effort };
 }

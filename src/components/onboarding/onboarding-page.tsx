@@ -1,7 +1,10 @@
 'use client';
 
 import { useEffect, useRef, useState } from 'react';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
+import type { ModelChoice } from '@/src/components/agents/own-team.pure';
+import { useOwnModelChoice } from '@/src/components/agents/use-default-model';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
@@ -30,13 +33,17 @@ export function OnboardingPage() {
   }));
   const [at, setAt] = useState(0);
   const [agent, setAgent] = useState('claude');
-  const [choices, setChoices] = useState<Choices>({ workType: 'app-builder', folder: null, model: {} });
+  const [choices, setChoices] = useState<Choices>({ workType: 'app-builder', folder: null });
+  const [changed, setChanged] = useState<ModelChoice | null>(null);
+  const known = useOwnModelChoice(toRoleAgent(agent));
+  /** Settled once the agent is being connected with it. */
+  const [model, setModel] = useState<ModelChoice>({});
   const page = useRef<HTMLDivElement>(null);
 
   // The page server has no storage to read them from.
   useEffect(() => {
     setAgent(getChosenAgent() ?? 'claude');
-    setChoices({ workType: getWorkType(), folder: getProjectDir(), model: {} });
+    setChoices({ workType: getWorkType(), folder: getProjectDir() });
   }, []);
 
   const go = (step: number) => {
@@ -44,7 +51,7 @@ export function OnboardingPage() {
     page.current?.focus();
   };
   const choose = (id: string) => {
-    if (id !== agent) setChoices({ ...choices, model: {} });
+    if (id !== agent) setChanged(null);
     setAgent(id);
     setChosenAgent(id);
     go(1);
@@ -61,10 +68,20 @@ export function OnboardingPage() {
       <div className="mt-10">
         {at === 0 ? <ChooseAgentStep detected={detected} onChoose={choose} /> : null}
         {at === 1 ? <AuthorizeAgentStep {...{ agent, detected }} {...ways} /> : null}
-        {at === 2 ? <ConfigureStep {...{ agent, choices }} onChange={change} {...ways} /> : null}
-        {at === 3 ? (
-          <ConnectAgentStep agent={agent} folder={choices.folder} model={choices.model} {...ways} />
+        {at === 2 ? (
+          <ConfigureStep
+            {...{ agent, choices }}
+            model={changed ?? known}
+            onModel={setChanged}
+            onChange={change}
+            onBack={ways.onBack}
+            onNext={() => {
+              setModel(changed ?? known);
+              ways.onNext();
+            }}
+          />
         ) : null}
+        {at === 3 ? <ConnectAgentStep {...{ agent, model }} folder={choices.folder} {...ways} /> : null}
         {at === 4 ? <BrimletSignInStep {...ways} /> : null}
         {at === 5 ? <ConnectedStep agent={agent} workType={choices.workType} /> : null}
       </div>

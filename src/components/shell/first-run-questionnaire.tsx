@@ -11,7 +11,7 @@ import {
   skipQuestionnaire,
 } from '@/src/actions/organizations';
 import { Button, Input, Modal, Textarea } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
 
@@ -70,7 +70,7 @@ function Questions({
   organizationId: string;
   onClose: () => void;
 }) {
-  const call = useQuarnAction();
+  const { data: agents } = useQuarnFetch<{ needsOnboarding: boolean }>('/local-agents');
   const router = useRouter();
   const [answers, setAnswers] = useState(known);
   const [at, setAt] = useState(0);
@@ -91,10 +91,8 @@ function Questions({
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
       onClose();
-      if (again) return;
       // Whoever has told what they want to do needs an agent that does it.
-      const agents = await call<{ needsOnboarding: boolean }>({ path: '/local-agents' });
-      if (agents.data?.needsOnboarding) router.push('/quarn/onboarding');
+      if (!again && agents?.needsOnboarding) router.push('/quarn/onboarding');
     } catch {
       toast.error('Unable to save questionnaire');
       setBusy(false);

@@ -23,18 +23,21 @@ const WORK_TYPES: { type: WorkType; label: string; text: string }[] = [
 export interface Choices {
   workType: WorkType;
   folder: string | null;
-  model: ModelChoice;
 }
 
 export function ConfigureStep({
   agent,
-  choices: { workType, folder, model },
+  choices: { workType, folder },
+  model,
+  onModel,
   onChange,
   onBack,
   onNext,
 }: {
   agent: string;
   choices: Choices;
+  model: ModelChoice;
+  onModel: (model: ModelChoice) => void;
   onChange: (changes: Partial<Choices>) => void;
   onBack: () => void;
   onNext: () => void;
@@ -67,11 +70,7 @@ export function ConfigureStep({
             </button>
           ))}
         </div>
-        <ModelEffortPicker
-          agent={toRoleAgent(agent)}
-          choice={model}
-          onChange={(next) => onChange({ model: next })}
-        />
+        <ModelEffortPicker agent={toRoleAgent(agent)} choice={model} onChange={onModel} />
         <section aria-label="Project directory">
           <h2 className="font-medium">Project directory (optional)</h2>
           <p className="mb-2 text-muted-foreground">
