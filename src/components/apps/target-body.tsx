@@ -1,9 +1,8 @@
 'use client';
 
-import { Server } from 'lucide-react';
 import type { TaskTarget } from '@/common/tasks/project-task';
-import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
-import { EmptyState } from '@/src/components/kit';
+import { targetIcon, targetLabel } from '@/common/tasks/task-vocabulary.pure';
+import { EmptyState, IconRenderer } from '@/src/components/kit';
 import { AppPreviewPanel } from './app-preview-panel';
 
 /** What a task changes: the app as it runs here, or a word about a part that all apps share. */
@@ -12,7 +11,7 @@ export function TargetBody({ projectId, target }: { projectId: string; target: T
     return <AppPreviewPanel projectId={projectId} appId={target.appId} />;
   }
   return (
-    <EmptyState icon={<Server />} title={targetLabel(target)}>
+    <EmptyState icon={<IconRenderer icon={targetIcon(target)} size={20} />} title={targetLabel(target)}>
       Part of this project’s shared setup. Changes here affect every app that uses it.
     </EmptyState>
   );

@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton, Spinner } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -42,6 +42,11 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const [pending, setPending] = useState<{ connectionId: string; oauthUrl: string } | null>(null);
   /** The sign-in begun last: how an earlier one ends is seen on its card. */
   const last = useRef<string | null>(null);
+  // What is said stands above a list in which one may be far down.
+  const top = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (notice) void top.current?.scrollIntoView({ block: 'start' });
+  }, [notice]);
   const [removing, setRemoving] = useState<Connection | null>(null);
   const [shown, setShown] = useState<NamedToolkit | null>(null);
 
@@ -93,7 +98,7 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   };
 
   return (
-    <div className="space-y-6">
+    <div ref={top} className="space-y-6">
       {notice?.tone === 'error' ? <ErrorNote reason={notice.text} /> : null}
       <div role="status" className="empty:hidden">
         {notice && notice.tone !== 'error' ? (

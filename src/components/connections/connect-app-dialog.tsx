@@ -156,7 +156,10 @@ export function ConnectAppDialog({
           <Spinner label="Getting ready…" />
         ) : null
       ) : (
-        <AppPicker {...{ projectId, connected, busy }} onPick={({ slug }) => authorize(slug)} />
+        // The dialog keeps its height while one searches.
+        <div className="min-h-[27rem]">
+          <AppPicker {...{ projectId, connected, busy }} onPick={({ slug }) => authorize(slug)} />
+        </div>
       )}
     </Modal>
   );

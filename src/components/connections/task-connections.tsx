@@ -39,7 +39,8 @@ export function TaskConnections({ projectId, disabled }: { projectId?: string; d
           type="button"
           {...{ disabled, title: words, 'aria-label': words }}
           onClick={() => setOpen(true)}
-          className="bm-focus flex h-6 items-center gap-1 rounded-full border px-2 text-muted-foreground text-xs hover:bg-accent disabled:opacity-50"
+          // Where room is short, the last marks give way.
+          className="bm-focus flex h-6 min-w-8 shrink-[9] flex-wrap items-center gap-x-1 gap-y-2 overflow-hidden rounded-full border px-2 py-1 text-muted-foreground text-xs hover:bg-accent disabled:opacity-50"
         >
           {apps.slice(0, SHOWN).map((app) => (
             <ConnectionMark key={app.slug} connection={app} size={14} />

@@ -145,6 +145,7 @@ export function AppStudio({
           <StudioPanelArea
             {...{ projectId, app, cwd }}
             onRestored={onChange}
+            onAsk={(text) => void send({ text, mentions: [] })}
             area={areaOf(place.area, app.type)}
             panel={place.panel}
             onPanel={(panel) => onPlace({ ...place, panel })}

@@ -4,7 +4,7 @@ import type { AppRecordType } from '@/common/apps/app-record';
 
 export type PanelId =
   | ('preview' | 'deploy' | 'versions' | 'domains' | 'logs' | 'environment' | 'schedule')
-  | ('requests' | 'walkthrough' | 'options' | 'reports');
+  | ('requests' | 'walkthrough' | 'options' | 'reports' | 'capabilities' | 'channels');
 
 export interface LifecycleArea {
   id: 'build' | 'review' | 'release' | 'operate';
@@ -33,6 +33,8 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     label: 'Review',
     hint: 'Look through its pages, ask it something, read its reports',
     panels: [
+      { id: 'capabilities', label: 'What it can do', only: ['ai-agent'] },
+      { id: 'channels', label: 'Channels', only: ['ai-agent'] },
       { id: 'requests', label: 'Requests', only: ['api'] },
       { id: 'walkthrough', label: 'Walkthrough', only: PAGED },
       { id: 'options', label: 'Design options', only: PAGED },

@@ -27,6 +27,15 @@ const WalkthroughPanel = dynamic(
   () => import('@/src/components/projects/apps/walkthrough-panel').then((module) => module.WalkthroughPanel),
   { loading: opening },
 );
+const AgentCapabilitiesPanel = dynamic(
+  () =>
+    import('@/src/components/apps/agent-capabilities-panel').then((module) => module.AgentCapabilitiesPanel),
+  { loading: opening },
+);
+const AgentChannelsPanel = dynamic(
+  () => import('@/src/components/apps/agent-channels-panel').then((module) => module.AgentChannelsPanel),
+  { loading: opening },
+);
 const DesignOptions = dynamic(
   () => import('@/src/components/projects/apps/design-options').then((module) => module.DesignOptions),
   { loading: opening },
@@ -43,6 +52,7 @@ export function StudioPanelArea({
   publish,
   cwd,
   onRestored,
+  onAsk,
 }: {
   projectId: string;
   app: AppRecord;
@@ -57,6 +67,8 @@ export function StudioPanelArea({
   cwd: string | null;
   /** It is another one now. */
   onRestored: () => void;
+  /** Asks the agent that works on the app for something. */
+  onAsk: (text: string) => void;
 }) {
   const frame = useRef<HTMLElement>(null);
   // Another app may lack the panel that was open.
@@ -89,6 +101,10 @@ export function StudioPanelArea({
         </div>
       ) : null}
       <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-2 pb-4">
+        {panel === 'capabilities' ? (
+          <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />
+        ) : null}
+        {panel === 'channels' ? <AgentChannelsPanel key={app.id} app={app} onAsk={onAsk} /> : null}
         {panel === 'requests' ? <ApiExplorer key={app.id} projectId={projectId} appId={app.id} /> : null}
         {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
         {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}

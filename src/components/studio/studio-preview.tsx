@@ -7,6 +7,7 @@ import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import { AgentTryOut } from '@/src/components/apps/agent-try-out';
 import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
@@ -65,6 +66,8 @@ export function StudioPreview({
   const wanted = chosen?.area === area ? [chosen.site] : FIRST[area];
   const site = wanted.find((one) => sites.some(({ value }) => value === one)) ?? 'here';
   const address = addresses[site];
+  // An agent has no page: its work is the conversation it has.
+  const talks = app.type === 'ai-agent';
   const framed = address && framedAddress(address, app.id);
   const { setFrame, ...point } = usePointing(framed);
   // An address stays when something new is published there.
@@ -90,7 +93,7 @@ export function StudioPreview({
         ) : null}
         <PreviewAddress pointing={point.pointing} address={address} />
         {site === 'production' ? <ProductionHealthBadge appId={app.id} /> : null}
-        {address ? (
+        {address && !talks ? (
           <>
             <PointButton {...point} />
             <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
@@ -105,7 +108,9 @@ export function StudioPreview({
           <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
         ) : null}
       </div>
-      {framed ? (
+      {talks && address ? (
+        <AgentTryOut key={app.id} appId={app.id} name={app.name} />
+      ) : framed ? (
         <PreviewFrame
           ref={setFrame}
           key={`${address} ${build} ${shows}`}

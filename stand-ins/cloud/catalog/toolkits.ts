@@ -6,7 +6,7 @@ export interface ToolkitAction {
   slug: string;
   name: string;
   description: string;
-  parameters: Record<string, { type: string; description: string }>;
+  parameters: Record<string, { type: string }>;
   required: string[];
 }
 
@@ -33,9 +33,7 @@ function action(toolkit: string, line: string): ToolkitAction {
     slug: `${toolkit}_${name}`,
     name: words[0]!.toUpperCase() + words.slice(1),
     description: `${description}.`,
-    parameters: Object.fromEntries(
-      names.map((key) => [key, { type: 'string', description: key.replaceAll('_', ' ') }]),
-    ),
+    parameters: Object.fromEntries(names.map((key) => [key, { type: 'string' }])),
     required: names.slice(0, 1),
   };
 }

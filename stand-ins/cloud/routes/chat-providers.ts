@@ -140,7 +140,7 @@ function steps(call: Call): { steps: SetupStep[]; env: object[] } {
       title: label,
       description: `Copy it from ${found.label} into the field.`,
       status: set ? 'done' : 'todo',
-      verifiable: true,
+      verifiable: false,
     }),
   );
   const webhook: SetupStep = {

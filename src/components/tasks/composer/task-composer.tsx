@@ -8,6 +8,7 @@ import ModelPicker, {
   localEffortFromModel,
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
+import { TaskConnections } from '@/src/components/connections/task-connections';
 import { ErrorNote } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useCanvasSelection } from './canvas-selection';
@@ -117,6 +118,7 @@ function ComposerForm({
         </div>
       ) : null}
       <ComposerToolbar {...{ locked, running, onStop }}>
+        <TaskConnections projectId={projectId} disabled={Boolean(locked)} />
         {onRunOnChange ? <RunOnPicker {...{ runOn, locked }} onChange={onRunOnChange} /> : null}
         {controls}
       </ComposerToolbar>

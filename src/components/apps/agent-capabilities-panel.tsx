@@ -1,0 +1,189 @@
+'use client';
+
+import {
+  BookOpen,
+  Bot,
+  Brain,
+  CalendarClock,
+  Lightbulb,
+  type LucideIcon,
+  Plug,
+  Users,
+  Wrench,
+} from 'lucide-react';
+import { useState } from 'react';
+import type { AgentApproval, AgentShapeAnswer } from '@/common/apps/agent-shape';
+import { Chip, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import {
+  AddToggle,
+  type Ask,
+  AskToBuildInput,
+  CapabilitySection,
+  DynamicCapabilitiesCard,
+  InfoNote,
+} from './capability-pieces';
+
+interface Item {
+  name: string;
+  about?: string | null;
+  mark?: string;
+}
+
+interface Section {
+  icon: LucideIcon;
+  title: string;
+  hint: string;
+  empty: string;
+  /** What the link says that asks for another one, and how the request begins. */
+  add: string;
+  example: string;
+  items: (shape: AgentShapeAnswer) => Item[];
+}
+
+const ASKS: Readonly<Record<AgentApproval, string | undefined>> = {
+  always: 'asks each time',
+  once: 'asks once',
+  custom: 'asks when its rule says so',
+  never: undefined,
+};
+const markOf = (approval: AgentApproval | null) => (approval ? ASKS[approval] : undefined);
+
+const SECTIONS: readonly Section[] = [
+  {
+    icon: Wrench,
+    title: 'Tools',
+    hint: 'What it looks up and does',
+    empty: 'It can talk, and do nothing else yet.',
+    add: 'Add a tool',
+    example: 'e.g. look up an order by its number',
+    items: ({ tools }) =>
+      tools.map(({ name, description, approval }) => ({ name, about: description, mark: markOf(approval) })),
+  },
+  {
+    icon: Plug,
+    title: 'Connections',
+    hint: 'Services that it works with',
+    empty: 'It works with no other service.',
+    add: 'Add a connection',
+    example: 'e.g. read the stock from our warehouse service',
+    items: ({ connections }) =>
+      connections.map(({ name, description, approval }) => ({
+        name,
+        about: description,
+        mark: markOf(approval),
+      })),
+  },
+  {
+    icon: BookOpen,
+    title: 'Skills',
+    hint: 'Guides that it reads when one fits',
+    empty: 'It has no guides.',
+    add: 'Add a skill',
+    example: 'e.g. how a return goes',
+    items: ({ skillDetails }) => skillDetails.map(({ name, description }) => ({ name, about: description })),
+  },
+  {
+    icon: Users,
+    title: 'Subagents',
+    hint: 'Specialists that it hands work to',
+    empty: 'It does everything by itself.',
+    add: 'Add a subagent',
+    example: 'e.g. somebody who checks invoices',
+    items: ({ subagents }) => subagents.map(({ id, description }) => ({ name: id, about: description })),
+  },
+  {
+    icon: CalendarClock,
+    title: 'Schedules',
+    hint: 'Work that it does without being asked',
+    empty: 'It waits until somebody writes.',
+    add: 'Add a schedule',
+    example: 'e.g. remind of unpaid invoices every morning',
+    items: ({ schedules }) => schedules.map(({ id, cron }) => ({ name: id, about: cron })),
+  },
+  {
+    icon: Brain,
+    title: 'Memory',
+    hint: 'What it keeps from one talk to the next',
+    empty: 'It begins every talk anew.',
+    add: 'Add a memory',
+    example: 'e.g. what a customer likes',
+    items: ({ memory }) => memory.map(({ id, description }) => ({ name: id, about: description })),
+  },
+];
+
+/** What an agent app can do, read from its code, and the way to ask for more. */
+export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?: Ask }) {
+  const { data, error, loading, reload } = useQuarnFetch<AgentShapeAnswer>(
+    `/apps/${encodeURIComponent(appId)}/agent-shape`,
+  );
+  if (loading) return <Spinner label="Reading what it can do…" />;
+  if (!data)
+    return <ErrorNote reason={error?.message || 'What it can do couldn’t be read.'} onRetry={reload} />;
+  const { purpose, notes, scaffolded, dynamicCapabilityCount } = data;
+  return (
+    <div className="max-w-5xl space-y-5">
+      {purpose ? <InfoNote icon={<Bot aria-hidden="true" />} title="What it is for" body={purpose} /> : null}
+      {notes.length > 0 ? (
+        <InfoNote
+          icon={<Lightbulb aria-hidden="true" />}
+          title={scaffolded ? 'What would make it better' : 'Not set up yet'}
+          body={notes.map((note) => <p key={note}>{note}</p>)}
+        />
+      ) : null}
+      {scaffolded ? (
+        <>
+          <div className="grid gap-x-8 gap-y-5 lg:grid-cols-2">
+            {SECTIONS.map((section) => (
+              <Capabilities key={section.title} {...{ section, onAsk }} items={section.items(data)} />
+            ))}
+          </div>
+          <DynamicCapabilitiesCard count={dynamicCapabilityCount} onAsk={onAsk} />
+        </>
+      ) : (
+        <AskToBuildInput
+          placeholder="What should it do? e.g. answer questions about orders"
+          onAsk={onAsk && ((text) => onAsk(`Set this agent up. What it should do: ${text}`))}
+        />
+      )}
+    </div>
+  );
+}
+
+function Capabilities({
+  section: { icon: Icon, title, hint, empty, add, example },
+  items,
+  onAsk,
+}: {
+  section: Section;
+  items: readonly Item[];
+  onAsk?: Ask;
+}) {
+  const [adding, setAdding] = useState(false);
+  return (
+    <CapabilitySection
+      icon={<Icon aria-hidden="true" />}
+      {...{ title, hint, empty }}
+      hasItems={items.length > 0}
+    >
+      {items.length > 0 ? (
+        <ul className="divide-y rounded-lg border bg-surface">
+          {items.map(({ name, about, mark }) => (
+            <li key={name} className="px-3 py-2 text-sm">
+              <p className="flex items-center gap-2">
+                <span className="truncate font-medium">{name}</span>
+                {mark ? <Chip>{mark}</Chip> : null}
+              </p>
+              {about ? <p className="text-muted-foreground">{about}</p> : null}
+            </li>
+          ))}
+        </ul>
+      ) : null}
+      {onAsk ? (
+        <AddToggle open={adding} onToggle={() => setAdding(!adding)} label={add}>
+          <AskToBuildInput placeholder={example} onAsk={(text) => onAsk(`${add} to this agent: ${text}`)} />
+        </AddToggle>
+      ) : null}
+    </CapabilitySection>
+  );
+}

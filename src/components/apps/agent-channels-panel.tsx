@@ -1,0 +1,196 @@
+'use client';
+
+import { ChevronDown, MessagesSquare, Trash2 } from 'lucide-react';
+import { useId, useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { ChannelMark } from '@/src/components/connections/channel-mark';
+import { Button, Card, ConfirmDialog, cn, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { type Ask, CapabilitySection, ChannelAddChip, type OfferedChannel } from './capability-pieces';
+import { ChannelSetup } from './channel-setup';
+
+interface AttachedChannel {
+  channelId: string;
+  label: string;
+  configured: boolean;
+}
+
+interface Scaffolded {
+  written: boolean;
+  skipped?: string;
+  detail?: string;
+}
+
+/** The chat services on which people reach an agent app. */
+export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask }) {
+  const path = `/apps/${encodeURIComponent(app.id)}/channels`;
+  const call = useQuarnAction();
+  const attached = useQuarnFetch<AttachedChannel[]>(path);
+  const offered = useQuarnFetch<OfferedChannel[]>('/channels', { query: { appType: app.type } });
+  const [busy, setBusy] = useState<string | null>(null);
+  const [open, setOpen] = useState<string | null>(null);
+  const [removing, setRemoving] = useState<AttachedChannel | null>(null);
+  /** The channel whose file couldn't be made, and why. */
+  const [problem, setProblem] = useState<{ label?: string; text: string } | null>(null);
+  const channels = attached.data ?? [];
+  const more = (offered.data ?? []).filter(({ id }) => !channels.some(({ channelId }) => channelId === id));
+  const failed = [attached, offered].find(({ error, data }) => error && !data);
+
+  const add = async ({ id, label }: OfferedChannel) => {
+    setBusy(id);
+    setProblem(null);
+    const reply = await call({ path, method: 'POST', body: { channelId: id, appType: app.type } });
+    if (reply.ok) {
+      setOpen(id);
+      attached.reload();
+      // Without its file the app doesn't answer there.
+      const file = await call<Scaffolded>({
+        path: `${path}/${encodeURIComponent(id)}/scaffold`,
+        method: 'POST',
+        body: {},
+      });
+      const text = file.ok
+        ? file.data?.written === false && !file.data.skipped && file.data.detail
+        : file.error.message;
+      if (text) setProblem({ label, text });
+    } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });
+    setBusy(null);
+  };
+  const remove = async ({ channelId }: AttachedChannel) => {
+    const reply = await call({ path: `${path}/${encodeURIComponent(channelId)}`, method: 'DELETE' });
+    if (!reply.ok) return reply.error.message || 'It couldn’t be removed. Try again.';
+    attached.reload();
+    return null;
+  };
+
+  if (failed) {
+    const reason = failed.error?.message || 'The channels couldn’t be read.';
+    return <ErrorNote reason={reason} onRetry={failed.reload} />;
+  }
+  if (!attached.data || !offered.data) return <Spinner label="Reading the channels…" />;
+  return (
+    <div className="max-w-3xl space-y-4">
+      <CapabilitySection
+        icon={<MessagesSquare aria-hidden="true" />}
+        title="Channels"
+        hint="Where your customers or your team talk to it"
+        empty="Nobody but you can reach it yet. Add a place where people already are."
+        hasItems={channels.length > 0}
+      >
+        {problem ? (
+          <ErrorNote
+            className="whitespace-pre-wrap"
+            reason={
+              problem.label
+                ? `${app.name} can’t answer on ${problem.label} yet.\n${problem.text}`
+                : problem.text
+            }
+          />
+        ) : null}
+        {problem?.label && onAsk ? (
+          <Button
+            size="sm"
+            variant="outline"
+            onClick={() => {
+              onAsk(
+                `Make this agent answer on ${problem.label}. Creating the file for it failed: ${problem.text}`,
+              );
+              setProblem(null);
+            }}
+          >
+            Ask your agent to build it
+          </Button>
+        ) : null}
+        {channels.map((channel) => (
+          <ChannelCard
+            key={channel.channelId}
+            {...{ app, channel }}
+            open={open === channel.channelId}
+            onToggle={() => setOpen(open === channel.channelId ? null : channel.channelId)}
+            onChanged={attached.reload}
+            onRemove={() => setRemoving(channel)}
+          />
+        ))}
+        <div className="flex flex-wrap gap-2 pt-1">
+          {more.map((channel) => (
+            <ChannelAddChip
+              key={channel.id}
+              channel={channel}
+              busy={busy === channel.id}
+              onAdd={() => add(channel)}
+            />
+          ))}
+        </div>
+      </CapabilitySection>
+      {removing ? (
+        <ConfirmDialog
+          title={`Remove ${removing.label}?`}
+          description={`${removing.label} is taken off ${app.name}. Its file stays in the code, for your agent to change or delete.`}
+          action="Remove"
+          onConfirm={() => remove(removing)}
+          onClose={() => setRemoving(null)}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function ChannelCard({
+  app,
+  channel: { channelId, label, configured },
+  open,
+  onToggle,
+  onChanged,
+  onRemove,
+}: {
+  app: AppRecord;
+  channel: AttachedChannel;
+  open: boolean;
+  onToggle: () => void;
+  onChanged: () => void;
+  onRemove: () => void;
+}) {
+  const id = useId();
+  return (
+    <Card>
+      <div className="flex items-center gap-2 p-2.5">
+        <button
+          type="button"
+          aria-expanded={open}
+          aria-controls={id}
+          onClick={onToggle}
+          className="bm-focus flex min-w-0 flex-1 items-center gap-3 rounded-md text-left"
+        >
+          <ChannelMark provider={channelId} size={30} />
+          <span className="truncate font-medium">{label}</span>
+          <StatusPill
+            tone={configured ? 'success' : 'warning'}
+            label={configured ? 'Has its keys' : 'Needs its keys'}
+          />
+          <ChevronDown
+            aria-hidden="true"
+            className={cn('ml-auto size-4 text-faint transition-transform', open && 'rotate-180')}
+          />
+        </button>
+        <Button
+          size="icon-xs"
+          variant="ghost"
+          title="Remove channel"
+          aria-label={`Remove ${label}`}
+          onClick={onRemove}
+        >
+          <Trash2 aria-hidden="true" />
+        </Button>
+      </div>
+      {open ? (
+        <div id={id} className="border-t p-3.5">
+          <ChannelSetup
+            {...{ appId: app.id, channelId, onChanged }}
+            deployUrl={resolveAppIframeUrl(app, 'production') ?? resolveAppIframeUrl(app, 'preview')}
+          />
+        </div>
+      ) : null}
+    </Card>
+  );
+}

@@ -1,0 +1,264 @@
+'use client';
+
+import { ArrowUp, Bot, History, Wrench } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { parseJson } from '@/common/daemon/json.pure';
+import { titleCase } from '@/common/text/title-case.pure';
+import {
+  Button,
+  Chip,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Input,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuTrigger,
+  Select,
+  Spinner,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+/** The agent's own channel, on which only its owner writes. */
+const DIRECT = 'eve';
+
+interface DirectReply {
+  ok: boolean;
+  reply?: string;
+  raw?: string;
+  error?: string;
+  activity?: { name: string }[];
+}
+
+interface ChannelReply {
+  ok: boolean;
+  status: number | null;
+  durationMs: number;
+  body: string;
+  error?: string;
+  caveats?: string[];
+  /** How it differs from the answer that was expected. */
+  diff?: { changed: boolean; expected: string } | null;
+}
+
+interface SavedMessage {
+  id: string;
+  channelId: string;
+  note: string | null;
+}
+
+interface Exchange {
+  id: number;
+  /** Where it was said, unless directly. */
+  channel?: string;
+  text: string;
+  /** Not there while the agent thinks. */
+  answer?: Answer;
+}
+
+interface Answer {
+  error?: string;
+  text?: string;
+  /** A message that no person would read, such as JSON. */
+  isCode?: boolean;
+  /** Facts in a line below it. */
+  facts?: string[];
+  tools?: string[];
+  caveats?: string[];
+}
+
+const CHANNEL_NAMES: Readonly<Record<string, string>> = { line: 'LINE' };
+const channelName = (id: string) => CHANNEL_NAMES[id] ?? titleCase(id);
+
+function readable(body: string): Pick<Answer, 'text' | 'isCode'> {
+  const value = parseJson(body);
+  return typeof value === 'object' && value
+    ? { text: JSON.stringify(value, null, 2), isCode: true }
+    : { text: body };
+}
+
+const answerOf = ({ ok, status, durationMs, body, error, caveats, diff }: ChannelReply): Answer => ({
+  ...(ok ? readable(body) : { error: error || 'The agent didn’t answer.' }),
+  facts: [
+    ...(status === null ? [] : [`Answered with ${status}`]),
+    `${durationMs} ms`,
+    ...(diff ? [diff.changed ? `Expected: ${diff.expected}` : 'As expected'] : []),
+  ],
+  caveats,
+});
+
+/** An agent app as it runs: its owner writes to it, directly or as a customer of a chat service would. */
+export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
+  const call = useQuarnAction();
+  const path = `/apps/${encodeURIComponent(appId)}`;
+  const { data: simulated } = useQuarnFetch<{ channels: string[] }>(`${path}/channel-sim`);
+  const { data: saved } = useQuarnFetch<{ replays: SavedMessage[] }>(`${path}/replays`);
+  const [channel, setChannel] = useState(DIRECT);
+  const [text, setText] = useState('');
+  const [talk, setTalk] = useState<Exchange[]>([]);
+  const end = useRef<HTMLLIElement>(null);
+  const replays = saved?.replays ?? [];
+  const thinking = talk.some(({ answer }) => !answer);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is new stands at the end
+  useEffect(() => {
+    // Newer browsers answer with a promise, which is nothing to return here.
+    void end.current?.scrollIntoView({ block: 'nearest' });
+  }, [talk]);
+
+  const exchange = async (said: Omit<Exchange, 'id'>, ask: () => Promise<Answer>) => {
+    const id = talk.length;
+    setTalk((before) => [...before, { id, ...said }]);
+    const answer = await ask();
+    setTalk((before) => before.map((one) => (one.id === id ? { ...one, answer } : one)));
+  };
+  const post = async <T,>(to: string, body: object, read: (reply: T) => Answer): Promise<Answer> => {
+    const reply = await call<T>({ path: to, method: 'POST', body });
+    return reply.ok ? read(reply.data) : { error: reply.error.message || 'The agent didn’t answer.' };
+  };
+  const send = () => {
+    const message = text.trim();
+    if (!message || thinking) return;
+    setText('');
+    if (channel === DIRECT) {
+      void exchange({ text: message }, () =>
+        post<DirectReply>(
+          '/agent-chat',
+          { webAppId: appId, message },
+          ({ ok, reply, raw, error, activity }) => ({
+            ...(ok
+              ? reply
+                ? { text: reply }
+                : readable(raw ?? '')
+              : { error: error || 'It didn’t answer.' }),
+            tools: activity?.map((tool) => tool.name),
+          }),
+        ),
+      );
+    } else {
+      void exchange({ text: message, channel: channelName(channel) }, () =>
+        post<ChannelReply>(`${path}/channel-sim/${encodeURIComponent(channel)}`, { text: message }, answerOf),
+      );
+    }
+  };
+  const repeat = ({ id, channelId, note }: SavedMessage) =>
+    exchange({ text: note || id, channel: channelName(channelId) }, () =>
+      post<ChannelReply>(`${path}/replays/${encodeURIComponent(id)}`, {}, answerOf),
+    );
+
+  return (
+    <section aria-label={`Try ${name}`} className="flex h-full min-h-0 flex-col">
+      <ol className="mx-auto w-full max-w-2xl flex-1 space-y-4 overflow-y-auto px-4 py-4">
+        {talk.length === 0 ? (
+          <li>
+            <EmptyState icon={<Bot />} title={`Say something to ${name}`} className="py-6">
+              As yourself, or as a customer on one of its channels. Nothing reaches anybody else.
+            </EmptyState>
+          </li>
+        ) : null}
+        {talk.map((one) => (
+          <li key={one.id} className="space-y-2">
+            <div className="ml-auto w-fit max-w-[80%] rounded-xl bg-primary-soft px-3 py-2 text-sm">
+              {one.channel ? <p className="text-2xs text-muted-foreground">On {one.channel}</p> : null}
+              <p className="whitespace-pre-wrap break-words">{one.text}</p>
+            </div>
+            {one.answer ? <AnswerBubble answer={one.answer} /> : <Spinner label="Thinking…" />}
+          </li>
+        ))}
+        <li ref={end} aria-hidden="true" />
+      </ol>
+      <form
+        className="mx-auto flex w-full max-w-2xl shrink-0 items-center gap-2 px-4 pb-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          send();
+        }}
+      >
+        <Select
+          aria-label="Write on"
+          className="w-36 shrink-0"
+          value={channel}
+          onChange={setChannel}
+          options={[
+            { value: DIRECT, label: 'Directly' },
+            ...(simulated?.channels ?? [])
+              .filter((id) => id !== DIRECT)
+              .map((id) => ({ value: id, label: `On ${channelName(id)}` })),
+          ]}
+        />
+        <Input
+          aria-label="Message"
+          placeholder={channel === DIRECT ? 'Ask it something' : 'What should the customer say?'}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+        {replays.length > 0 ? (
+          <Menu>
+            <MenuTrigger asChild>
+              <Button size="icon-sm" variant="ghost" title="Saved messages" aria-label="Saved messages">
+                <History aria-hidden="true" />
+              </Button>
+            </MenuTrigger>
+            <MenuContent align="end">
+              <MenuLabel>Send a saved message again</MenuLabel>
+              {replays.map((replay) => (
+                <MenuItem key={replay.id} disabled={thinking} onSelect={() => repeat(replay)}>
+                  {replay.note || replay.id}
+                </MenuItem>
+              ))}
+            </MenuContent>
+          </Menu>
+        ) : null}
+        <Button
+          type="submit"
+          size="icon-sm"
+          title="Send"
+          aria-label="Send"
+          disabled={!text.trim() || thinking}
+        >
+          <ArrowUp aria-hidden="true" />
+        </Button>
+      </form>
+    </section>
+  );
+}
+
+function AnswerBubble({
+  answer: { error, text, isCode, facts = [], tools = [], caveats = [] },
+}: {
+  answer: Answer;
+}) {
+  if (error) return <ErrorNote reason={error} />;
+  return (
+    <div className="max-w-[90%] space-y-1.5">
+      {tools.length > 0 ? (
+        <p className="flex flex-wrap gap-1.5">
+          {tools.map((tool) => (
+            <Chip key={tool} icon={<Wrench aria-hidden="true" />}>
+              {tool}
+            </Chip>
+          ))}
+        </p>
+      ) : null}
+      <Said isCode={isCode}>{text || 'It answered without words.'}</Said>
+      {facts.length > 0 ? <p className="text-faint text-xs">{facts.join(' · ')}</p> : null}
+      {caveats.map((caveat) => (
+        <p key={caveat} className="text-muted-foreground text-xs">
+          {caveat}
+        </p>
+      ))}
+    </div>
+  );
+}
+
+const Said = ({ isCode, children }: { isCode?: boolean; children: ReactNode }) => (
+  <p
+    className={cn(
+      'w-fit max-w-full overflow-x-auto whitespace-pre-wrap break-words rounded-xl bg-muted px-3 py-2',
+      isCode ? 'font-mono text-xs' : 'text-sm',
+    )}
+  >
+    {children}
+  </p>
+);

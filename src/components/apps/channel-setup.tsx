@@ -1,0 +1,230 @@
+'use client';
+
+import { Check, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { Button, CopyButton, cn, ErrorNote, Field, Input, Mono, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+export interface SetupStep {
+  id: string;
+  title: string;
+  description?: string;
+  status: 'todo' | 'done';
+  /** Whether it can be looked up that it is done. */
+  verifiable: boolean;
+  /** An address to be entered at the chat service. */
+  url?: string;
+}
+
+interface ChannelCredential {
+  key: string;
+  label: string;
+  secret: boolean;
+  /** It was entered before. It is never read back. */
+  set: boolean;
+}
+
+const channelPath = (appId: string, channelId: string) =>
+  `/apps/${encodeURIComponent(appId)}/channels/${encodeURIComponent(channelId)}`;
+
+/** What a chat service wants before people reach the app on it. */
+export function ChannelSetup({
+  appId,
+  channelId,
+  deployUrl,
+  onChanged,
+}: {
+  appId: string;
+  channelId: string;
+  /** Where the app is live. */
+  deployUrl?: string;
+  onChanged?: () => void;
+}) {
+  const path = appId && channelId ? `${channelPath(appId, channelId)}/setup` : null;
+  const query = deployUrl ? { deployUrl } : undefined;
+  const { data, error, loading, reload } = useQuarnFetch<{ steps: SetupStep[]; env?: ChannelCredential[] }>(
+    path,
+    { query },
+  );
+  const changed = () => {
+    reload();
+    onChanged?.();
+  };
+  if (loading) return <Spinner label="Loading…" />;
+  if (!data) {
+    const reason = error?.message || 'What this channel needs couldn’t be read.';
+    return error ? <ErrorNote reason={reason} onRetry={reload} /> : null;
+  }
+  const { steps, env = [] } = data;
+  if (steps.length === 0 && env.length === 0) {
+    return (
+      <p className="flex items-center gap-2 text-sm">
+        <Check aria-hidden="true" className="size-4 text-success" />
+        Nothing to set up — this channel is ready to use.
+      </p>
+    );
+  }
+  return (
+    <div className="space-y-4">
+      {env.length > 0 ? <CredentialForm {...{ appId, channelId }} fields={env} onSaved={changed} /> : null}
+      <ChannelSetupSteps
+        {...{ appId, channelId, steps, deployUrl }}
+        hasDeployUrl={Boolean(deployUrl)}
+        onChanged={changed}
+      />
+    </div>
+  );
+}
+
+/** What the owner copies from the chat service. It goes to the app's keys and is shown to nobody again. */
+function CredentialForm({
+  appId,
+  channelId,
+  fields,
+  onSaved,
+}: {
+  appId: string;
+  channelId: string;
+  fields: readonly ChannelCredential[];
+  onSaved: () => void;
+}) {
+  const call = useQuarnAction();
+  const [typed, setTyped] = useState<Record<string, string>>({});
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const values = Object.fromEntries(
+    Object.entries(typed).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
+  );
+  const complete = Object.keys(values).length > 0;
+  const save = async () => {
+    setSaving(true);
+    setError(null);
+    const path = `${channelPath(appId, channelId)}/config`;
+    const reply = await call({ path, method: 'PUT', body: { values } });
+    setSaving(false);
+    if (!reply.ok) return setError(reply.error.message || 'That couldn’t be saved. Try again.');
+    setTyped({});
+    onSaved();
+  };
+  return (
+    <form
+      className="space-y-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (complete && !saving) void save();
+      }}
+    >
+      <div className="grid gap-3 sm:grid-cols-2">
+        {fields.map(({ key, label, secret, set }) => (
+          <Field key={key} label={label}>
+            {(control) => (
+              <Input
+                {...control}
+                type={secret ? 'password' : 'text'}
+                autoComplete="off"
+                spellCheck={false}
+                placeholder={set ? 'Saved. Enter another one to replace it.' : undefined}
+                value={typed[key] ?? ''}
+                onChange={(event) => setTyped({ ...typed, [key]: event.target.value })}
+              />
+            )}
+          </Field>
+        ))}
+      </div>
+      {error ? <ErrorNote reason={error} /> : null}
+      <Button type="submit" size="sm" disabled={!complete || saving}>
+        {saving ? <Spinner className="text-inherit" /> : null}
+        Save
+      </Button>
+    </form>
+  );
+}
+
+interface StepPlace {
+  appId: string;
+  channelId: string;
+  deployUrl?: string;
+  onChanged: () => void;
+}
+
+export function ChannelSetupSteps({
+  steps,
+  hasDeployUrl,
+  ...place
+}: StepPlace & { steps: readonly SetupStep[]; hasDeployUrl: boolean }) {
+  if (steps.length === 0) return null;
+  return (
+    <div>
+      {hasDeployUrl ? null : (
+        <p className="mb-2 flex items-center gap-2 text-sm text-warning">
+          <TriangleAlert aria-hidden="true" className="size-4 shrink-0" />
+          Deploy this first — some steps need its live URL.
+        </p>
+      )}
+      <ol className="space-y-2.5">
+        {steps.map((step, index) => (
+          <StepRow key={step.id} {...place} step={step} number={index + 1} />
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+function StepRow({
+  appId,
+  channelId,
+  step,
+  number,
+  deployUrl,
+  onChanged,
+}: StepPlace & { step: SetupStep; number: number }) {
+  const call = useQuarnAction();
+  const [checking, setChecking] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const done = step.status === 'done';
+  const check = async () => {
+    setChecking(true);
+    setProblem(null);
+    const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
+    const reply = await call<SetupStep>({ path, method: 'POST', body: { deployUrl } });
+    setChecking(false);
+    if (!reply.ok) return setProblem(reply.error.message || 'That couldn’t be checked. Try again.');
+    if (reply.data?.status === 'done') onChanged();
+    else setProblem('This isn’t done yet, as far as can be seen from here.');
+  };
+  return (
+    <li className="flex items-start gap-2.5 text-sm">
+      <span
+        className={cn(
+          'mt-px grid size-5 shrink-0 place-items-center rounded-full text-2xs',
+          done ? 'bg-(--bm-success-dot)/14 text-success' : 'bg-muted text-muted-foreground',
+        )}
+      >
+        {done ? <Check aria-label="Done" className="size-3" /> : number}
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">{step.title}</p>
+        {done ? null : <p className="text-muted-foreground">{step.description}</p>}
+        {step.url ? (
+          <p className="flex items-center gap-1">
+            <Mono className="truncate text-muted-foreground">{step.url}</Mono>
+            <CopyButton iconOnly text={step.url} />
+          </p>
+        ) : null}
+        {problem ? <ErrorNote compact reason={problem} /> : null}
+      </div>
+      {step.verifiable && !done ? (
+        <Button
+          size="xs"
+          variant="outline"
+          disabled={checking}
+          aria-label={`Check “${step.title}”`}
+          onClick={check}
+        >
+          {checking ? <Spinner /> : null}
+          Check
+        </Button>
+      ) : null}
+    </li>
+  );
+}
