@@ -25,3 +25,11 @@ export function formatObjectSize(bytes: Size): string {
   if (bytes < KB) return `${bytes} B`;
   return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`;
 }
+
+/** "812 B", "2 KB", "1.5 MB": beside a file that a person hands over, or that their script wrote. */
+export function formatUploadSize(bytes: Size): string {
+  if (bytes === null || bytes === undefined) return '';
+  if (bytes < KB) return `${bytes} B`;
+  const [unit, name] = bytes < MB ? [KB, 'KB'] : [MB, 'MB'];
+  return `${Number((bytes / unit).toFixed(1))} ${name}`;
+}

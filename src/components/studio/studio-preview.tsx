@@ -1,6 +1,7 @@
 'use client';
 
 import { AppWindow, ExternalLink, Play, RotateCw, Square } from 'lucide-react';
+import dynamic from 'next/dynamic';
 import { type ReactNode, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
@@ -18,6 +19,11 @@ import { framedAddress } from './preview-address.pure';
 import { PreviewFrame } from './preview-frame';
 import type { ArrivingCode } from './use-app-folder';
 import { useDevServer } from './use-dev-server';
+
+const AnalysisPanel = dynamic(
+  () => import('@/src/components/projects/apps/analysis-panel').then((module) => module.AnalysisPanel),
+  { loading: () => <Spinner label="Opening…" className="p-4" /> },
+);
 
 type Site = 'here' | Environment;
 
@@ -108,7 +114,12 @@ export function StudioPreview({
           <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
         ) : null}
       </div>
-      {talks && address ? (
+      {app.type === 'python-script-flow' && folder?.has_source ? (
+        // Scripts have no page either: one runs them and reads what they found out.
+        <div className="min-h-0 flex-1 overflow-y-auto p-4">
+          <AnalysisPanel key={app.id} appId={app.id} />
+        </div>
+      ) : talks && address ? (
         <AgentTryOut key={app.id} appId={app.id} name={app.name} />
       ) : framed ? (
         <PreviewFrame

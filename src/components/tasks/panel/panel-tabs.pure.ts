@@ -42,11 +42,13 @@ export const targetTab = (target: TaskTarget): PanelTab => ({
 
 const SERVICES = ['api', 'api-hono', 'api-python'];
 const REQUESTS: PanelTab = { id: 'api-hono', kind: 'api-hono', title: 'Requests' };
+const ANALYSIS: PanelTab = { id: 'analysis', kind: 'analysis', title: 'Analysis' };
 
 /** What can be opened beside a task, what it changes first. */
 export const offeredTabs = (targets: readonly TaskTarget[]): PanelTab[] => [
   ...new Map(targets.map(targetTab).map((tab) => [tab.id, tab])).values(),
   ...(serviceOf(targets) ? [REQUESTS] : []),
+  ...(scriptsOf(targets) ? [ANALYSIS] : []),
   ...COMMON_TABS,
 ];
 
@@ -58,6 +60,10 @@ export const screenOf = (targets: readonly TaskTarget[]) =>
 /** The app among them that answers requests and has no screen. */
 export const serviceOf = (targets: readonly TaskTarget[]) =>
   targets.find(({ appId, appType }) => appId && SERVICES.includes(appType ?? ''))?.appId;
+
+/** The app among them that is a set of Python scripts. */
+export const scriptsOf = (targets: readonly TaskTarget[]) =>
+  targets.find(({ appId, appType }) => appId && appType === 'python-script-flow')?.appId;
 
 export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps' };
 

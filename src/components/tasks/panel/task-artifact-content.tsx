@@ -9,7 +9,7 @@ import { LocalPagePreview } from '@/src/components/tasks/local-page-preview';
 import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
-import { type PanelTab, screenOf, serviceOf } from './panel-tabs.pure';
+import { type PanelTab, screenOf, scriptsOf, serviceOf } from './panel-tabs.pure';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
 
 export interface ArtifactContentProps
@@ -47,6 +47,10 @@ const CodePanel = dynamic(
 );
 const ApiExplorer = dynamic(
   () => import('@/src/components/projects/apps/api-explorer').then((module) => module.ApiExplorer),
+  { loading: opening },
+);
+const AnalysisPanel = dynamic(
+  () => import('@/src/components/projects/apps/analysis-panel').then((module) => module.AnalysisPanel),
   { loading: opening },
 );
 const ReportPanel = dynamic(
@@ -108,6 +112,18 @@ export function TaskArtifactContent({
         </div>
       ) : null;
     }
+    case 'analysis': {
+      const appId = scriptsOf(task.targets);
+      return (
+        <div className="p-4">
+          {appId ? (
+            <AnalysisPanel key={appId} appId={appId} />
+          ) : (
+            <p className="text-muted-foreground">This task is not about an app that can run an analysis.</p>
+          )}
+        </div>
+      );
+    }
     case 'report': {
       const appId = primaryApp(task.targets)?.appId;
       return (
@@ -132,7 +148,7 @@ export function TaskArtifactContent({
       );
     case 'files':
       return (
-        <div className="min-h-full bg-surface p-4">
+        <div className="h-full bg-surface p-4">
           <CodePanel projectId={projectId} localPath={cwd} label={project} />
         </div>
       );

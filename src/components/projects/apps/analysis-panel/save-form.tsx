@@ -1,0 +1,56 @@
+import { Button, Card, Field, Input, Spinner, Textarea } from '@/src/components/kit';
+import type { Analysis } from './use-analysis';
+
+export function SaveForm({ analysis }: { analysis: Analysis }) {
+  const { draft, change, savedId, busy, save, setNaming } = analysis;
+  const disabled = busy === 'saving' || !draft.name.trim();
+  return (
+    <Card className="p-3">
+      <form
+        aria-label="Save workflow"
+        className="space-y-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <Field label="Workflow name">
+          {(control) => (
+            <Input
+              {...control}
+              autoFocus
+              placeholder="Monthly sales report"
+              value={draft.name}
+              onChange={(event) => change({ ...draft, name: event.target.value })}
+            />
+          )}
+        </Field>
+        <Field label="Description">
+          {(control) => (
+            <Textarea
+              {...control}
+              className="min-h-8"
+              placeholder="What this workflow produces"
+              value={draft.description}
+              onChange={(event) => change({ ...draft, description: event.target.value })}
+            />
+          )}
+        </Field>
+        <div className="flex flex-wrap gap-2">
+          <Button type="submit" size="sm" disabled={disabled}>
+            {busy === 'saving' ? <Spinner className="text-inherit" /> : null}
+            {savedId ? 'Update workflow' : 'Save workflow'}
+          </Button>
+          {savedId ? (
+            <Button size="sm" variant="outline" disabled={disabled} onClick={() => save(true)}>
+              Save as new
+            </Button>
+          ) : null}
+          <Button size="sm" variant="ghost" onClick={() => setNaming(false)}>
+            Cancel
+          </Button>
+        </div>
+      </form>
+    </Card>
+  );
+}
