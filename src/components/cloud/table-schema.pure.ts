@@ -1,4 +1,9 @@
-import { COLUMN_TYPES, type ColumnType, IDENTIFIER } from '@/common/apps/project-database.pure';
+import {
+  COLUMN_TYPES,
+  type ColumnType,
+  IDENTIFIER,
+  PROTECTED_TABLES,
+} from '@/common/apps/project-database.pure';
 import { inWords, textForm } from '@/src/components/business/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
@@ -32,7 +37,17 @@ export const rowIdOf = ({ id }: TableRow): string | undefined =>
   id === null || id === undefined ? undefined : String(id);
 
 export const columnLabel = ({ column_name }: TableColumn, mode: ViewMode) =>
-  mode === 'simple' ? inWords(column_name) : column_name;
+  mode === 'simple'
+    ? inWords(column_name.replace(/([a-z])([A-Z])/g, (_, end, start) => `${end} ${start.toLowerCase()}`))
+    : column_name;
+
+const isOwn = ({ table_name }: TableSummary) => !PROTECTED_TABLES.includes(table_name.toLowerCase());
+
+/** What the apps made comes before the accounts of their users. */
+export const ownFirst = (tables: readonly TableSummary[]) => [
+  ...tables.filter(isOwn),
+  ...tables.filter((table) => !isOwn(table)),
+];
 
 const IS_TIME = /timestamp|date/i;
 const NAMES_A_TIME = /_at$/i;

@@ -7,6 +7,7 @@ import {
   type KeyboardEvent,
   type PointerEvent,
   type ReactNode,
+  useCallback,
   useContext,
   useId,
   useLayoutEffect,
@@ -30,6 +31,9 @@ export interface GridColumn {
 const ROW_HEIGHT = 33;
 /** Rows that are drawn, and read, together. */
 export const BLOCK = 50;
+const BLOCK_HEIGHT = BLOCK * ROW_HEIGHT;
+/** How far out of view rows are drawn already. */
+const MARGIN = BLOCK_HEIGHT / 4;
 const WIDTH = 200;
 const MIN_WIDTH = 80;
 
@@ -59,7 +63,7 @@ export function DataGrid({
 }) {
   const id = useId();
   const frame = useRef<HTMLDivElement>(null);
-  const [view, setView] = useState({ top: 0, height: 0 });
+  const [shown, setShown] = useState({ first: 0, end: 0 });
   const [resized, setResized] = useState<Record<string, number>>({});
   const [current, setCurrent] = useState<number | null>(null);
   const widths = useMemo(
@@ -67,23 +71,24 @@ export function DataGrid({
     [columns, resized],
   );
   const layout = useMemo(() => ({ id, widths, current }), [id, widths, current]);
-  const look = () => {
-    const { scrollTop: top = 0, clientHeight: height = 0 } = frame.current ?? {};
-    setView((known) => (known.top === top && known.height === height ? known : { top, height }));
-  };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads the element
+  /** Drawn anew only when another block comes into view, never for each step of a scroll. */
+  const look = useCallback(() => {
+    const { scrollTop = 0, clientHeight = 0 } = frame.current ?? {};
+    const first = Math.max(0, Math.floor((scrollTop - MARGIN) / BLOCK_HEIGHT));
+    const end = Math.floor((scrollTop + clientHeight + MARGIN) / BLOCK_HEIGHT);
+    setShown((known) => (known.first === first && known.end === end ? known : { first, end }));
+  }, []);
   useLayoutEffect(() => {
     const observer = new ResizeObserver(look);
     if (frame.current) observer.observe(frame.current);
     look();
     return () => observer.disconnect();
-  }, []);
+  }, [look]);
 
-  const blockHeight = BLOCK * ROW_HEIGHT;
   const last = Math.max(0, Math.ceil(total / BLOCK) - 1);
-  const first = Math.min(last, Math.max(0, Math.floor((view.top - blockHeight / 4) / blockHeight)));
-  const end = Math.min(last, Math.floor((view.top + view.height + blockHeight / 4) / blockHeight));
-  const blocks = Array.from({ length: Math.max(1, end - first + 1) }, (_, at) => (first + at) * BLOCK);
+  const first = Math.min(last, shown.first);
+  const count = Math.min(last, shown.end) - first + 1;
+  const blocks = Array.from({ length: count }, (_, at) => (first + at) * BLOCK);
 
   const goTo = (row: number) => {
     const next = Math.min(Math.max(row, 0), total - 1);
@@ -97,7 +102,7 @@ export function DataGrid({
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || total === 0) return;
-    const page = Math.max(1, Math.floor(view.height / ROW_HEIGHT) - 2);
+    const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_HEIGHT) - 2);
     const steps: Partial<Record<string, number>> = {
       ArrowDown: (current ?? -1) + 1,
       ArrowUp: (current ?? 1) - 1,

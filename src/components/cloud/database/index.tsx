@@ -8,6 +8,7 @@ import { useWrite } from '@/src/components/business/records/use-write';
 import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
 import { useToldChange } from '@/src/components/cloud/cloud-calls';
 import {
+  ownFirst,
   rowIdOf,
   type TableColumn,
   type TableRow,
@@ -85,7 +86,7 @@ function Tables({ projectId }: { projectId: string }) {
   const [deletion, setDeletion] = useState<Notice | null>(null);
   const [open, setOpen] = useState<Open>(null);
   const { running, notice, recover } = useRecovery(projectId, reload);
-  const tables = data ?? [];
+  const tables = ownFirst(data ?? []);
   const table = (tables.find(({ table_name }) => table_name === chosen) ?? tables[0])?.table_name;
   const close = () => setOpen(null);
   return (

@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { EditorDialog } from '@/src/components/business/records/editor-dialog';
 import { businessPath } from '@/src/components/business/records/use-records';
 import { useWrite } from '@/src/components/business/records/use-write';
@@ -89,6 +89,11 @@ export function RowEditorDialog({
                   value={values[name] ?? ''}
                   placeholder={!existing && given ? `default: ${given}` : undefined}
                   disabled={busy}
+                  onKeyDown={(event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+                    // In a field of several lines Enter alone begins the next one.
+                    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey))
+                      event.currentTarget.form?.requestSubmit();
+                  }}
                   onChange={({ target }: { target: { value: string } }) =>
                     setValues((known) => ({ ...known, [name]: target.value }))
                   }

@@ -224,6 +224,7 @@ function ObjectLine({
   const name = objectName(key);
   const type = contentTypeFor(name).split(';')[0]!;
   const open = () => openExternalUrl(url);
+  const field = useRef<HTMLInputElement>(null);
   const [copied, setCopied] = useState(false);
   const copy = async () => {
     await navigator.clipboard.writeText(url);
@@ -244,7 +245,7 @@ function ObjectLine({
         {isRenaming ? (
           <Input
             aria-label={`New name of ${name}`}
-            autoFocus
+            ref={field}
             defaultValue={name}
             disabled={busy}
             className="h-7 max-w-md"
@@ -291,8 +292,15 @@ function ObjectLine({
             {busy ? <Spinner /> : <Ellipsis aria-hidden="true" />}
           </Button>
         </MenuTrigger>
-        {/* The field for the new name has the focus by then. */}
-        <MenuContent align="end" onCloseAutoFocus={(event) => isRenaming && event.preventDefault()}>
+        <MenuContent
+          align="end"
+          onCloseAutoFocus={(event) => {
+            // "Rename" leads to its field, not back to the menu.
+            if (!field.current) return;
+            event.preventDefault();
+            field.current.focus();
+          }}
+        >
           <MenuItem onSelect={open}>Open / Download</MenuItem>
           {mode === 'advanced' ? (
             <MenuItem
