@@ -1,11 +1,26 @@
-import { useRouter } from 'next/navigation';
-import { Button, Spinner } from '@/src/components/kit';
+import { useState } from 'react';
+import { connectComputer } from '@/src/auth/connect-computer';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useBrimletSignIn } from '@/src/components/onboarding/onboarding-prefs';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
+import { useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
 
+/** The user is signed in, or they wouldn't be here; their computer may not be yet. */
 export function BrimletSignInStep({ onBack, onNext }: { onBack: () => void; onNext: () => void }) {
-  const router = useRouter();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const projectId = useProjectStore(({ id }) => id);
   const { loading, isSignedIn, projectName, refresh } = useBrimletSignIn();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const signIn = async () => {
+    setBusy(true);
+    setError(null);
+    const outcome = await connectComputer(userId, projectId);
+    if (!outcome.success) setError(outcome.error || 'This computer couldn’t be signed in. Try again.');
+    setBusy(false);
+    refresh();
+  };
   return (
     <StepFrame
       title="Sign in to Brimlet"
@@ -25,13 +40,12 @@ export function BrimletSignInStep({ onBack, onNext }: { onBack: () => void; onNe
           </>
         ) : (
           <>
-            <p>
-              You're not signed in yet. Open the Brimlet dashboard to sign in, then come back — this will
-              update automatically.
-            </p>
+            <p>This computer isn’t signed in yet. Sign it in with the account that you use here.</p>
+            {error ? <ErrorNote reason={error} className="mt-3" /> : null}
             <div className="mt-3 flex gap-2">
-              <Button size="sm" onClick={() => router.push('/dashboard')}>
-                Open Brimlet sign-in
+              <Button size="sm" disabled={busy} onClick={signIn}>
+                {busy ? <Spinner className="text-inherit" /> : null}
+                Sign this computer in
               </Button>
               <Button size="sm" variant="outline" onClick={refresh}>
                 Refresh status
