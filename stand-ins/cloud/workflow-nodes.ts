@@ -255,7 +255,7 @@ const chat: Run = (context, parameters) => {
   const text = (content: unknown) => (typeof content === 'string' ? content : JSON.stringify(content ?? ''));
   return ask(
     context,
-    parameters,
+    { maxTokens: 1000, temperature: 1, ...parameters },
     messages.map((message) => ({ ...message, content: text(message.content) })),
   );
 };

@@ -56,7 +56,7 @@ export function AutomationDetail({
   );
   return (
     <div className="mx-auto w-full max-w-3xl px-8 pt-8 pb-16">
-      <header className="flex items-start gap-3">
+      <header className="flex items-center gap-3">
         <AutomationPicture url={image_url} icon={Webhook} />
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-2">

@@ -9,6 +9,7 @@ import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { APP_PANEL, NODE_PANELS } from './panels';
 import { ParametersField } from './parameters-field';
 import { triggerConfiguration } from './trigger-configuration.pure';
+import { triggerLogo } from './trigger-logo';
 import type { WorkflowParameters } from './workflow-daemon-client';
 
 /** What a person changed of a node or trigger; absent is unchanged. */
@@ -18,6 +19,12 @@ export interface NodeChanges {
   parameters?: WorkflowParameters;
   /** Of a trigger. */
   enabled?: boolean;
+}
+
+function kindOf(type: string, label: string): string {
+  const name = getNodeTypeDisplayName(type);
+  if (!isAppNode(type)) return name;
+  return name === label ? 'Integration node' : `${name} · Integration node`;
 }
 
 const panelOf = (type: string) => NODE_PANELS[type] ?? (isAppNode(type) ? APP_PANEL : undefined);
@@ -51,13 +58,13 @@ export function NodePanelHost({
   const { nodeType, label, triggerData, enabled } = node.data;
   const parameters = triggerData ? recordOf(triggerConfiguration(triggerData)) : (node.data.parameters ?? {});
   const Panel = panelOf(nodeType);
-  const kind = triggerData ? 'Trigger' : getNodeTypeDisplayName(nodeType);
+  const kind = triggerData ? 'Trigger' : kindOf(nodeType, label);
   const { bg, icon } = getNodeColors(nodeType);
   return (
     <div className="flex h-full flex-col">
       <header className="flex items-center gap-2.5 border-b px-4 py-3">
         <span className={cn('grid size-8 shrink-0 place-items-center rounded-md', bg, icon)}>
-          <IconRenderer icon={getNodeIcon(nodeType)} size={16} alt="" />
+          <IconRenderer icon={triggerLogo(triggerData) ?? getNodeIcon(nodeType)} size={16} alt="" />
         </span>
         <div className="min-w-0 flex-1">
           <NameField

@@ -1,7 +1,7 @@
 'use client';
 
 import { useId } from 'react';
-import { Button, cn, Field, Input, Select, Switch } from '@/src/components/kit';
+import { Button, Field, Input, Select, Switch } from '@/src/components/kit';
 import {
   CRON_PRESETS,
   describeCron,
@@ -18,28 +18,14 @@ const numbers = (count: number) =>
 const HOURS = numbers(24);
 const MINUTES = numbers(60);
 
-/** What a schedule means, or why it means nothing. */
-export function ScheduleWords({ cron, timezone }: { cron: string; timezone?: string }) {
-  const problem = cron.trim() ? scheduleProblem(cron, timezone) : null;
-  return (
-    <p role="status" className={cn('text-xs', problem ? 'text-danger' : 'text-muted-foreground')}>
-      {problem ?? describeCron(cron)}
-    </p>
-  );
-}
-
-export function CronField({
-  cron,
-  timezone,
-  onChange,
-}: {
-  cron: string;
-  timezone?: string;
-  onChange: (cron: string) => void;
-}) {
+export function CronField({ cron, onChange }: { cron: string; onChange: (cron: string) => void }) {
   return (
     <div className="space-y-2">
-      <Field label="Cron Expression">
+      <Field
+        label="Cron Expression"
+        hint={describeCron(cron)}
+        error={cron.trim() ? scheduleProblem(cron) : null}
+      >
         {(control) => (
           <Input
             {...control}
@@ -64,7 +50,6 @@ export function CronField({
           </Button>
         ))}
       </div>
-      <ScheduleWords cron={cron} timezone={timezone} />
     </div>
   );
 }
@@ -72,7 +57,7 @@ export function CronField({
 export function TimezoneField({ value, onChange }: { value: string; onChange: (timezone: string) => void }) {
   const list = useId();
   return (
-    <Field label="Timezone">
+    <Field label="Timezone" error={value.trim() ? scheduleProblem('* * * * *', value) : null}>
       {(control) => (
         <>
           <Input
@@ -97,11 +82,9 @@ export function TimezoneField({ value, onChange }: { value: string; onChange: (t
 /** How often a workflow starts: chosen, or written as cron text. */
 export function ScheduleFields({
   choice,
-  timezone,
   onChange,
 }: {
   choice: ScheduleChoice;
-  timezone?: string;
   onChange: (choice: ScheduleChoice) => void;
 }) {
   const { unit, interval, custom } = choice;
@@ -122,43 +105,40 @@ export function ScheduleFields({
   return (
     <div className="space-y-3">
       {custom ? (
-        <CronField cron={choice.cron} timezone={timezone} onChange={(cron) => set({ cron })} />
+        <CronField cron={choice.cron} onChange={(cron) => set({ cron })} />
       ) : (
-        <>
-          <div className="flex flex-wrap items-center gap-2 text-sm">
-            Every
-            <Select
-              aria-label="How often"
-              className="w-auto"
-              value={`${interval} ${unit}`}
-              options={Object.entries(INTERVALS).flatMap(([each, steps]) =>
-                steps.map((step) => ({ value: `${step} ${each}`, label: intervalLabel(step, each) })),
-              )}
-              onChange={(value) => {
-                const [step, each] = value.split(' ');
-                set({ interval: Number(step), unit: each as ScheduleChoice['unit'] });
-              }}
-            />
-            {unit === 'days' ? (
-              <>
-                {interval === 7 ? (
-                  <>
-                    on
-                    {pick(
-                      'weekday',
-                      'Weekday',
-                      WEEKDAYS.map((label, i) => ({ value: String(i), label })),
-                    )}
-                  </>
-                ) : null}
-                at
-                {pick('hour', 'Hour', HOURS)}:{pick('minute', 'Minute', MINUTES)}
-              </>
-            ) : null}
-            {unit === 'hours' ? <>at minute {pick('minute', 'Minute', MINUTES)}</> : null}
-          </div>
-          <ScheduleWords cron={scheduleCron(choice)} timezone={timezone} />
-        </>
+        <div className="flex flex-wrap items-center gap-2 text-sm">
+          Every
+          <Select
+            aria-label="How often"
+            className="w-auto"
+            value={`${interval} ${unit}`}
+            options={Object.entries(INTERVALS).flatMap(([each, steps]) =>
+              steps.map((step) => ({ value: `${step} ${each}`, label: intervalLabel(step, each) })),
+            )}
+            onChange={(value) => {
+              const [step, each] = value.split(' ');
+              set({ interval: Number(step), unit: each as ScheduleChoice['unit'] });
+            }}
+          />
+          {unit === 'days' ? (
+            <>
+              {interval === 7 ? (
+                <>
+                  on
+                  {pick(
+                    'weekday',
+                    'Weekday',
+                    WEEKDAYS.map((label, i) => ({ value: String(i), label })),
+                  )}
+                </>
+              ) : null}
+              at
+              {pick('hour', 'Hour', HOURS)}:{pick('minute', 'Minute', MINUTES)}
+            </>
+          ) : null}
+          {unit === 'hours' ? <>at minute {pick('minute', 'Minute', MINUTES)}</> : null}
+        </div>
       )}
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is its control */}
       <label className="flex w-fit items-center gap-2 text-muted-foreground text-sm">

@@ -3,10 +3,16 @@ import { toolkitIconUrl } from '@/src/components/connections/connection-mark';
 import { triggerConfiguration } from './trigger-configuration.pure';
 import type { WorkflowTrigger } from './workflow-daemon-client';
 
-/** The logo of the app whose event starts a workflow, where one ships with the product. */
-export function triggerLogo(trigger: WorkflowTrigger | undefined): string | undefined {
+/** The app whose event starts a workflow. */
+export function triggerToolkit(trigger: WorkflowTrigger | undefined): string | undefined {
   if (trigger?.type !== 'app_event') return undefined;
   const { trigger_slug, trigger_name } = triggerConfiguration(trigger).app_event ?? {};
   const slug = (trigger_slug || trigger_name || '').toLowerCase();
-  return toolkitIconUrl(toolkitOfActionSlug(slug) ?? slug.split('_')[0]!);
+  return toolkitOfActionSlug(slug) ?? slug.split('_')[0]!;
+}
+
+/** Its logo, where one ships with the product. */
+export function triggerLogo(trigger: WorkflowTrigger | undefined): string | undefined {
+  const toolkit = triggerToolkit(trigger);
+  return toolkit && toolkitIconUrl(toolkit);
 }

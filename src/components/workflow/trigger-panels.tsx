@@ -3,6 +3,7 @@
 import { Plus, Trash2, Zap } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { connectionName } from '@/common/connections/toolkits.pure';
 import { parseJson } from '@/common/daemon/json.pure';
 import {
   Button,
@@ -28,7 +29,7 @@ import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
 import { triggerConfiguration } from './trigger-configuration.pure';
-import { triggerLogo } from './trigger-logo';
+import { triggerLogo, triggerToolkit } from './trigger-logo';
 import {
   describeSchedule,
   FIRST_CHOICE,
@@ -47,7 +48,7 @@ import {
 } from './workflow-daemon-client';
 
 /** What starts a workflow: to see, to add to, to switch off. */
-export function TriggerPanel({ projectId, workflowId, onChanged }: TriggerPanelProps) {
+export function TriggerPanel({ projectId, workflowId, active, onChanged }: TriggerPanelProps) {
   const { data, error, loading, reload } = useQuarnFetch<WorkflowTrigger[]>(
     `/workflows/${workflowId}/triggers`,
   );
@@ -99,6 +100,11 @@ export function TriggerPanel({ projectId, workflowId, onChanged }: TriggerPanelP
             something happens in an app.
           </EmptyState>
         ) : null}
+        {!active && data?.some(({ type }) => type !== 'schedule') ? (
+          <p className="text-muted-foreground text-xs">
+            Calls and events start this workflow once it is active.
+          </p>
+        ) : null}
         {data?.map((trigger) => (
           <TriggerCard
             key={trigger.id}
@@ -144,6 +150,11 @@ const TYPES = [
 const nameOf = ({ name, type }: WorkflowTrigger) =>
   name || TYPES.find(({ value }) => value === type)?.label || type;
 
+const eventApp = (trigger: WorkflowTrigger) => {
+  const toolkit = triggerToolkit(trigger);
+  return toolkit && `In ${connectionName(toolkit)}`;
+};
+
 function TriggerCard({
   trigger,
   onToggle,
@@ -158,8 +169,7 @@ function TriggerCard({
   const { type, enabled } = trigger;
   const { bg, icon } = getNodeColors(type === 'app_event' ? 'webhook' : type);
   const name = nameOf(trigger);
-  const words =
-    type === 'schedule' ? describeSchedule(trigger) : TYPES.find(({ value }) => value === type)?.label;
+  const words = type === 'schedule' ? describeSchedule(trigger) : eventApp(trigger);
   return (
     <section aria-label={name} className="rounded-lg border bg-surface">
       <div className="flex items-center gap-2.5 p-3">

@@ -82,7 +82,9 @@ export function TriggerWizard({
       toolkit,
     }).catch(() => ({ connectedAccountId: undefined }));
     setChecking(null);
-    setStep(account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app });
+    const next: Step = account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app };
+    // A sign-in can end when its owner has long gone on with another app.
+    setStep((now) => (now.at === 'select-app' || now.at === 'connect-app' ? next : now));
   };
 
   if (step.at === 'connect-app')
@@ -224,7 +226,7 @@ function ScheduleStep({
         if (!scheduleProblem(cron, zone)) onCreate(cron, zone.trim() || ownTimeZone());
       }}
     >
-      <ScheduleFields choice={choice} timezone={zone} onChange={setChoice} />
+      <ScheduleFields choice={choice} onChange={setChoice} />
       <TimezoneField value={zone} onChange={setZone} />
       <Create saving={saving} disabled={scheduleProblem(cron, zone) !== null} />
     </form>

@@ -38,6 +38,7 @@ import {
   updateNode,
   updateWorkflowTrigger,
   type Workflow,
+  type WorkflowParameters,
 } from './workflow-daemon-client';
 import {
   boundsOf,
@@ -46,6 +47,7 @@ import {
   freeName,
   freePlace,
   outputsOf,
+  renamedOutput,
   toCanvas,
   triggerNodes,
 } from './workflow-graph.pure';
@@ -261,7 +263,20 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     }
   };
 
+  /** A way on from a node that got another name still leads where it led. */
+  const followOutputs = ({ id, data }: CanvasNode, parameters: WorkflowParameters) => {
+    const renamed = renamedOutput(data.nodeType, data.parameters, parameters);
+    const moved = edges.filter((edge) => edge.source === id && edge.sourceHandle === renamed?.from);
+    if (!renamed || moved.length === 0) return;
+    for (const edge of moved) canvas.deleteConnection(real(edge.id));
+    setEdges((shown) => shown.filter((edge) => !moved.includes(edge)));
+    for (const { target, targetHandle = null } of moved)
+      connect({ source: id, target, sourceHandle: renamed.to, targetHandle });
+  };
+
   const change = (id: string, changes: NodeChanges) => {
+    const node = nodes.find((one) => one.id === id);
+    if (node && changes.parameters) followOutputs(node, changes.parameters);
     setNodes((shown) =>
       shown.map((node) => {
         if (node.id !== id) return node;
@@ -407,9 +422,8 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
           <SidePane label="Triggers" pane={side}>
             <TRIGGER_PANEL
               {...{ projectId, workflowId }}
-              workflowName={name}
-              workflowType={workflow.workflow_type ?? ''}
-              onChanged={() => void reloadTriggers()}
+              active={isActive(status)}
+              onChanged={() => void reloadTriggers().then(() => setTimeout(showEverything, 100, 200))}
             />
           </SidePane>
         ) : null}

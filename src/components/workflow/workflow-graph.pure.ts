@@ -78,6 +78,19 @@ export function outputsOf(nodeType: string, parameters: WorkflowParameters = {})
   return [...new Set([...outputs, String(parameters.fallbackOutput || 'default')])];
 }
 
+/** The one way on from a node that a change of its parameters gave another name. */
+export function renamedOutput(
+  nodeType: string,
+  before: WorkflowParameters | undefined,
+  after: WorkflowParameters,
+): { from: string; to: string } | undefined {
+  const [old, next] = [outputsOf(nodeType, before), outputsOf(nodeType, after)];
+  if (old.length !== next.length) return undefined;
+  const gone = old.filter((output) => !next.includes(output));
+  const come = next.filter((output) => !old.includes(output));
+  return gone.length === 1 && come.length === 1 ? { from: gone[0]!, to: come[0]! } : undefined;
+}
+
 /** What all nodes take up together, with the words below them. */
 export function boundsOf(nodes: readonly CanvasNode[]) {
   const [xs, ys] = [nodes.map(({ position }) => position.x), nodes.map(({ position }) => position.y)];

@@ -4,7 +4,7 @@ import { scheduleSummary } from './trigger-configuration.pure';
 import { nodeReference, schemaToVariableFields, upstreamNodes } from './variable-fields.pure';
 import { latestExecution } from './workflow-badges.pure';
 import type { WorkflowExecution } from './workflow-daemon-client';
-import { freeName, freePlace, outputsOf, toCanvas } from './workflow-graph.pure';
+import { freeName, freePlace, outputsOf, renamedOutput, toCanvas } from './workflow-graph.pure';
 
 test.each([
   ['*/1 * * * *', 'Every minute'],
@@ -97,6 +97,10 @@ test('a stored workflow is drawn with its triggers before it', () => {
   expect(edges).toMatchObject([{ source: 't', data: { isTriggerConnection: true } }]);
   const rules = [{ output: 'big' }, { output: 'big' }, { output: '' }];
   expect(outputsOf('switch', { rules, fallbackOutput: 'rest' })).toEqual(['big', 'rest']);
+  const renamed = (...outputs: string[]) =>
+    renamedOutput('switch', { rules }, { rules: outputs.map((output) => ({ output })) });
+  expect(renamed('large')).toEqual({ from: 'big', to: 'large' });
+  expect([renamed('big'), renamed('big', 'small'), renamed()]).toEqual([undefined, undefined, undefined]);
 });
 
 test('the latest run is that of the asked workflow', () => {

@@ -77,10 +77,10 @@ const SWITCH: readonly PanelField[] = [
     fresh: (rules) => ({ field: '', operator: 'equals', value: '', output: freeOutput(rules) }),
     fields: [
       ...comparison('Field', SWITCH_OPERATORS),
-      { kind: 'text', key: 'output', label: 'Output name', placeholder: 'Output name' },
+      { kind: 'text', key: 'output', label: 'Output name', placeholder: 'Output name', settled: true },
     ],
   },
-  { kind: 'text', key: 'fallbackOutput', label: 'Fallback Output', placeholder: 'default' },
+  { kind: 'text', key: 'fallbackOutput', label: 'Fallback Output', placeholder: 'default', settled: true },
 ];
 export const SwitchNodePanel = (props: NodePanelProps) => <PanelForm {...props} fields={SWITCH} />;
 

@@ -40,8 +40,8 @@ export const APP_PANEL: Panel = IntegrationNodePanel;
 export interface TriggerPanelProps {
   projectId: string;
   workflowId: string;
-  workflowName: string;
-  workflowType: string;
+  /** Whether calls and events start it already. */
+  active: boolean;
   /** The canvas reads the triggers again. */
   onChanged: () => void;
 }

@@ -9,9 +9,9 @@ import {
   getAllComposioToolsForToolkit,
 } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { Button, cn, Field, IconRenderer, Input } from '@/src/components/kit';
+import { Button, cn, Field, Input } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
-import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/constants/node-types';
+import { getNodeTypeDisplayName } from '@/src/constants/node-types';
 import { PanelFields, type TextField } from './panel-form';
 import { shownText, withValue } from './panel-values.pure';
 
@@ -31,7 +31,6 @@ export function IntegrationNodePanel(props: NodePanelProps) {
   const action = tools?.find(({ function: { name } }) => name === parameters.action);
   return (
     <div className="flex flex-col gap-4">
-      <Head type={node.type} />
       <Suggested
         {...props}
         name="action"
@@ -54,21 +53,6 @@ export function IntegrationNodePanel(props: NodePanelProps) {
       />
       <Arguments {...props} action={action} />
       <RawParameters {...props} />
-    </div>
-  );
-}
-
-function Head({ type }: { type: string }) {
-  const { bg, icon } = getNodeColors(type);
-  return (
-    <div className="flex items-center gap-3 rounded-md border p-3">
-      <span className={cn('grid size-9 place-items-center rounded-md', bg, icon)}>
-        <IconRenderer icon={getNodeIcon(type)} size={18} alt="" />
-      </span>
-      <div>
-        <p className="font-medium text-sm">{getNodeTypeDisplayName(type)}</p>
-        <p className="text-faint text-xs">Integration node</p>
-      </div>
     </div>
   );
 }
@@ -124,11 +108,12 @@ function Arguments({ action, ...props }: NodePanelProps & { action: ComposioTool
     .filter((key) => !OWN.includes(key))
     .map((key): TextField => {
       const label = titleCase(key);
+      const { description } = properties[key] ?? {};
       return {
         kind: 'text',
         key,
         label: required.includes(key) ? `${label} *` : label,
-        hint: properties[key]?.description,
+        hint: description?.toLowerCase() === label.toLowerCase() ? undefined : description,
         placeholder: `Enter ${label.toLowerCase()}`,
         variables: true,
       };

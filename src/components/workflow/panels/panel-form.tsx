@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import type { ComponentType, ReactNode } from 'react';
+import { type ComponentType, type ReactNode, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Button, Field, Input, Select, type SelectOption, Switch } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
@@ -29,6 +29,8 @@ export interface TextField extends Common {
   multiline?: boolean;
   /** Names, keys and code. */
   mono?: boolean;
+  /** Written when the field is left: others go by its value. */
+  settled?: boolean;
 }
 
 export interface NumberField extends Common {
@@ -226,7 +228,8 @@ function TextControl({
   'aria-label'?: string;
   'aria-describedby'?: string;
 }) {
-  const { placeholder, multiline, mono, variables } = field;
+  const { placeholder, multiline, mono, variables, settled } = field;
+  const [held, hold] = useState<string | null>(null);
   const [text, change] = useDraft<string, unknown>(
     value,
     shownText,
@@ -252,8 +255,12 @@ function TextControl({
       {...rest}
       placeholder={placeholder}
       spellCheck={false}
-      value={text}
-      onChange={({ target }) => change(target.value)}
+      value={held ?? text}
+      onChange={({ target }) => (settled ? hold : change)(target.value)}
+      onBlur={() => {
+        if (held !== null && held !== text) change(held);
+        hold(null);
+      }}
       className={mono || field.kind === 'json' ? 'font-mono text-xs' : undefined}
     />
   );

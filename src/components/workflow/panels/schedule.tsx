@@ -6,12 +6,11 @@ import { type PanelField, PanelForm } from './panel-form';
 import { shownText, withValue } from './panel-values.pure';
 
 function Schedule({ parameters, onParametersChange }: NodePanelProps) {
-  const timezone = shownText(parameters.timezone);
   const write = (key: string) => (value: string) => onParametersChange(withValue(parameters, key, value));
   return (
     <>
-      <CronField cron={shownText(parameters.cron)} timezone={timezone} onChange={write('cron')} />
-      <TimezoneField value={timezone} onChange={write('timezone')} />
+      <CronField cron={shownText(parameters.cron)} onChange={write('cron')} />
+      <TimezoneField value={shownText(parameters.timezone)} onChange={write('timezone')} />
     </>
   );
 }
