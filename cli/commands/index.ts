@@ -2,6 +2,7 @@ import type { Group } from '@/cli/command';
 import { search, status, whoami } from './account';
 import { agent } from './agent';
 import { agentApp } from './agent-app';
+import { analysis } from './analysis';
 import { auth } from './auth';
 import { board } from './board';
 import { business } from './business';
@@ -57,6 +58,7 @@ export const GROUPS: readonly Group[] = [
   note,
   design,
   evidence,
+  analysis,
   artifact,
   ask,
   agent,

@@ -221,6 +221,8 @@ export const WINDOW_API = {
     workspaceUpdateGoalStatus: request('workspace:updateGoalStatus'),
     workspaceScheduleGoal: request('workspace:scheduleGoal'),
     workspaceUnscheduleGoal: request('workspace:unscheduleGoal'),
+    onWorkspaceCronJobRun: push('workspace:cronJobRun'),
+    onWorkspaceGoalHeartbeat: push('workspace:goalHeartbeat'),
     workspaceListInstalledSkills: request('workspace:listInstalledSkills'),
     workspaceListLocalSkills: request('workspace:listLocalSkills'),
     workspaceInstallSkill: request('workspace:installSkill'),

@@ -26,6 +26,7 @@ export function settingsSections(teamHref: string | null): { title: string; entr
       entries: [
         entry('General', '/settings/general'),
         entry('AI agents', '/workspace/agents'),
+        entry('Goals and schedules', '/workspace/goals'),
         entry('Agent tools and models', '/quarn/agents'),
         entry('Browser', '/configurations/browser'),
         entry('Daemon Monitor', '/settings/daemon-monitor'),

@@ -1,0 +1,81 @@
+import { useState } from 'react';
+import type { WorkspaceCronJob } from '@/common/channels/workspace';
+import { Field, Input, Select, Textarea } from '@/src/components/kit';
+import { type CronJobDraft, saveCronJob } from './standing-work';
+import { WorkDialog } from './work-dialog';
+
+const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
+const UNITS = (['minutes', 'hours', 'days'] as const).map((unit) => ({ value: unit, label: unit }));
+
+export function CronJobDialog({
+  projectId,
+  job,
+  onSaved,
+  onClose,
+}: {
+  projectId: string;
+  job: WorkspaceCronJob | null;
+  onSaved: () => Promise<void>;
+  onClose: () => void;
+}) {
+  const [draft, setDraft] = useState<CronJobDraft>(job ?? BLANK);
+  const { name, agentMessage, intervalValue, intervalUnit } = draft;
+  return (
+    <WorkDialog
+      title={job ? 'Edit job' : 'New job'}
+      description="Each time, an agent gets these instructions as a new task."
+      action={job ? 'Save changes' : 'Create job'}
+      ready={Boolean(name.trim() && agentMessage.trim() && intervalValue > 0)}
+      onClose={onClose}
+      onSubmit={async () => {
+        await saveCronJob(projectId, { ...job, ...draft });
+        await onSaved();
+      }}
+    >
+      <Field label="Name">
+        {(control) => (
+          <Input
+            {...control}
+            placeholder="Sort my downloads"
+            value={name}
+            onChange={(event) => setDraft({ ...draft, name: event.target.value })}
+          />
+        )}
+      </Field>
+      <Field label="Instructions">
+        {(control) => (
+          <Textarea
+            {...control}
+            className="min-h-24"
+            placeholder="What the agent should do each time"
+            value={agentMessage}
+            onChange={(event) => setDraft({ ...draft, agentMessage: event.target.value })}
+          />
+        )}
+      </Field>
+      <Field label="Every">
+        {(control) => (
+          <div className="flex gap-2">
+            <Input
+              {...control}
+              type="number"
+              min={1}
+              className="w-24"
+              value={intervalValue || ''}
+              onChange={(event) =>
+                setDraft({ ...draft, intervalValue: Math.round(event.target.valueAsNumber || 0) })
+              }
+            />
+            <Select
+              aria-label="Unit"
+              className="w-32"
+              value={intervalUnit}
+              options={UNITS}
+              onChange={(unit) => setDraft({ ...draft, intervalUnit: unit as CronJobDraft['intervalUnit'] })}
+            />
+          </div>
+        )}
+      </Field>
+    </WorkDialog>
+  );
+}

@@ -1,0 +1,39 @@
+'use client';
+
+import { useState } from 'react';
+import { SegmentedTabs } from '@/src/components/kit';
+import { WorkspaceGate } from '@/src/components/shell/workspace-gate';
+import { useProjectStore } from '@/src/stores/project';
+import { CronJobs } from './cron-jobs';
+import { Goals } from './goals';
+
+const VIEWS = [
+  { value: 'goals', label: 'Goals' },
+  { value: 'jobs', label: 'Scheduled jobs' },
+] as const;
+const ABOUT = {
+  goals: 'An agent keeps at these until they are reached, reminded while Brimlet is open.',
+  jobs: 'An agent does these again and again, at fixed times while Brimlet is open.',
+};
+
+/** The standing work of the open project. */
+export function GoalsPage() {
+  const projectId = useProjectStore(({ id }) => id);
+  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('goals');
+  const List = view === 'goals' ? Goals : CronJobs;
+  return (
+    <WorkspaceGate>
+      <div className="h-full overflow-y-auto">
+        <div className="max-w-4xl space-y-5 p-6">
+          <header>
+            <h1 className="font-semibold text-xl">Goals and schedules</h1>
+            <p className="mt-1 text-muted-foreground">{ABOUT[view]}</p>
+          </header>
+          <List key={projectId} projectId={projectId}>
+            <SegmentedTabs label="Kind of work" value={view} onChange={setView} options={VIEWS} />
+          </List>
+        </div>
+      </div>
+    </WorkspaceGate>
+  );
+}

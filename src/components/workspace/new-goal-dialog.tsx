@@ -1,0 +1,80 @@
+import { useState } from 'react';
+import { Field, Input, Textarea } from '@/src/components/kit';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { createGoal, type GoalDraft, SHORTEST_HEARTBEAT } from './standing-work';
+import { WorkDialog } from './work-dialog';
+
+const TEXTS = [
+  ['agentMessage', 'Instructions', 'What the agent should do first, and how'],
+  ['description', 'Objective', 'What it is about'],
+  ['successCriteria', 'Success criteria', 'How to tell that the goal is reached'],
+] as const;
+
+export function NewGoalDialog({
+  projectId,
+  onCreated,
+  onClose,
+}: {
+  projectId: string;
+  onCreated: () => Promise<void>;
+  onClose: () => void;
+}) {
+  const { status } = useBridgeStatus();
+  const [draft, setDraft] = useState<GoalDraft>({
+    ...{ name: '', description: '', successCriteria: '', agentMessage: '' },
+    heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
+  });
+  return (
+    <WorkDialog
+      title="New goal"
+      description="An agent begins at once and goes on until the goal is reached."
+      action="Create goal"
+      ready={Boolean(draft.name.trim() && draft.agentMessage.trim())}
+      onClose={onClose}
+      onSubmit={async () => {
+        await createGoal(projectId, draft, status?.deviceId);
+        await onCreated();
+      }}
+    >
+      <Field label="Name">
+        {(control) => (
+          <Input
+            {...control}
+            placeholder="More readers"
+            value={draft.name}
+            onChange={(event) => setDraft({ ...draft, name: event.target.value })}
+          />
+        )}
+      </Field>
+      {TEXTS.map(([field, label, placeholder]) => (
+        <Field key={field} label={label}>
+          {(control) => (
+            <Textarea
+              {...control}
+              placeholder={placeholder}
+              value={draft[field]}
+              onChange={(event) => setDraft({ ...draft, [field]: event.target.value })}
+            />
+          )}
+        </Field>
+      ))}
+      <Field
+        label="Remind it every … minutes"
+        hint="Each reminder is a task of its own. 30 minutes at least."
+      >
+        {(control) => (
+          <Input
+            {...control}
+            type="number"
+            min={SHORTEST_HEARTBEAT}
+            className="w-28"
+            value={draft.heartbeatIntervalMinutes || ''}
+            onChange={(event) =>
+              setDraft({ ...draft, heartbeatIntervalMinutes: Math.round(event.target.valueAsNumber || 0) })
+            }
+          />
+        )}
+      </Field>
+    </WorkDialog>
+  );
+}

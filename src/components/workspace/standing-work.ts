@@ -1,0 +1,97 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
+import { messageOf } from '@/common/text/error-message.pure';
+import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+/** Goals and jobs lie in the project's workspace; this computer begins their tasks when they are due. */
+export function workspace() {
+  const desktop = desktopApi();
+  if (!desktop)
+    throw new Error('Goals and schedules run on your computer. Open this page in the Brimlet app.');
+  return desktop;
+}
+
+/** A list of this project that is read again whenever this computer did something for it. */
+function useWork<T>(read: (projectId: string) => Promise<T[]>, projectId: string) {
+  const [items, setItems] = useState<T[] | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const reload = useCallback(async () => {
+    try {
+      setItems(await read(projectId));
+      setError(null);
+    } catch (failure) {
+      setError(`The list couldn’t be read. ${messageOf(failure)}`);
+    }
+  }, [read, projectId]);
+  useEffect(() => {
+    void reload();
+    const desktop = desktopApi();
+    const stops = [desktop?.onWorkspaceCronJobRun(reload), desktop?.onWorkspaceGoalHeartbeat(reload)];
+    return () => {
+      for (const stop of stops) stop?.();
+    };
+  }, [reload]);
+  return { items, error, reload };
+}
+
+const readGoals = async (projectId: string) => workspace().workspaceListGoals(projectId);
+const readJobs = async (projectId: string) => workspace().workspaceListCronJobs(projectId);
+export const useGoals = (projectId: string) => useWork<WorkspaceGoal>(readGoals, projectId);
+export const useCronJobs = (projectId: string) => useWork<WorkspaceCronJob>(readJobs, projectId);
+
+export type GoalDraft = Pick<WorkspaceGoal, 'name' | 'description' | 'successCriteria' | 'agentMessage'> & {
+  heartbeatIntervalMinutes: number;
+};
+
+export const SHORTEST_HEARTBEAT = 30;
+
+/** The first task starts the work; from then on this computer reminds its agent of the goal. */
+export async function createGoal(
+  projectId: string,
+  draft: GoalDraft,
+  deviceId?: string | null,
+): Promise<void> {
+  const desktop = workspace();
+  const { name, agentMessage, description, successCriteria } = draft;
+  const text = `[Goal] ${name}\n\n${agentMessage}\n\nObjective: ${description}\nSuccess Criteria: ${successCriteria}`;
+  const { data, error } = await createAiAgentTask({
+    ...{ project_id: projectId, task: text, is_primary: true, category: 'computer' },
+    ...(deviceId && { device_id: deviceId }),
+  });
+  if (!data) throw new Error(error?.message || 'Its first task couldn’t be created.');
+  const now = new Date().toISOString();
+  const goal: WorkspaceGoal = {
+    ...draft,
+    id: crypto.randomUUID(),
+    projectId,
+    heartbeatIntervalMinutes: Math.max(draft.heartbeatIntervalMinutes || 0, SHORTEST_HEARTBEAT),
+    ...{ status: 'active', primaryTaskId: data.id, deviceId: deviceId ?? null },
+    ...{ createdAt: now, updatedAt: now, history: [] },
+  };
+  await desktop.workspaceSaveGoal(projectId, goal);
+  const scheduled = await desktop.workspaceScheduleGoal(projectId, goal.id);
+  if (!scheduled.success) throw new Error(scheduled.error);
+}
+
+export const setGoalStatus = async ({ projectId, id }: WorkspaceGoal, status: GoalStatus) =>
+  workspace().workspaceUpdateGoalStatus(projectId, id, status);
+
+export async function deleteGoal({ projectId, id }: WorkspaceGoal): Promise<void> {
+  await workspace().workspaceUnscheduleGoal(projectId, id);
+  await workspace().workspaceDeleteGoal(projectId, id);
+}
+
+export type CronJobDraft = Pick<WorkspaceCronJob, 'name' | 'agentMessage' | 'intervalValue' | 'intervalUnit'>;
+
+export async function saveCronJob(
+  projectId: string,
+  draft: CronJobDraft & Partial<WorkspaceCronJob>,
+): Promise<void> {
+  const now = new Date().toISOString();
+  await workspace().workspaceSaveCronJob(projectId, {
+    ...{ id: crypto.randomUUID(), enabled: true, createdAt: now, runHistory: [] },
+    ...draft,
+    ...{ projectId, updatedAt: now },
+  });
+}

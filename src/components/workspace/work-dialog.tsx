@@ -1,0 +1,61 @@
+import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+
+/** A form for a piece of standing work. What was typed stays when it can't be saved. */
+export function WorkDialog({
+  title,
+  description,
+  action,
+  ready,
+  onSubmit,
+  onClose,
+  children,
+}: {
+  title: string;
+  description: string;
+  action: string;
+  ready: boolean;
+  onSubmit: () => Promise<void>;
+  onClose: () => void;
+  children: ReactNode;
+}) {
+  const form = useId();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!ready || busy) return;
+    setBusy(true);
+    setError(null);
+    try {
+      await onSubmit();
+      onClose();
+    } catch (failure) {
+      console.error(`${title}:`, failure);
+      setError(`It couldn’t be saved. ${messageOf(failure)}`);
+      setBusy(false);
+    }
+  };
+  return (
+    <Modal
+      {...{ title, description, busy, onClose }}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" form={form} size="sm" disabled={busy || !ready}>
+            {busy ? <Spinner className="text-inherit" /> : null}
+            {action}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={submit} className="space-y-4">
+        {children}
+        {error ? <ErrorNote reason={error} /> : null}
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,176 @@
+import { ChevronDown, CircleCheck, CircleX, Plus } from 'lucide-react';
+import Link from 'next/link';
+import type { ReactNode } from 'react';
+import { cloudTaskHref } from '@/src/components/common/page-links.pure';
+import { Button, Card, cn, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
+
+export interface WorkListProps {
+  projectId: string;
+  /** The switch between the lists. */
+  children: ReactNode;
+}
+
+/** A list of standing work with what it says while it is read, empty or unreadable. */
+export function WorkList({
+  switcher,
+  items,
+  error,
+  onRetry,
+  create,
+  onCreate,
+  empty,
+}: {
+  switcher: ReactNode;
+  items: readonly ReactNode[] | undefined;
+  error: string | null;
+  onRetry: () => void;
+  create: string;
+  onCreate: () => void;
+  empty: { icon: ReactNode; title: string; text: string };
+}) {
+  const button = (
+    <Button size="sm" onClick={onCreate}>
+      <Plus aria-hidden="true" />
+      {create}
+    </Button>
+  );
+  return (
+    <>
+      <div className="flex items-center justify-between gap-4">
+        {switcher}
+        {items?.length ? button : null}
+      </div>
+      {error ? <ErrorNote reason={error} onRetry={onRetry} /> : null}
+      {items === undefined ? (
+        error ? null : (
+          <Skeleton className="h-20" />
+        )
+      ) : items.length === 0 ? (
+        <EmptyState icon={empty.icon} title={empty.title} action={button}>
+          {empty.text}
+        </EmptyState>
+      ) : (
+        <ul className="space-y-2">{items}</ul>
+      )}
+    </>
+  );
+}
+
+/** One piece of standing work; its chevron opens what else is known of it. */
+export function WorkCard({
+  name,
+  mark,
+  facts,
+  actions,
+  open,
+  onOpen,
+  summary,
+  children,
+}: {
+  name: string;
+  mark: ReactNode;
+  facts: readonly string[];
+  actions: ReactNode;
+  open: boolean;
+  onOpen: () => void;
+  summary?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <li aria-label={name}>
+      <Card>
+        <div className="flex items-start gap-3 px-4 py-3">
+          <div className="min-w-0 flex-1 space-y-1">
+            <div className="flex min-h-6 items-center gap-2">{mark}</div>
+            {summary}
+            <p className="text-faint text-xs">{facts.join(' · ')}</p>
+          </div>
+          <div className="flex shrink-0 items-center gap-0.5">
+            {actions}
+            <Button
+              size="icon-xs"
+              variant="ghost"
+              aria-expanded={open}
+              aria-label={`Details of ${name}`}
+              title="Details"
+              onClick={onOpen}
+            >
+              <ChevronDown aria-hidden="true" className={cn('transition-transform', open && 'rotate-180')} />
+            </Button>
+          </div>
+        </div>
+        {open ? <div className="space-y-4 border-t px-4 py-3">{children}</div> : null}
+      </Card>
+    </li>
+  );
+}
+
+export function Detail({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="space-y-1">
+      <h3 className="font-medium text-muted-foreground text-xs">{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+export const MessageText = ({ children }: { children: string }) => (
+  <pre className="whitespace-pre-wrap break-words font-mono text-xs">{children}</pre>
+);
+
+export const CardAction = ({
+  title,
+  icon,
+  disabled,
+  onClick,
+}: {
+  title: string;
+  icon: ReactNode;
+  disabled?: boolean;
+  onClick: () => void;
+}) => (
+  <Button
+    size="icon-xs"
+    variant="ghost"
+    aria-label={title}
+    title={title}
+    disabled={disabled}
+    onClick={onClick}
+  >
+    {icon}
+  </Button>
+);
+
+const SHOWN = 20;
+
+export interface PastTurn {
+  id: string;
+  time: string;
+  ok: boolean;
+  taskId: string | null;
+  note: string | null;
+}
+
+/** The latest times that it was this work's turn. */
+export function PastTurns({ turns }: { turns: readonly PastTurn[] }) {
+  return (
+    <ul className="space-y-1 text-sm">
+      {turns.slice(0, SHOWN).map(({ id, time, ok, taskId, note }) => (
+        <li key={id} className="flex items-center gap-2">
+          {ok ? (
+            <CircleCheck aria-label="Done" className="size-3.5 shrink-0 text-success" />
+          ) : (
+            <CircleX aria-label="Failed" className="size-3.5 shrink-0 text-danger" />
+          )}
+          <span className="tabular-nums">{new Date(time).toLocaleString()}</span>
+          {taskId ? (
+            <Link href={cloudTaskHref(taskId)} className="bm-focus rounded-sm text-link hover:underline">
+              {taskId.slice(0, 8)}...
+            </Link>
+          ) : null}
+          {note ? <span className="min-w-0 truncate text-muted-foreground">{note}</span> : null}
+        </li>
+      ))}
+    </ul>
+  );
+}
