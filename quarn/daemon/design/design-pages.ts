@@ -90,13 +90,19 @@ export function homeFor(homes: readonly ManifestHome[], file: string): ManifestH
 
 // Reading
 
-/** Puts every file below the one before it. A file that is saved again keeps its place. */
-export function derivePages(project: string, groups: readonly DesignGroup[], startY = 0): DesignPage[] {
+/** Puts every file that has no place yet below the one before it. A file that is saved again keeps its place. */
+export function derivePages(
+  project: string,
+  groups: readonly DesignGroup[],
+  startY = 0,
+  placed: ReadonlySet<string> = new Set(),
+): DesignPage[] {
   const homes = manifestHomes(project);
   let y = startY;
   return [...groups]
     .sort((one, other) => byName(one.relative, other.relative))
     .flatMap(withoutShots)
+    .filter(({ path }) => !placed.has(toProjectPath(project, path)))
     .slice(0, MAX_PAGES)
     .map(({ path, kind, modifiedAt }) => {
       const file = toProjectPath(project, path);
@@ -188,7 +194,7 @@ export function readPages(project: string): PagesRead {
   const source = manifests.some(Boolean) ? 'manifest' : 'folder';
   // What was drawn since stands below, never on top of what somebody has arranged.
   const startY = source === 'folder' ? 0 : bottomOf(arranged) + GAP;
-  const others = take(derivePages(project, scanDesignFiles(project), startY));
+  const others = take(derivePages(project, scanDesignFiles(project), startY, files));
   return { root: project, pages: [...arranged, ...others], source, homes };
 }
 

@@ -16,7 +16,8 @@ export const [MIN_ZOOM, MAX_ZOOM] = [0.02, 4];
 const OVERVIEW = 0.06;
 /** ... and made out. */
 const LEGIBLE = 0.14;
-const MARGIN = 56;
+/** At the top and bottom, controls lie over the board. */
+const [MARGIN, HIGH_MARGIN] = [48, 84];
 
 export const clampZoom = (zoom: number): number => Math.min(Math.max(zoom, MIN_ZOOM), MAX_ZOOM);
 
@@ -43,8 +44,11 @@ export function boundsOf(places: readonly BoardPlace[]): BoardPlace | undefined 
 
 /** Shows all of a place, centred, and never larger than life. */
 export function viewOf({ x, y, width, height }: BoardPlace, window: Size): View {
-  const scale = (room: number, length: number) => Math.max(room - 2 * MARGIN, 40) / Math.max(length, 1);
-  const zoom = clampZoom(Math.min(scale(window.width, width), scale(window.height, height), 1));
+  const scale = (room: number, length: number, margin: number) =>
+    Math.max(room - 2 * margin, 40) / Math.max(length, 1);
+  const zoom = clampZoom(
+    Math.min(scale(window.width, width, MARGIN), scale(window.height, height, HIGH_MARGIN), 1),
+  );
   return {
     x: (window.width - width * zoom) / 2 - x * zoom,
     y: (window.height - height * zoom) / 2 - y * zoom,
@@ -65,7 +69,7 @@ export function firstView(places: readonly BoardPlace[], window: Size): View {
     if (next.zoom < LEGIBLE) break;
     shown = next;
   }
-  return { ...shown, y: MARGIN - inOrder[0]!.y * shown.zoom };
+  return { ...shown, y: HIGH_MARGIN - inOrder[0]!.y * shown.zoom };
 }
 
 /** The ids of what can be seen and, with `around`, of what is a part of a window away from it; the nearest first. */

@@ -121,7 +121,7 @@ export function ModeToolbar({
               onClick={() => choose(id)}
             >
               <Icon aria-hidden="true" className="size-4" />
-              {label}
+              <span className="sr-only @3xl/board:not-sr-only">{label}</span>
             </button>
           </Tooltip>
         ))}

@@ -343,7 +343,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
         )}
 
         <div
-          className="pointer-events-none absolute inset-3 z-40 flex flex-col justify-between [&_[data-board-panel]]:pointer-events-auto"
+          className="@container/board pointer-events-none absolute inset-3 z-40 flex flex-col justify-between [&_[data-board-panel]]:pointer-events-auto"
           onPointerDown={(event) => event.stopPropagation()}
         >
           <div className="flex items-start justify-between gap-3">

@@ -89,12 +89,15 @@ function Shared({ projectId }: { projectId: string }) {
         </div>
       ) : null}
       {skipped.length > 0 ? (
-        <div className="text-warning text-xs">
-          {skipped.map(({ title, reason }) => (
-            <p key={title}>
-              {title} has no picture: {reason}
-            </p>
-          ))}
+        <div className="max-h-32 overflow-y-auto text-warning text-xs">
+          {[...new Set(skipped.map(({ reason }) => reason))].map((reason) => {
+            const titles = skipped.filter((page) => page.reason === reason).map(({ title }) => title);
+            return (
+              <p key={reason}>
+                Without a picture ({reason}): {titles.join(', ')}
+              </p>
+            );
+          })}
         </div>
       ) : null}
       {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
