@@ -228,7 +228,8 @@ async function reconnect(call: Call, address: string | null) {
 
 const databaseView = ({ name, region, status }: Row) => ({ name, region, status });
 
-function provision(call: Call) {
+/** The project's database, made when it has none yet. */
+export function provisionDatabase(call: Call) {
   const found = call.cloud.databases.find(call.project);
   const fields = { name: 'main', region: 'local', status: 'ready' };
   return databaseView(found ?? call.store.insert('database', call.project, fields));
@@ -239,7 +240,7 @@ const DB = '/projects/:project/db';
 export const databaseRoutes: Routes = {
   'GET /projects/:project/databases': (call) =>
     call.store.list('database', { under: call.project }).map(databaseView),
-  'POST /projects/:project/databases': provision,
+  'POST /projects/:project/databases': provisionDatabase,
   [`GET ${DB}/tables`]: (call) => tables(call),
   [`POST ${DB}/tables`]: createTable,
   [`DELETE ${DB}/tables/:table`]: dropTable,

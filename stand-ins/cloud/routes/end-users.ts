@@ -8,6 +8,7 @@ import { created, page } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 import { hashPassword } from '@/stand-ins/cloud/tokens';
+import { provisionDatabase } from './database';
 
 /** Sign-in for the people who use a project's apps. */
 
@@ -35,7 +36,10 @@ const state = (call: Call) => ({
 
 async function toggle(call: Call) {
   const { enabled } = readNew({ enabled: flag({ required: true }) }, call.body);
-  if (enabled) await createEndUserTables(call.cloud.databases, call.project);
+  if (enabled) {
+    provisionDatabase(call);
+    await createEndUserTables(call.cloud.databases, call.project);
+  }
   save(call, { enabled });
   return state(call);
 }

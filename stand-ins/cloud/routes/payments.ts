@@ -50,12 +50,23 @@ function setMode(call: Call) {
 
 const seconds = (iso: unknown) => Math.floor(Date.parse(String(iso)) / 1000);
 
+/** Orders are kept in hundredths, charges are counted in the smallest coin there is: a yen has no smaller one. */
+function smallestCoins({ total_amount, currency }: Row): number {
+  const hundredths = Number(total_amount);
+  try {
+    const format = new Intl.NumberFormat('en', { style: 'currency', currency: String(currency) });
+    return Math.round(hundredths * 10 ** ((format.resolvedOptions().maximumFractionDigits ?? 2) - 2));
+  } catch {
+    return hundredths;
+  }
+}
+
 /** The kinds of records that the payment service itself would hold, made from the project's own. */
 const RESOURCES: Record<string, (call: Call) => unknown[]> = {
   payments: (call) =>
     paidOrders(call).map((order) => ({
       id: `pi_${order.id}`,
-      amount: order.total_amount,
+      amount: smallestCoins(order),
       currency: order.currency,
       status: 'succeeded',
       created: seconds(order.created_at),

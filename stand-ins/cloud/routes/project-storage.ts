@@ -30,6 +30,7 @@ async function upload(call: Call) {
     call.body,
   ) as Record<string, string>;
   const key = [safePrefix(folder!), safeName(filename!)].filter(Boolean).join('/');
+  provision(call);
   const place = { owner: call.project, path: root(call) + key };
   const file = await call.cloud.files.save(place, decodeFile(data_base64!));
   return created({ url: fileUrl(call, file), key });

@@ -79,7 +79,7 @@ function SignIn({ projectId }: { projectId: string }) {
   return (
     <div className="space-y-4">
       <div className="flex flex-wrap items-center gap-2">
-        <div role="tablist" aria-label="Sign-in" className="flex gap-1">
+        <div className="flex gap-1">
           <AuthTabButton
             active={tab === 'users'}
             onClick={() => setTab('users')}
@@ -163,8 +163,7 @@ export function AuthTabButton({
   return (
     <button
       type="button"
-      role="tab"
-      aria-selected={active}
+      aria-pressed={active}
       onClick={onClick}
       className={cn(
         'bm-focus inline-flex h-8 items-center gap-1.5 rounded-full px-3 font-medium text-muted-foreground text-sm hover:text-foreground [&_svg]:size-3.5',

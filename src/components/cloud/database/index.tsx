@@ -36,6 +36,7 @@ import { SqlRunnerDialog } from './sql-runner-dialog';
 import { TableDataGrid } from './table-data-grid';
 import { TableList } from './table-list';
 import { RECOVERY, type RecoveryKey, useRecovery } from './use-recovery';
+import { useReloadOn } from './use-reload-on';
 import { ViewModeToggle } from './view-mode-toggle';
 
 /** The database that all apps of a project share. */
@@ -85,7 +86,10 @@ function Tables({ projectId }: { projectId: string }) {
   const [marked, mark] = useState<string | null>(null);
   const [deletion, setDeletion] = useState<Notice | null>(null);
   const [open, setOpen] = useState<Open>(null);
-  const { running, notice, recover } = useRecovery(projectId, reload);
+  const [changes, setChanges] = useState(0);
+  const onChanged = () => setChanges((known) => known + 1);
+  useReloadOn(changes, reload);
+  const { running, notice, recover } = useRecovery(projectId, onChanged);
   const tables = ownFirst(data ?? []);
   const table = (tables.find(({ table_name }) => table_name === chosen) ?? tables[0])?.table_name;
   const close = () => setOpen(null);
@@ -136,7 +140,7 @@ function Tables({ projectId }: { projectId: string }) {
               mark(name);
             }}
           />
-          <OneTable key={table} projectId={projectId} table={table} mode={mode} onChanged={reload} />
+          <OneTable key={table} {...{ projectId, table, mode, changes, onChanged }} />
         </div>
       ) : loading ? (
         <Spinner className="mt-4" label="Reading the tables…" />
@@ -152,7 +156,7 @@ function Tables({ projectId }: { projectId: string }) {
           onClose={close}
           onDone={(name) => {
             choose(name);
-            reload();
+            onChanged();
             close();
           }}
         />
@@ -161,7 +165,8 @@ function Tables({ projectId }: { projectId: string }) {
         <SqlRunnerDialog
           projectId={projectId}
           onClose={() => {
-            reload();
+            // Whatever was run may have changed anything.
+            onChanged();
             close();
           }}
         />
@@ -187,7 +192,7 @@ function Tables({ projectId }: { projectId: string }) {
             mark(null);
             if (chosen === marked) choose(null);
             setDeletion({ tone: 'success', text: `Deleted table "${marked}" and its data.` });
-            reload();
+            onChanged();
           }}
         />
       ) : null}
@@ -242,37 +247,34 @@ function OneTable({
   projectId,
   table,
   mode,
+  changes,
   onChanged,
 }: {
   projectId: string;
   table: string;
   mode: ViewMode;
-  /** Rows came or went. */
+  /** How often the database was changed from here. */
+  changes: number;
   onChanged: () => void;
 }) {
   const change = useToldChange();
   const path = businessPath(projectId, 'db', 'tables', table);
   const { data: columns, error, refreshing, reload } = useQuarnFetch<TableColumn[]>(`${path}/columns`);
-  const [revision, setRevision] = useState(0);
+  useReloadOn(changes, reload);
   const [edited, edit] = useState<TableRow | 'new' | null>(null);
   const [showsSchema, showSchema] = useState(false);
-  const refresh = () => {
-    reload();
-    setRevision((known) => known + 1);
-    onChanged();
-  };
   const remove = async (row: TableRow) => {
     const id = rowIdOf(row);
     if (id === undefined) return;
     const request = { path: `${path}/record/${encodeURIComponent(id)}`, method: 'DELETE' };
     const { problem } = await change(request, { done: 'Row deleted.', failed: 'Failed to delete row.' });
-    if (!problem) refresh();
+    if (!problem) onChanged();
   };
   return (
     <section aria-label={table} className="flex min-h-0 flex-col">
       <header className="mb-2 flex items-center gap-1.5">
         <h3 className="mr-auto truncate font-semibold text-base">{table}</h3>
-        <Button size="sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={refresh}>
+        <Button size="sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={onChanged}>
           <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
         </Button>
         <Button size="sm" variant="ghost" disabled={!columns} onClick={() => showSchema(true)}>
@@ -290,7 +292,7 @@ function OneTable({
           table={table}
           columns={columns}
           mode={mode}
-          revision={revision}
+          changes={changes}
           onEdit={edit}
           onDelete={remove}
         />
@@ -307,7 +309,7 @@ function OneTable({
           mode={mode}
           existing={edited === 'new' ? null : edited}
           onClose={() => edit(null)}
-          onDone={refresh}
+          onDone={onChanged}
         />
       ) : null}
       {columns && showsSchema ? (

@@ -15,6 +15,7 @@ import { Button, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/compon
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CellText } from './cell-text';
 import { BLOCK, DataGrid, type GridColumn, GridRow } from './data-grid';
+import { useReloadOn } from './use-reload-on';
 
 interface Sort {
   column: string;
@@ -26,8 +27,8 @@ interface RowsProps {
   table: string;
   columns: readonly TableColumn[];
   mode: ViewMode;
-  /** Goes up when rows were changed. */
-  revision: number;
+  /** How often the database was changed from here. */
+  changes: number;
   onEdit: (row: TableRow) => void;
   onDelete: (row: TableRow) => void;
 }
@@ -105,7 +106,7 @@ interface Rows {
 
 /** The rows from one on. What was there stays until the new ones are read. */
 function useRows(
-  { projectId, table, revision }: RowsProps,
+  { projectId, table, changes }: RowsProps,
   sort: Sort | null,
   offset: number,
   enabled = true,
@@ -117,12 +118,7 @@ function useRows(
   const { data, reload } = read;
   const [last, setLast] = useState(data);
   if (data && data !== last) setLast(data);
-  const [seen, setSeen] = useState(revision);
-  useEffect(() => {
-    if (seen === revision) return;
-    setSeen(revision);
-    reload();
-  }, [revision, seen, reload]);
+  useReloadOn(changes, reload);
   return { ...read, data: data ?? last };
 }
 
