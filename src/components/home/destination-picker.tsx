@@ -1,4 +1,5 @@
 import { ChevronDown } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { cn, Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit';
 import { DESTINATION_ICON } from './home-modes';
 import { DESTINATION_EXPLANATION, DESTINATION_LABEL, type WorkDestination } from './work-intent';
@@ -9,15 +10,32 @@ const ORDER = Object.keys(DESTINATION_LABEL) as WorkDestination[];
 export const CHIP =
   'bm-focus inline-flex h-7 min-w-0 items-center gap-1.5 rounded-md px-2 text-sm transition-colors hover:bg-accent data-[state=open]:bg-accent';
 
+/** What such a chip opens. Whoever has chosen goes on writing. */
+export const ChipMenu = ({ onClosed, children }: { onClosed: () => void; children: ReactNode }) => (
+  <MenuContent
+    sideOffset={6}
+    className="w-64"
+    onCloseAutoFocus={(event) => {
+      event.preventDefault();
+      onClosed();
+    }}
+  >
+    {children}
+  </MenuContent>
+);
+
 /** Who carries the request out. */
 export function DestinationPicker({
   destination,
   isOffered,
   onPick,
+  onClosed,
 }: {
   destination: WorkDestination;
   isOffered: (destination: WorkDestination) => boolean;
   onPick: (destination: WorkDestination) => void;
+  /** Takes the focus. */
+  onClosed: () => void;
 }) {
   const Icon = DESTINATION_ICON[destination];
   const label = DESTINATION_LABEL[destination];
@@ -31,7 +49,7 @@ export function DestinationPicker({
         {label}
         <ChevronDown aria-hidden="true" className="size-3 opacity-70" />
       </MenuTrigger>
-      <MenuContent sideOffset={6} className="w-64">
+      <ChipMenu onClosed={onClosed}>
         {ORDER.filter(isOffered).map((id) => {
           const Own = DESTINATION_ICON[id];
           const chosen = id === destination;
@@ -52,7 +70,7 @@ export function DestinationPicker({
             </MenuItem>
           );
         })}
-      </MenuContent>
+      </ChipMenu>
     </Menu>
   );
 }

@@ -7,6 +7,7 @@ import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { trackIntentStarted } from '@/src/components/common/analytics';
 import { ErrorNote } from '@/src/components/kit';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
@@ -50,6 +51,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const call = useQuarnAction();
   const projectId = useProjectStore(({ id }) => id);
   const { status: bridge } = useBridgeStatus();
+  const { reloadTasks } = useRecentWork();
   const { text } = useSharedPrompt();
   const field = useRef<ComposerHandle>(null);
   const upload = useUpload('task_file', "Couldn't upload");
@@ -66,11 +68,18 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const { destination, placeholder } = mode;
   const inferred = inferDestination(text);
 
-  useEffect(() => field.current?.greet(), []);
+  // Whoever came here, or chose what it is about, has something to say.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another mode is a reason
+  useEffect(() => field.current?.greet(), [mode]);
+  // While it was sent the field let nobody write.
+  useEffect(() => {
+    if (error) field.current?.focus();
+  }, [error]);
   // Apps belong to their project.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another project is a reason
   useEffect(() => setApp(null), [projectId]);
 
+  const onClosed = () => field.current?.focus();
   const pick = (next: WorkDestination, bySuggestion = false) => {
     setSuggested(bySuggestion);
     onModeChange(modeFor(next));
@@ -100,6 +109,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
       };
       await submitHomePrompt(call, request, (href) => {
         keepDraft(draft, '');
+        reloadTasks();
         router.push(href);
       });
     } catch (failure) {
@@ -121,9 +131,11 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
         className={COMPOSER_BOX}
       >
         <div className="flex items-center gap-1 px-2.5 pt-2.5">
-          <DestinationPicker destination={destination} isOffered={isOffered} onPick={(next) => pick(next)} />
-          <ProjectPicker open={choosingProject} onOpenChange={setChoosingProject} />
-          {destination === 'quarn' && projectId ? <AppPicker choice={app} onChoose={setApp} /> : null}
+          <DestinationPicker {...{ destination, isOffered, onClosed }} onPick={(next) => pick(next)} />
+          <ProjectPicker open={choosingProject} onOpenChange={setChoosingProject} onClosed={onClosed} />
+          {destination === 'quarn' && projectId ? (
+            <AppPicker choice={app} onChoose={setApp} onClosed={onClosed} />
+          ) : null}
         </div>
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-2.5" />
         <ComposerField

@@ -4,6 +4,7 @@ import { ChevronRight, FileText, FolderClosed, Plus } from 'lucide-react';
 import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { NewApp } from '@/src/components/apps/new-app';
 import { trackContinueOpened } from '@/src/components/common/analytics';
 import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
@@ -18,13 +19,38 @@ import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
-
-/** Every section shows what there is; one that has nothing to show takes no space. */
+import { AgentsOnThisComputer } from './agents-on-this-computer';
+import type { HomeMode } from './home-modes';
 
 const LIST = 'rounded-lg border bg-raised';
 
+/** What is under way. Each section shows what there is; one that has nothing to show takes no space. */
+export function HomeSections({ mode }: { mode: HomeMode }) {
+  const builds = mode.destination === 'quarn';
+  return (
+    <div className="mt-7 space-y-7">
+      {builds ? <HomeAppsPanel always heading={mode.heading} /> : null}
+      <WaitingForYou />
+      <ContinueList />
+      {builds ? null : <HomeAppsPanel heading="Your apps" />}
+      <ActiveGoalsSection />
+      <ProjectsSection />
+      <FirstSteps />
+    </div>
+  );
+}
+
+/** Until work has begun, and while nobody can do any, it matters which agents there are. */
+function FirstSteps() {
+  const { items, loading } = useRecentWork();
+  const { projects } = useOrganizationProjects(true);
+  const { connected, resolved } = useLocalAgents();
+  const isNew = !loading && items.length === 0 && projects.length < 2;
+  return isNew || (resolved && connected.length === 0) ? <AgentsOnThisComputer /> : null;
+}
+
 /** What can't go on without the owner. */
-export function WaitingForYou() {
+function WaitingForYou() {
   const projectId = useProjectStore(({ id }) => id);
   const { data } = useConsoleFeed(projectId);
   if (!data || (data.asks ?? []).length + (data.attention ?? []).length === 0) return null;
@@ -36,7 +62,7 @@ export function WaitingForYou() {
 }
 
 /** The project's apps. While one is about to ask for software the section also says so when there is none. */
-export function HomeAppsPanel({ heading, always = false }: { heading: string; always?: boolean }) {
+function HomeAppsPanel({ heading, always = false }: { heading: string; always?: boolean }) {
   const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
   const { apps, loading, quarnAvailable } = useRecentWork();
@@ -78,7 +104,7 @@ export function HomeAppsPanel({ heading, always = false }: { heading: string; al
 
 const MOST_WORK = 6;
 
-export function ContinueList() {
+function ContinueList() {
   const { items } = useRecentWork();
   const work = items.filter(({ kind }) => kind === 'work').slice(0, MOST_WORK);
   if (work.length === 0) return null;
@@ -97,10 +123,7 @@ export function ContinueList() {
 
 const ROW = 'bm-focus group flex h-11 items-center gap-3 rounded-lg px-3.5 hover:bg-accent';
 const Onward = () => (
-  <ChevronRight
-    aria-hidden="true"
-    className="size-4 shrink-0 text-faint opacity-0 transition-opacity group-hover:opacity-100"
-  />
+  <ChevronRight aria-hidden="true" className="size-4 shrink-0 text-faint group-hover:text-foreground" />
 );
 
 function ContinueRow({ item }: { item: RecentItem }) {
@@ -119,7 +142,7 @@ function ContinueRow({ item }: { item: RecentItem }) {
 
 type ActiveGoal = Goal & { project_id: string; projectName?: string | null };
 
-export function ActiveGoalsSection() {
+function ActiveGoalsSection() {
   const router = useRouter();
   const { data } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', {
     query: { limit: 4 },
@@ -145,7 +168,7 @@ export function ActiveGoalsSection() {
 const MOST_PROJECTS = 4;
 
 /** The ways into the other projects; with one alone there is nothing to choose. */
-export function ProjectsSection() {
+function ProjectsSection() {
   const { projects } = useOrganizationProjects(true);
   const openProject = useOpenProject();
   if (projects.length < 2) return null;

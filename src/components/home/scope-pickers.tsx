@@ -4,29 +4,24 @@ import { ChevronDown, FolderClosed, LayoutGrid, Plus, Users } from 'lucide-react
 import { useState } from 'react';
 import { NewAppDialog } from '@/src/components/apps/new-app-dialog';
 import { CreateProjectDialog } from '@/src/components/dashboard/create-project-dialog';
-import {
-  Menu,
-  MenuCheckboxItem,
-  MenuContent,
-  MenuItem,
-  MenuSeparator,
-  MenuTrigger,
-} from '@/src/components/kit';
+import { Menu, MenuCheckboxItem, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useOrganizationProjects } from '@/src/components/shell/project-switcher';
 import { useRecentWork } from '@/src/components/shell/recent-work';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { CHIP } from './destination-picker';
+import { CHIP, ChipMenu } from './destination-picker';
 import type { AppChoice } from './home-send';
 
 /** The project that the request belongs to. Another one becomes the open project, and the text stays. */
 export function ProjectPicker({
   open,
   onOpenChange,
+  onClosed,
 }: {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  onClosed: () => void;
 }) {
   const current = useProjectStore();
   const { id, name } = current;
@@ -45,7 +40,7 @@ export function ProjectPicker({
           <span className="max-w-52 truncate">{name || 'Choose a project'}</span>
           <ChevronDown aria-hidden="true" className="size-3 shrink-0 text-faint" />
         </MenuTrigger>
-        <MenuContent sideOffset={6} className="w-64">
+        <ChipMenu onClosed={onClosed}>
           {listed.map((project) => (
             <MenuCheckboxItem
               key={project.id}
@@ -62,7 +57,7 @@ export function ProjectPicker({
           <MenuItem onSelect={() => setCreating(true)}>
             <Plus /> New project
           </MenuItem>
-        </MenuContent>
+        </ChipMenu>
       </Menu>
       <CreateProjectDialog stay open={creating} onOpenChange={setCreating} />
     </>
@@ -73,9 +68,11 @@ export function ProjectPicker({
 export function AppPicker({
   choice,
   onChoose,
+  onClosed,
 }: {
   choice: AppChoice | null;
   onChoose: (choice: AppChoice | null) => void;
+  onClosed: () => void;
 }) {
   const { apps } = useRecentWork();
   const [naming, setNaming] = useState(false);
@@ -96,7 +93,7 @@ export function AppPicker({
           <span className="max-w-52 truncate">{label}</span>
           <ChevronDown aria-hidden="true" className="size-3 shrink-0 text-faint" />
         </MenuTrigger>
-        <MenuContent sideOffset={6} className="w-64">
+        <ChipMenu onClosed={onClosed}>
           <MenuCheckboxItem checked={choice === null} onCheckedChange={() => onChoose(null)}>
             <Users /> Any app
           </MenuCheckboxItem>
@@ -114,7 +111,7 @@ export function AppPicker({
           <MenuItem onSelect={() => setNaming(true)}>
             <Plus /> New app…
           </MenuItem>
-        </MenuContent>
+        </ChipMenu>
       </Menu>
       {naming ? (
         <NewAppDialog

@@ -13,6 +13,8 @@ export interface MentionItem {
   /** PNG data in Base64. */
   icon?: string;
   iconUrl?: string;
+  /** Where a tab is open. */
+  browser?: string;
   isWebRuntimeApp?: boolean;
   appType?: string;
   appFramework?: string;

@@ -80,7 +80,7 @@ export async function readSkills(projectId: string | undefined): Promise<Offered
 
 async function readTabs(projectId: string | undefined): Promise<MentionItem[]> {
   const tabs = (await desktopApi()?.listBrowserTabs(projectId ? { projectId } : undefined)) ?? [];
-  return tabs.map(({ title, url, browserIcon, favIconUrl }) => {
+  return tabs.map(({ title, url, browser, browserIcon, favIconUrl }) => {
     const isWeb = isWebAddress(url);
     return {
       id: `sys-tab-${url}-${title}`,
@@ -91,6 +91,7 @@ async function readTabs(projectId: string | undefined): Promise<MentionItem[]> {
       ...(isWeb && { url }),
       icon: browserIcon,
       iconUrl: favIconUrl,
+      browser,
     };
   });
 }

@@ -34,6 +34,8 @@ interface RecentWork {
   loading: boolean;
   quarnAvailable: boolean;
   reloadApps: () => void;
+  /** For whoever started a task: it shows up at once. */
+  reloadTasks: () => void;
 }
 
 const RecentWorkContext = createContext<RecentWork>({
@@ -42,6 +44,7 @@ const RecentWorkContext = createContext<RecentWork>({
   loading: false,
   quarnAvailable: false,
   reloadApps: () => {},
+  reloadTasks: () => {},
 });
 
 export const useRecentWork = () => useContext(RecentWorkContext);
@@ -109,6 +112,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
       loading: tasks.loading || loading,
       quarnAvailable,
       reloadApps: reload,
+      reloadTasks: tasks.reload,
     };
   }, [tasks, apps, loading, reload, projectId, quarnAvailable, limit]);
 
@@ -125,7 +129,11 @@ function useProjectTasks(projectId: string, limit: number) {
   const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;
   useCloudRead(live ? key : null, read, 10_000);
   return useMemo(
-    () => ({ rows: (first.data ?? []).filter((task) => !task.trigger_id), loading: first.loading }),
-    [first.data, first.loading],
+    () => ({
+      rows: (first.data ?? []).filter((task) => !task.trigger_id),
+      loading: first.loading,
+      reload: first.reload,
+    }),
+    [first.data, first.loading, first.reload],
   );
 }

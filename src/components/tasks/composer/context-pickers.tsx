@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { Fragment, useState } from 'react';
 import { Input, Spinner, StatusPill } from '@/src/components/kit';
 import { filterMentions, type MentionItem } from '@/src/components/mention/mention-filter.pure';
 import { mentionIcon } from '@/src/components/mention/mention-look';
@@ -17,6 +17,8 @@ const WORDS = {
 };
 export type ContextSource = keyof typeof WORDS;
 
+type PickedItem = Pick<MentionItem, 'type' | 'label' | 'value' | 'url' | 'icon'>;
+
 /** One thing of this computer or project, out of what is there now. */
 export function ContextPicker({
   source,
@@ -25,12 +27,13 @@ export function ContextPicker({
 }: {
   source: ContextSource;
   projectId?: string;
-  onPick: (item: Pick<MentionItem, 'type' | 'label' | 'value' | 'url' | 'icon'>) => void;
+  onPick: (item: PickedItem) => void;
 }) {
   const { sources, isLoading } = useMentionSources(projectId, true);
   const [query, setQuery] = useState('');
   const { search, none, hint } = WORDS[source];
   const found = filterMentions(sources[source], query.trim());
+  const browsers = [...new Set(found.map(({ browser }) => browser))];
   const homeless = source === 'skills' && !projectId;
   return (
     <>
@@ -45,22 +48,21 @@ export function ContextPicker({
         {hint ? <p className="px-1 text-faint text-xs">{hint}</p> : null}
       </div>
       <ul className="max-h-56 overflow-y-auto p-1">
-        {found.map(({ id, type, label, description, value, url, icon }) => (
-          <li key={id}>
-            <button
-              type="button"
-              onClick={() => onPick({ type, label, value, url, icon })}
-              className="flex w-full items-center gap-2 rounded-sm px-2 py-1.5 text-left outline-none hover:bg-accent focus-visible:bg-accent"
-            >
-              {mentionIcon({ type, label, value, icon }, 18)}
-              <span className="min-w-0 flex-1">
-                <span className="block truncate text-sm">{label}</span>
-                <span className="block truncate text-faint text-xs">{description}</span>
-              </span>
-              {type === 'executable' ? <StatusPill label="CLI" tone="warning" /> : null}
-            </button>
-          </li>
-        ))}
+        {browsers.map((name) => {
+          const own = found.filter(({ browser }) => browser === name);
+          return (
+            <Fragment key={name ?? ''}>
+              {name && browsers.length > 1 ? (
+                <li className="px-2 pt-1.5 pb-1 text-faint text-xs">
+                  {name} · {own.length} {own.length === 1 ? 'tab' : 'tabs'}
+                </li>
+              ) : null}
+              {own.map((item) => (
+                <Entry key={item.id} item={item} onPick={onPick} />
+              ))}
+            </Fragment>
+          );
+        })}
         {found.length > 0 ? null : (
           <li className="grid place-items-center py-6 text-muted-foreground text-sm">
             {isLoading ? <Spinner label="Loading..." /> : homeless ? 'No project selected' : none}
@@ -68,5 +70,25 @@ export function ContextPicker({
         )}
       </ul>
     </>
+  );
+}
+
+function Entry({ item, onPick }: { item: MentionItem; onPick: (item: PickedItem) => void }) {
+  const { type, label, description, value, url, icon } = item;
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={() => onPick({ type, label, value, url, icon })}
+        className="flex w-full items-center gap-2 rounded-sm px-2 py-1.5 text-left outline-none hover:bg-accent focus-visible:bg-accent"
+      >
+        {mentionIcon({ type, label, value, icon }, 18)}
+        <span className="min-w-0 flex-1">
+          <span className="block truncate text-sm">{label}</span>
+          <span className="block truncate text-faint text-xs">{description}</span>
+        </span>
+        {type === 'executable' ? <StatusPill label="CLI" tone="warning" /> : null}
+      </button>
+    </li>
   );
 }
