@@ -51,7 +51,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
     }),
     command<Action[]>({
       usage: 'connection tools <toolkit>',
-      about: 'What can be done in an app; --json gives the whole schema of each action',
+      about: 'What can be done in an app, and what each action takes; it can’t do without those marked *',
       run: (input, desk) => desk.get(at(desk, input.need('toolkit'), 'tools')),
       print: (actions) =>
         table(

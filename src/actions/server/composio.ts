@@ -165,8 +165,13 @@ export async function finishReauthorization({
 }): Promise<boolean> {
   const { status } = await getConnectedAccount(connectionId);
   if (status !== 'ACTIVE') return false;
-  for (const id of replaces)
-    if (id !== connectionId) await deleteComposioConnectedAccount({ connectionId: id });
+  for (const id of replaces) {
+    if (id === connectionId) continue;
+    // Its owner may have removed one meanwhile.
+    await deleteComposioConnectedAccount({ connectionId: id }).catch((error) => {
+      if (error.status !== 404) throw error;
+    });
+  }
   return true;
 }
 

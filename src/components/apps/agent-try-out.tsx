@@ -2,8 +2,9 @@
 
 import { ArrowUp, Bot, History, Wrench } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { parseJson } from '@/common/daemon/json.pure';
-import { titleCase } from '@/common/text/title-case.pure';
+import type { AgentShapeAnswer } from '@/common/apps/agent-shape';
+import { isRecord, parseJson, textOf } from '@/common/daemon/json.pure';
+import { channelLabel, starterPrompts, toolLabel } from '@/src/components/agents/agent-shape-labels.pure';
 import {
   Button,
   Chip,
@@ -69,14 +70,18 @@ interface Answer {
   caveats?: string[];
 }
 
-const CHANNEL_NAMES: Readonly<Record<string, string>> = { line: 'LINE' };
-const channelName = (id: string) => CHANNEL_NAMES[id] ?? titleCase(id);
+/** What a person would read of an answer, in whichever of the services' forms it comes. */
+function wordsIn(value: unknown): string | undefined {
+  if (Array.isArray(value)) return value.map(wordsIn).find(Boolean);
+  if (!isRecord(value)) return undefined;
+  return textOf(value.text) ?? textOf(value.reply) ?? wordsIn(Object.values(value));
+}
 
 function readable(body: string): Pick<Answer, 'text' | 'isCode'> {
   const value = parseJson(body);
-  return typeof value === 'object' && value
-    ? { text: JSON.stringify(value, null, 2), isCode: true }
-    : { text: body };
+  const words = wordsIn(value);
+  if (words || typeof value !== 'object' || !value) return { text: words ?? body };
+  return { text: JSON.stringify(value, null, 2), isCode: true };
 }
 
 const answerOf = ({ ok, status, durationMs, body, error, caveats, diff }: ChannelReply): Answer => ({
@@ -94,6 +99,7 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
   const call = useQuarnAction();
   const path = `/apps/${encodeURIComponent(appId)}`;
   const { data: simulated } = useQuarnFetch<{ channels: string[] }>(`${path}/channel-sim`);
+  const { data: shape } = useQuarnFetch<AgentShapeAnswer>(`${path}/agent-shape`);
   const { data: saved } = useQuarnFetch<{ replays: SavedMessage[] }>(`${path}/replays`);
   const [channel, setChannel] = useState(DIRECT);
   const [text, setText] = useState('');
@@ -137,13 +143,13 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
         ),
       );
     } else {
-      void exchange({ text: message, channel: channelName(channel) }, () =>
+      void exchange({ text: message, channel: channelLabel(channel) }, () =>
         post<ChannelReply>(`${path}/channel-sim/${encodeURIComponent(channel)}`, { text: message }, answerOf),
       );
     }
   };
   const repeat = ({ id, channelId, note }: SavedMessage) =>
-    exchange({ text: note || id, channel: channelName(channelId) }, () =>
+    exchange({ text: note || id, channel: channelLabel(channelId) }, () =>
       post<ChannelReply>(`${path}/replays/${encodeURIComponent(id)}`, {}, answerOf),
     );
 
@@ -155,6 +161,15 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
             <EmptyState icon={<Bot />} title={`Say something to ${name}`} className="py-6">
               As yourself, or as a customer on one of its channels. Nothing reaches anybody else.
             </EmptyState>
+            <p className="flex flex-wrap justify-center gap-2">
+              {shape
+                ? starterPrompts(shape).map((question) => (
+                    <Button key={question} size="xs" variant="outline" onClick={() => setText(question)}>
+                      {question}
+                    </Button>
+                  ))
+                : null}
+            </p>
           </li>
         ) : null}
         {talk.map((one) => (
@@ -184,7 +199,7 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
             { value: DIRECT, label: 'Directly' },
             ...(simulated?.channels ?? [])
               .filter((id) => id !== DIRECT)
-              .map((id) => ({ value: id, label: `On ${channelName(id)}` })),
+              .map((id) => ({ value: id, label: `On ${channelLabel(id)}` })),
           ]}
         />
         <Input
@@ -236,7 +251,7 @@ function AnswerBubble({
         <p className="flex flex-wrap gap-1.5">
           {tools.map((tool) => (
             <Chip key={tool} icon={<Wrench aria-hidden="true" />}>
-              {tool}
+              {toolLabel(tool)}
             </Chip>
           ))}
         </p>

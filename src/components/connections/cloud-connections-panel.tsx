@@ -21,6 +21,7 @@ import {
   type Toolkit,
 } from './connections.pure';
 import { followSignIn } from './follow-sign-in';
+import { useRereadWhile } from './use-reread-while';
 
 interface Notice {
   tone: 'error' | 'info' | 'success';
@@ -36,6 +37,10 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useQuarnFetch<ConnectionList>(path);
   const { find } = useToolkits(projectId);
   const connections = rowsOf(data);
+  useRereadWhile(
+    connections.some(({ status }) => isWaiting(status)),
+    reload,
+  );
   /** The slug of the toolkit that is being connected. */
   const [busy, setBusy] = useState<string | null>(null);
   const [notice, setNotice] = useState<Notice | null>(null);
