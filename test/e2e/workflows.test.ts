@@ -16,12 +16,16 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await button('Add the first node').click();
   await page.getByPlaceholder('Search nodes...').fill('JavaScript');
   await page.getByRole('button', { name: /^JavaScript/ }).click();
-  await page.getByLabel('Parameters (JSON)').last().fill('{"code": "return input.body.n * 2;"}');
+  await page.locator('.cm-content').click();
+  await page.keyboard.type('return input.body.n * 2;');
   await button('Add node').click();
   await page.getByPlaceholder('Search nodes...').fill('mapping');
   await page.getByRole('button', { name: /^Mapping/ }).click();
-  const mappings = [{ source: '{{$node.JavaScript.output}}', target: 'twice' }];
-  await page.getByLabel('Parameters (JSON)').last().fill(JSON.stringify({ mappings }));
+  await page.getByRole('region', { name: 'Field Mappings' }).getByRole('button', { name: 'Add' }).click();
+  await page.getByLabel('Target field').fill('twice');
+  await page.getByTitle('Insert variable').first().click();
+  await page.getByRole('dialog').getByRole('button', { name: 'JavaScript' }).click();
+  await page.getByRole('button', { name: /output \(all\)/ }).click();
 
   // Left at once, and opened again: nothing is lost.
   await page.getByRole('link', { name: 'All workflows' }).click();
@@ -48,18 +52,30 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
 
   const id = new URL(page.url()).searchParams.get('id')!;
   const runs = () => account.page(`GET /workflow/${id}/executions`);
-  await page.evaluate(
-    (workflow) =>
-      window.desktopApi?.workflowRegisterTrigger('t', workflow, 'Double it', 'standard', '* * * * * *'),
-    id,
-  );
+  await button('Triggers').click();
+  await button('Choose how it starts').click();
+  await page.getByText('On a schedule').click();
+  await page.getByLabel('Write it as cron text').click();
+  await page.getByLabel('Cron Expression').fill('* * * * * *');
+  await button('Create trigger').click();
   const fired = () => page.evaluate(() => window.desktopApi?.workflowGetTriggerStatus());
   await expect.poll(fired).toMatchObject([{ lastRunStatus: 'success' }]);
-  await page.evaluate(() => window.desktopApi?.workflowUnregisterTrigger('t'));
+  await page.getByRole('switch', { name: 'Schedule is on' }).click();
+  await expect.poll(fired).toEqual([]);
   const firings = app.log.split('[WorkflowTriggerScheduler] Fired').length - 1;
   await expect.poll(async () => (await runs()).length).toBeGreaterThanOrEqual(1 + firings);
   // One that the second window started would come a little later.
   await sleep(1_000);
   expect(await runs()).toHaveLength(1 + firings);
+
+  await button('Add trigger').click();
+  await page.getByRole('radio', { name: 'Webhook' }).click();
+  await page.getByLabel('Path').fill('/double');
+  await button('Add').click();
+  await page.getByRole('region', { name: 'Webhook (POST)' }).waitFor();
+  await button('Activate').click();
+  await button('Deactivate').waitFor();
+  const called = await fetch(`${app.cloud.url}/hooks/double`, { method: 'POST', body: '{"n": 4}' });
+  expect(await called.json()).toHaveProperty('execution_id');
   await app.quit();
 });
