@@ -117,21 +117,3 @@ export function starterPrompts({ scaffolded, tools }: AgentShape): string[] {
     return `Can you ${text.replace(/\.$/, '')}?`;
   });
 }
-
-/** The first that a tool's name holds a part of. */
-const TOOL_ICONS: readonly [key: string, parts: RegExp][] = [
-  ['mail', /mail/],
-  ['undo', /refund|cancel|return|undo/],
-  ['calendar', /calendar|book|schedule|appointment/],
-  ['clock', /hour|time|clock/],
-  ['package', /order|product|inventory|stock|package|ship/],
-  ['card', /pay|invoice|bill|charge|credit/],
-  ['user', /customer|contact|user|profile/],
-  ['message', /message|sms|chat|notify/],
-  ['database', /database|record|data|report|log/],
-  ['file', /file|document|upload|export/],
-  ['search', /search|lookup|find|query/],
-];
-
-export const toolIconKey = (name: string): string =>
-  TOOL_ICONS.find(([, parts]) => parts.test(name.toLowerCase()))?.[0] ?? 'generic';

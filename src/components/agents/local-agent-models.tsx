@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, ChevronDown, Cloud } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { ROLE_AGENTS, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import {
@@ -63,6 +63,8 @@ export default function ModelPicker({
   const [expanded, setExpanded] = useState<string | null>(null);
   const agent = localAgentIdFromModel(selectedModel);
   const { setUp, dialog } = useAgentSetup();
+  // It opens once the list has closed, and so gives the focus back to the button.
+  const toSetUp = useRef<RoleAgent>(undefined);
   const change = (model: string, stay = false) => {
     onModelChange(model);
     if (!stay) setOpen(false);
@@ -96,6 +98,10 @@ export default function ModelPicker({
           className="w-76 p-1"
           style={POPOVER_LIST_FIT}
           onKeyDown={moveByArrows}
+          onCloseAutoFocus={() => {
+            if (toSetUp.current) setUp(toSetUp.current);
+            toSetUp.current = undefined;
+          }}
         >
           {ROLE_AGENTS.map((id) => (
             <AgentRow
@@ -105,7 +111,10 @@ export default function ModelPicker({
               expanded={expanded === id}
               onExpand={setExpanded}
               onSelect={change}
-              onSetUp={setUp}
+              onSetUp={(missing) => {
+                toSetUp.current = missing;
+                setOpen(false);
+              }}
               onClose={() => setOpen(false)}
             />
           ))}
@@ -164,10 +173,7 @@ function AgentRow({
   const hint = !resolved ? null : !installed ? 'Set up' : !connected ? 'Connect' : null;
 
   const press = () => {
-    if (!connected) {
-      onClose();
-      return onSetUp(agent);
-    }
+    if (!connected) return onSetUp(agent);
     if (!isSelected) onSelect(localAgentModelValue(agent), expandable);
     else if (!expandable) onClose();
     if (expandable) onExpand(expanded ? null : agent);

@@ -13,7 +13,20 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import type { AgentApproval, AgentShapeAnswer } from '@/common/apps/agent-shape';
-import { Chip, ErrorNote, Spinner } from '@/src/components/kit';
+import {
+  agentHeadline,
+  agentSummary,
+  agentTone,
+  approvalLabel,
+  briefingLabel,
+  connectionAuthLabel,
+  connectionKindLabel,
+  cronLabel,
+  memoryBackendLabel,
+  modelLabel,
+  toolLabel,
+} from '@/src/components/agents/agent-shape-labels.pure';
+import { Chip, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
   AddToggle,
@@ -41,13 +54,9 @@ interface Section {
   items: (shape: AgentShapeAnswer) => Item[];
 }
 
-const ASKS: Readonly<Record<AgentApproval, string | undefined>> = {
-  always: 'asks each time',
-  once: 'asks once',
-  custom: 'asks when its rule says so',
-  never: undefined,
-};
-const markOf = (approval: AgentApproval | null) => (approval ? ASKS[approval] : undefined);
+/** Only what is out of the ordinary. */
+const markOf = (approval: AgentApproval | null) =>
+  approval && approval !== 'never' ? approvalLabel(approval) : undefined;
 
 const SECTIONS: readonly Section[] = [
   {
@@ -58,7 +67,11 @@ const SECTIONS: readonly Section[] = [
     add: 'Add a tool',
     example: 'e.g. look up an order by its number',
     items: ({ tools }) =>
-      tools.map(({ name, description, approval }) => ({ name, about: description, mark: markOf(approval) })),
+      tools.map(({ name, description, approval }) => ({
+        name: toolLabel(name),
+        about: description,
+        mark: markOf(approval),
+      })),
   },
   {
     icon: Plug,
@@ -68,9 +81,9 @@ const SECTIONS: readonly Section[] = [
     add: 'Add a connection',
     example: 'e.g. read the stock from our warehouse service',
     items: ({ connections }) =>
-      connections.map(({ name, description, approval }) => ({
+      connections.map(({ name, description, approval, kind, auth }) => ({
         name,
-        about: description,
+        about: description ?? `${connectionKindLabel(kind)} · ${connectionAuthLabel(auth)}`,
         mark: markOf(approval),
       })),
   },
@@ -99,7 +112,7 @@ const SECTIONS: readonly Section[] = [
     empty: 'It waits until somebody writes.',
     add: 'Add a schedule',
     example: 'e.g. remind of unpaid invoices every morning',
-    items: ({ schedules }) => schedules.map(({ id, cron }) => ({ name: id, about: cron })),
+    items: ({ schedules }) => schedules.map(({ id, cron }) => ({ name: id, about: cronLabel(cron) })),
   },
   {
     icon: Brain,
@@ -108,9 +121,15 @@ const SECTIONS: readonly Section[] = [
     empty: 'It begins every talk anew.',
     add: 'Add a memory',
     example: 'e.g. what a customer likes',
-    items: ({ memory }) => memory.map(({ id, description }) => ({ name: id, about: description })),
+    items: ({ memory }) =>
+      memory.map(({ id, description, backend }) => ({
+        name: id,
+        about: description ?? memoryBackendLabel(backend),
+      })),
   },
 ];
+
+const STATUS = { idle: 'idle', failed: 'failed', attention: 'waiting', passed: 'success' } as const;
 
 /** What an agent app can do, read from its code, and the way to ask for more. */
 export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?: Ask }) {
@@ -120,10 +139,25 @@ export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?
   if (loading) return <Spinner label="Reading what it can do…" />;
   if (!data)
     return <ErrorNote reason={error?.message || 'What it can do couldn’t be read.'} onRetry={reload} />;
-  const { purpose, notes, scaffolded, dynamicCapabilityCount } = data;
+  const { notes, scaffolded, dynamicCapabilityCount } = data;
   return (
     <div className="max-w-5xl space-y-5">
-      {purpose ? <InfoNote icon={<Bot aria-hidden="true" />} title="What it is for" body={purpose} /> : null}
+      {scaffolded ? (
+        <InfoNote
+          icon={<Bot aria-hidden="true" />}
+          title="What it is for"
+          body={
+            <>
+              <p className="mb-1.5">{agentHeadline(data)}</p>
+              <InlineStatus
+                status={STATUS[agentTone(data)]}
+                label={[...agentSummary(data), briefingLabel(data.instructionWords)].join(' · ')}
+                detail={`Runs on ${modelLabel(data)}`}
+              />
+            </>
+          }
+        />
+      ) : null}
       {notes.length > 0 ? (
         <InfoNote
           icon={<Lightbulb aria-hidden="true" />}

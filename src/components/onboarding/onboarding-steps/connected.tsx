@@ -16,7 +16,7 @@ export function ConnectedStep({ agent, workType }: { agent: string; workType: Wo
       text={
         <>
           Your agent can now run <Mono>brimlet</Mono> commands and ship to real infrastructure. Just describe
-          what you want to build — no terminal required:
+          what you want to build — no terminal required{builds ? ':' : '.'}
         </>
       }
     >
