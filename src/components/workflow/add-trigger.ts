@@ -7,16 +7,29 @@ export const syncSchedules = (projectId: string) =>
     ?.workflowSyncTriggers(projectId)
     .catch(() => {});
 
-/** False when it couldn't be added. */
+/** What starts a workflow when it is called; unless told otherwise, at an address of its own. */
+export const newWebhook = (workflowId: string, { method = 'POST', path = '', isPublic = false } = {}) => ({
+  webhook: {
+    method,
+    path: path.trim() || `/webhook/${workflowId}`,
+    headers: {},
+    authentication: false,
+    is_public: isPublic,
+    body: {},
+    query: {},
+  },
+});
+
+/** Null when it couldn't be added. */
 export async function addTrigger(
   projectId: string,
   workflowId: string,
   trigger: Pick<WorkflowTrigger, 'type' | 'configuration'> & { name?: string },
-): Promise<boolean> {
+): Promise<WorkflowTrigger | null> {
   const payload = { workflow_id: workflowId, ...trigger, enabled: true };
   const created = await createWorkflowTrigger({ workflowId, payload });
   if (created && trigger.type === 'schedule') syncSchedules(projectId);
-  return created !== null;
+  return created;
 }
 
 export const NOT_ADDED = 'The trigger couldn’t be added. Try again.';

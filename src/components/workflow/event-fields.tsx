@@ -5,6 +5,9 @@ import type { ToolkitEvent } from '@/src/actions/composio';
 import { Checkbox, Field, Input, Select } from '@/src/components/kit';
 import type { EventValues } from './event-settings.pure';
 
+/** No setting is called so. */
+const NONE = ' ';
+
 /** The settings of an app's event, in the order in which the app lists them. */
 export function EventFields({
   event,
@@ -42,9 +45,11 @@ export function EventFields({
             return (
               <Select
                 {...control}
-                placeholder="Select..."
-                value={value}
-                options={options.map((option) => ({ value: String(option), label: String(option) }))}
+                value={value || NONE}
+                options={[
+                  { value: NONE, label: 'Select...' },
+                  ...options.map((option) => ({ value: String(option), label: String(option) })),
+                ]}
                 onChange={(next) => set(options.find((option) => String(option) === next))}
               />
             );

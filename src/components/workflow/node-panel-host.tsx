@@ -89,7 +89,7 @@ export function NodePanelHost({
           <X />
         </Button>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+      <div data-node-fields className="min-h-0 flex-1 overflow-y-auto p-4">
         {note ? <p className="mb-4 text-muted-foreground text-xs">{note}</p> : null}
         {Panel ? (
           <Panel

@@ -23,7 +23,7 @@ import {
 } from '@/src/components/kit';
 import { getNodeColors, getNodeIcon } from '@/src/constants/node-types';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { addTrigger, NOT_ADDED, syncSchedules } from './add-trigger';
+import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
 import type { TriggerPanelProps } from './panels';
 import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
@@ -226,21 +226,12 @@ function AddForm({
 
   const add = async () => {
     const schedule = { cron, timezone: ownTimeZone() };
-    const webhook = {
-      method,
-      path: path.trim() || `/webhook/${workflowId}`,
-      headers: {},
-      authentication: false,
-      is_public: isPublic,
-      body: {},
-      query: {},
-    };
     setBusy(true);
     setError(null);
     const added = await addTrigger(projectId, workflowId, {
       type,
       name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
-      configuration: type === 'schedule' ? { schedule } : { webhook },
+      configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),
     });
     setBusy(false);
     if (!added) return setError(NOT_ADDED);

@@ -9,12 +9,16 @@ const TOKEN = '{{WEBHOOK_BASE_URL}}';
 /** What to call to start the workflow. The token in it stands for where the workflow service listens. */
 export function WebhookAddress({ path }: { path: string }) {
   const { data: base } = useCloudRead('webhook base', getWebhookBaseUrl);
-  const address = (start: string, label: string) => (
-    <div className="flex items-center gap-1 rounded-md bg-muted py-1 pr-1 pl-2.5">
-      <code className="min-w-0 flex-1 break-all font-mono text-xs">{start + path}</code>
-      <CopyButton iconOnly label={label} text={start + path} />
-    </div>
-  );
+  const address = (start: string, label: string) => {
+    // The service listens there also when the path was written without its first slash.
+    const text = `${start}/${path.replace(/^\/+/, '')}`;
+    return (
+      <div className="flex items-center gap-1 rounded-md bg-muted py-1 pr-1 pl-2.5">
+        <code className="min-w-0 flex-1 break-all font-mono text-xs">{text}</code>
+        <CopyButton iconOnly label={label} text={text} />
+      </div>
+    );
+  };
   return (
     <section aria-label="Webhook URL">
       <h3 className="mb-1.5 font-medium text-sm">Webhook URL</h3>

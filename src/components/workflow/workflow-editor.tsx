@@ -19,7 +19,7 @@ import { Plus, Zap } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, ConfirmDialog, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { EditorHeader, isActive, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
@@ -28,10 +28,10 @@ import { type NodeChanges, NodePanelHost } from './node-panel-host';
 import { NodePicker } from './node-picker';
 import { TRIGGER_PANEL } from './panels';
 import { RunDialog } from './run-dialog';
+import { ownTimeZone } from './trigger-schedule.pure';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
 import {
-  createWorkflowTrigger,
   deleteWorkflowTrigger,
   getWorkflowTriggers,
   type NodeType,
@@ -58,20 +58,8 @@ const MIN_ZOOM = 0.2;
 
 /** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
 const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
-  schedule: () => ({
-    schedule: { cron: '0 9 * * *', timezone: Intl.DateTimeFormat().resolvedOptions().timeZone },
-  }),
-  webhook: (workflowId) => ({
-    webhook: {
-      method: 'POST',
-      path: `/webhook/${workflowId}`,
-      headers: {},
-      authentication: false,
-      is_public: false,
-      body: {},
-      query: {},
-    },
-  }),
+  schedule: () => ({ schedule: { cron: '0 9 * * *', timezone: ownTimeZone() } }),
+  webhook: newWebhook,
 };
 
 export default function WorkflowEditor(props: { workflow: Workflow; projectId: string }) {
@@ -118,7 +106,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
         ...(enabled !== undefined && { enabled }),
       };
       const saved = await updateWorkflowTrigger({ triggerId: id, payload });
-      syncSchedules();
+      syncSchedules(projectId);
       return saved !== null;
     }
     if (isNew(id)) await canvas.flush();
@@ -130,10 +118,6 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     onIdReconciled: (tempId, id) => realIds.current.set(tempId, id),
   });
   const triggers = useRef(new Set(workflow.triggers?.map(({ id }) => id)));
-  const syncSchedules = () =>
-    void desktopApi()
-      ?.workflowSyncTriggers(projectId)
-      .catch(() => {});
 
   const selected = nodes.filter((node) => node.selected);
   const chosen = selected.length === 1 ? selected[0] : undefined;
@@ -219,22 +203,23 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     });
   };
 
-  /** Chooses one node alone, and shows its panel. */
-  const choose = (id: string) => {
+  /** Chooses one node alone, and shows its panel; from the keyboard and for a new node, it is gone into. */
+  const choose = (id: string, enter = false) => {
     setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id })));
     setPane('node');
+    const first = '[data-node-fields] :is(input, textarea, button, [contenteditable])';
+    // By then the panel is there, and a dialog that was open has given the focus back.
+    if (enter) setTimeout(() => side.containerRef.current?.querySelector<HTMLElement>(first)?.focus(), 100);
   };
 
   const add = async ({ name: type, display_name: title }: NodeType) => {
     showAll.current = true;
     const configuration = NEW_TRIGGERS[type]?.(workflowId);
     if (configuration) {
-      const payload = { workflow_id: workflowId, type, name: title, enabled: true, configuration };
-      const trigger = await createWorkflowTrigger({ workflowId, payload });
-      if (!trigger) return void toast.error('The trigger couldn’t be added. Try again.');
+      const trigger = await addTrigger(projectId, workflowId, { type, name: title, configuration });
+      if (!trigger) return void toast.error(NOT_ADDED);
       await reloadTriggers();
-      syncSchedules();
-      choose(trigger.id);
+      choose(trigger.id, true);
     } else {
       const id = `new-${crypto.randomUUID()}`;
       const label = freeName(title, nodes);
@@ -259,7 +244,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
         const sourceHandle = outputs.find((output) => !used.includes(output)) ?? outputs[0]!;
         connect({ source: chosen.id, target: id, sourceHandle, targetHandle: 'main' });
       }
-      choose(id);
+      choose(id, true);
     }
   };
 
@@ -305,7 +290,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
       else if (!(await deleteWorkflowTrigger(id))) {
         toast.error('The trigger couldn’t be deleted. Try again.');
         await reloadTriggers();
-      } else syncSchedules();
+      } else syncSchedules(projectId);
     }
     setPane((shown) => (shown === 'node' ? null : shown));
   };
@@ -336,7 +321,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
         onRename={setName}
         onStatusChange={(next) => {
           setStatus(next);
-          syncSchedules();
+          syncSchedules(projectId);
         }}
         onPaneChange={setPane}
         onAdd={() => setPicking(true)}
@@ -365,7 +350,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
             onKeyDown={(event) => {
               const focused =
                 event.target instanceof HTMLElement && event.target.closest('.react-flow__node');
-              if (event.key === 'Enter' && focused) choose((focused as HTMLElement).dataset.id!);
+              if (event.key === 'Enter' && focused) choose((focused as HTMLElement).dataset.id!, true);
             }}
             onPaneClick={() => setPane((shown) => (shown === 'node' ? null : shown))}
             isValidConnection={({ source, target }) => source !== target}
