@@ -1,11 +1,12 @@
 'use client';
 
 import { useCallback } from 'react';
-import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
+import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import { getFilePreviewType, isBinaryPreviewFile } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
+import { moveEntry, type SaveOutcome, writeText } from './disk-files';
 
 /** How the files of the open folder get into the workspace and back to the disk. */
 
@@ -69,31 +70,15 @@ export async function refreshOpenFiles(): Promise<void> {
   );
 }
 
-export type SaveOutcome =
-  { saved: true } | { saved: false; changedOnDisk: true } | { saved: false; reason: string };
-
 /** Writes a file, unless somebody else changed it since it was read; `overwrite` says that this doesn't matter. */
 export async function saveFile(id: string, overwrite = false): Promise<SaveOutcome> {
   const file = fileWith(id);
-  const desktop = desktopApi();
-  if (!file?.isDirty || file.isUnreadable || !desktop) return { saved: true };
+  if (!file?.isDirty || file.isUnreadable) return { saved: true };
   const { absolutePath, content, savedContent } = file;
-  try {
-    if (!overwrite) {
-      // One that was deleted meanwhile is written anew.
-      const onDisk = await desktop.collabReadFile(absolutePath).catch(() => null);
-      if (onDisk !== null && onDisk !== savedContent && onDisk !== content) {
-        return { saved: false, changedOnDisk: true };
-      }
-    }
-    const answer = await desktop.collabWriteFile(absolutePath, content);
-    if (!answer.success) return { saved: false, reason: answer.error };
-    // Not what was typed while it was being written.
-    useCollabStore.getState().markFileSaved(id, content);
-    return { saved: true };
-  } catch (error) {
-    return { saved: false, reason: messageOf(error) };
-  }
+  const outcome = await writeText(absolutePath, content, savedContent, overwrite);
+  // Not what was typed while it was being written.
+  if (outcome.saved) useCollabStore.getState().markFileSaved(id, content);
+  return outcome;
 }
 
 /** Takes what the disk has in place of what was written here. */
@@ -101,19 +86,8 @@ export async function reloadFile({ id, absolutePath }: CollabOpenFile): Promise<
   fill(id, await readFile(absolutePath));
 }
 
-/** Gives an entry of the folder another name or place. Nothing that is there already is replaced. */
+/** Gives an entry of the folder another name or place, also where it is open. */
 export async function renameEntry(rootPath: string, from: string, to: string): Promise<void> {
-  const desktop = desktopApi();
-  if (!desktop) return;
-  const target = joinPath(rootPath, to);
-  const name = fileNameOf(to);
-  const there = await desktop.collabListDirectoryShallow(parentPathOf(target) || '/').catch(() => []);
-  const isSame = (other: string) => other === name || other.toLowerCase() === name.toLowerCase();
-  const own = parentPathOf(from) === parentPathOf(to) ? fileNameOf(from) : null;
-  if (there.some((entry) => entry.name !== own && isSame(entry.name))) {
-    throw new Error(`There is already something called ${name} here. Choose another name.`);
-  }
-  const answer = await desktop.collabRenameEntry(joinPath(rootPath, from), target);
-  if (!answer.success) throw new Error(answer.error);
+  await moveEntry(rootPath, from, to);
   useCollabStore.getState().moveOpenFiles(from, to);
 }

@@ -1,8 +1,9 @@
 'use client';
 
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { tellUnsaved } from '@/src/components/common/unsaved-text';
 import { CollabChatPanel } from './collab-chat-panel';
+import { useOpenCollabFile } from './collab-files';
 import { CollabRightPanel } from './collab-right-panel';
 import { CollabSidebar } from './collab-sidebar';
 import { useCollabStore } from './collab-store';
@@ -97,7 +98,7 @@ export function CollabWorkspace() {
           </>
         ) : null}
       </div>
-      <QuickOpenDialog open={quickOpen} onClose={() => setQuickOpen(false)} />
+      <QuickOpen open={quickOpen} onClose={() => setQuickOpen(false)} />
     </div>
   );
 }
@@ -145,18 +146,16 @@ function useLeavingGuard(): void {
   useEffect(() => {
     if (guarded) return;
     guarded = true;
-    window.addEventListener('beforeunload', (event) => {
-      if (hasUnsavedFiles()) event.preventDefault();
-    });
-    // The application asks for itself before it ends.
-    let told = false;
-    const tell = (unsaved: boolean) => {
-      if (unsaved !== told) void desktopApi()?.setUnsaved(unsaved);
-      told = unsaved;
-    };
-    useCollabStore.subscribe(() => tell(hasUnsavedFiles()));
-    window.addEventListener('pagehide', () => tell(false));
+    useCollabStore.subscribe(() => tellUnsaved('collab', hasUnsavedFiles()));
   }, []);
+}
+
+function QuickOpen({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const { rootPath, fileEntries } = useCollabStore();
+  const openFile = useOpenCollabFile();
+  return rootPath && open ? (
+    <QuickOpenDialog entries={fileEntries} onPick={(path) => void openFile(path)} onClose={onClose} />
+  ) : null;
 }
 
 function useProjectType(): void {

@@ -3,21 +3,25 @@
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
+import type { FileTreeEntry } from '@/common/channels/files';
 import { parentPathOf } from '@/common/files/path-text.pure';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
 import { useReturnFocus } from '@/src/components/kit/use-return-focus';
-import { useOpenCollabFile } from './collab-files';
-import { useCollabStore } from './collab-store';
 import { findFiles } from './find-files.pure';
 
-/** Finds a file of the open folder by its name. */
-export function QuickOpenDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
-  const rootPath = useCollabStore((store) => store.rootPath);
+interface QuickOpenProps {
+  /** The folder's listing. */
+  entries: readonly FileTreeEntry[];
+  onPick: (relativePath: string) => void;
+  onClose: () => void;
+}
+
+/** Finds a file of a folder by its name. */
+export function QuickOpenDialog(props: QuickOpenProps) {
   const returnFocus = useReturnFocus();
-  if (!rootPath || !open) return null;
   return (
-    <Dialog.Root open onOpenChange={(shown) => !shown && onClose()}>
+    <Dialog.Root open onOpenChange={(shown) => !shown && props.onClose()}>
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-50 bg-black/20" />
         <Dialog.Content
@@ -26,16 +30,14 @@ export function QuickOpenDialog({ open, onClose }: { open: boolean; onClose: () 
         >
           <Dialog.Title className="sr-only">Quick Open</Dialog.Title>
           <Dialog.Description className="sr-only">Search files by name</Dialog.Description>
-          <Finder onClose={onClose} />
+          <Finder {...props} />
         </Dialog.Content>
       </Dialog.Portal>
     </Dialog.Root>
   );
 }
 
-function Finder({ onClose }: { onClose: () => void }) {
-  const entries = useCollabStore(({ fileEntries }) => fileEntries);
-  const openFile = useOpenCollabFile();
+function Finder({ entries, onPick, onClose }: QuickOpenProps) {
   const listId = useId();
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
@@ -52,7 +54,7 @@ function Finder({ onClose }: { onClose: () => void }) {
   const open = (relativePath: string | undefined) => {
     if (!relativePath) return;
     onClose();
-    void openFile(relativePath);
+    onPick(relativePath);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const move = { ArrowDown: 1, ArrowUp: -1 }[event.key];

@@ -3,8 +3,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
-import { reloadFile, type SaveOutcome, saveFile } from '@/src/components/collab/collab-files';
+import { reloadFile, saveFile } from '@/src/components/collab/collab-files';
 import type { CollabOpenFile } from '@/src/components/collab/collab-store';
+import type { SaveOutcome } from '@/src/components/collab/disk-files';
 import { Button, ErrorNote } from '@/src/components/kit';
 
 export interface Saving {
@@ -37,27 +38,42 @@ export function useSaving({ id }: CollabOpenFile): Saving {
   return { outcome, save, settle: () => setOutcome(null) };
 }
 
-/** Why a file isn't saved yet, and the ways on. */
 export function SaveProblem({ outcome, save, settle, file }: Saving & { file: CollabOpenFile }) {
-  if (!outcome || outcome.saved || !file.isDirty) return null;
-  if ('reason' in outcome) {
-    return <ErrorNote reason={`Not saved: ${outcome.reason}`} onRetry={() => void save()} className="m-2" />;
-  }
   const reload = async () => {
-    try {
-      await reloadFile(file);
-      settle();
-    } catch (error) {
-      toast.error(messageOf(error));
-    }
+    await reloadFile(file);
+    settle();
   };
+  return file.isDirty ? <NotSaved outcome={outcome} onSave={save} onReload={reload} /> : null;
+}
+
+/** Why a file isn't saved yet, and the ways on. */
+export function NotSaved({
+  outcome,
+  onSave,
+  onReload,
+}: {
+  outcome: SaveOutcome | null;
+  onSave: (overwrite?: boolean) => Promise<void>;
+  /** Takes what the disk has; fails when it can't be read. */
+  onReload: () => Promise<void>;
+}) {
+  if (!outcome || outcome.saved) return null;
+  if ('reason' in outcome) {
+    return (
+      <ErrorNote reason={`Not saved: ${outcome.reason}`} onRetry={() => void onSave()} className="m-2" />
+    );
+  }
   return (
     <div role="alert" className="flex flex-wrap items-center gap-2 border-b bg-warning/10 px-3 py-2 text-sm">
       <span className="min-w-48 flex-1">Not saved: this file was changed on disk since you opened it.</span>
-      <Button size="xs" variant="outline" onClick={() => void reload()}>
+      <Button
+        size="xs"
+        variant="outline"
+        onClick={() => void onReload().catch((error) => toast.error(messageOf(error)))}
+      >
         Take the one on disk
       </Button>
-      <Button size="xs" variant="outline" onClick={() => void save(true)}>
+      <Button size="xs" variant="outline" onClick={() => void onSave(true)}>
         Keep mine
       </Button>
     </div>

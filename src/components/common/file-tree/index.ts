@@ -1,2 +1,1 @@
 export { buildFileTree, type FileTreeNode } from './build-file-tree.pure';
-export { FileTreeView } from './file-tree-view';

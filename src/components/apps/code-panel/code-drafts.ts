@@ -1,0 +1,28 @@
+import { create } from 'zustand';
+import { tellUnsaved } from '@/src/components/common/unsaved-text';
+
+/** A text as it is being written, and what the file held when somebody began to write. */
+export interface CodeDraft {
+  text: string;
+  read: string;
+}
+
+/** What isn't saved yet, by the path of its file. It waits here while other files or pages are shown. */
+export const useCodeDrafts = create<Readonly<Record<string, CodeDraft>>>()(() => ({}));
+
+useCodeDrafts.subscribe((drafts) => tellUnsaved('code', Object.keys(drafts).length > 0));
+
+/** A text that is what the file holds needs no draft. */
+export function keepDraft(path: string, text: string, read: string): void {
+  const { [path]: _, ...others } = useCodeDrafts.getState();
+  useCodeDrafts.setState(text === read ? others : { ...others, [path]: { text, read } }, true);
+}
+
+/** A file or folder got another place, and what is being written in it goes along. */
+export function moveDrafts(from: string, to: string): void {
+  const moved = Object.entries(useCodeDrafts.getState()).map(([path, draft]) => [
+    `${path}/`.startsWith(`${from}/`) ? to + path.slice(from.length) : path,
+    draft,
+  ]);
+  useCodeDrafts.setState(Object.fromEntries(moved), true);
+}

@@ -1,0 +1,124 @@
+'use client';
+
+import { ArrowLeft, ExternalLink } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { type SaveOutcome, writeText } from '@/src/components/collab/disk-files';
+import { NotSaved } from '@/src/components/collab/viewers/saving';
+import { CodeEditor } from '@/src/components/common/code-editor';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { Button, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { keepDraft, useCodeDrafts } from './code-drafts';
+
+const LOOK_MS = 3_000;
+
+/** A place in a file; a new object goes there again. */
+export interface Place {
+  line: number;
+  column: number;
+}
+
+/** One file of the folder, to read and to change. */
+export function FileEditor({
+  folder,
+  relativePath,
+  place,
+  paths,
+  onOpen,
+  onClose,
+}: {
+  folder: string;
+  relativePath: string;
+  place?: Place;
+  /** The folder's files, for its imports to lead to. */
+  paths: readonly string[];
+  onOpen: (relativePath: string) => void;
+  onClose: () => void;
+}) {
+  const path = joinPath(folder, relativePath);
+  const name = fileNameOf(relativePath);
+  const draft = useCodeDrafts((drafts) => drafts[path]);
+  const [onDisk, setOnDisk] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [outcome, setOutcome] = useState<SaveOutcome | null>(null);
+  const read = useCallback(async () => {
+    const text = (await desktopApi()?.collabReadFile(path)) ?? '';
+    setOnDisk(text);
+    setError(null);
+    return text;
+  }, [path]);
+  // Agents write here meanwhile. A file that is gone stays as it was last seen.
+  useEffect(() => {
+    read().catch((failure) => setError(messageOf(failure)));
+    const timer = setInterval(
+      () => document.visibilityState === 'visible' && void read().catch(() => {}),
+      LOOK_MS,
+    );
+    return () => clearInterval(timer);
+  }, [read]);
+
+  const save = async (overwrite?: boolean) => {
+    const written = useCodeDrafts.getState()[path];
+    if (!written) return;
+    const end = await writeText(path, written.text, written.read, overwrite);
+    setOutcome(end);
+    if (!end.saved) return;
+    setOnDisk(written.text);
+    // More may have been typed since.
+    keepDraft(path, useCodeDrafts.getState()[path]?.text ?? written.text, written.text);
+  };
+  const reload = async () => {
+    const text = await read();
+    keepDraft(path, text, text);
+  };
+  const text = draft?.text ?? onDisk;
+  return (
+    <section aria-label={name} className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <header className="flex h-9 shrink-0 items-center gap-1.5 border-b pr-1.5 pl-3">
+        <IconButton label="Back to files" size="md" className="-ml-2 @2xl:hidden size-7" onClick={onClose}>
+          <ArrowLeft />
+        </IconButton>
+        {getFileIcon(name, false, false, 14)}
+        <span className="min-w-0 truncate" title={relativePath}>
+          {name}
+          <span className="ml-2 text-faint text-xs">{parentPathOf(relativePath)}</span>
+        </span>
+        <span className="flex-1" />
+        {draft ? (
+          <Button size="xs" onClick={() => void save()} title="Ctrl or Cmd + S">
+            Save
+          </Button>
+        ) : null}
+        <IconButton
+          label="Open in its own app"
+          size="md"
+          className="size-7"
+          onClick={() => void desktopApi()?.collabOpenInNativeApp(path)}
+        >
+          <ExternalLink />
+        </IconButton>
+      </header>
+      {draft ? <NotSaved outcome={outcome} onSave={save} onReload={reload} /> : null}
+      {text !== null ? (
+        <CodeEditor
+          className="flex-1"
+          label={name}
+          filename={name}
+          value={text}
+          reveal={place}
+          onChange={(next) => keepDraft(path, next, draft?.read ?? onDisk ?? '')}
+          onSave={() => void save()}
+          onOpenFile={onOpen}
+          currentFileRelativePath={relativePath}
+          allRelativePaths={paths}
+        />
+      ) : error ? (
+        <ErrorNote className="m-3" reason={error} onRetry={() => void read().catch(() => {})} />
+      ) : (
+        <Spinner className="m-3" />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,259 @@
+'use client';
+
+import { File, Search, TextSearch } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import type { FileTreeEntry } from '@/common/channels/files';
+import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
+import { isBinaryPreviewFile, previewKindOf } from '@/common/files/preview-kind.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { moveEntry } from '@/src/components/collab/disk-files';
+import { FolderTree } from '@/src/components/collab/folder-tree';
+import { QuickOpenDialog } from '@/src/components/collab/quick-open';
+import { ToolButton } from '@/src/components/collab/tool-button';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { buildFileTree } from '@/src/components/common/file-tree';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { cn, EmptyState } from '@/src/components/kit';
+import { ArtifactDialog } from '@/src/components/tasks/artifacts/artifact-dialog';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { moveDrafts, useCodeDrafts } from './code-drafts';
+import { FileEditor, type Place } from './file-editor';
+import { FindInFolder } from './find-in-folder';
+
+/** Made from the code, or kept beside it by tools. */
+const LEFT_OUT = ['.git', '.next', '.turbo', 'build', 'coverage', 'dist', 'node_modules', 'out'];
+const LOOK_MS = 5_000;
+const DOCUMENTS = ['pdf', 'document', 'pptx', 'spreadsheet'];
+
+/** Whether there is more to see of it than its text. */
+const isLookedAt = (name: string) =>
+  isBinaryPreviewFile(name) || (!name.endsWith('.csv') && DOCUMENTS.includes(previewKindOf({ name })));
+
+/** What lies in a folder: to find, to read, to change. */
+export function FolderFiles({ folder }: { folder: string }) {
+  const { entries, listing } = useListing(folder);
+  const tree = useMemo(() => buildFileTree(entries, LEFT_OUT), [entries]);
+  const shown = useMemo(
+    () => entries.filter(({ relativePath }) => !LEFT_OUT.includes(relativePath.split('/', 1)[0]!)),
+    [entries],
+  );
+  const paths = useMemo(() => shown.flatMap((one) => (one.isDirectory ? [] : one.relativePath)), [shown]);
+  const [opened, setOpened] = useState<{ path: string; place?: Place } | null>(null);
+  const [looked, setLooked] = useState<string | null>(null);
+  const [tool, setTool] = useState<'search' | 'go' | null>(null);
+  const upload = useUpload(folder, listing.relist);
+  const open = (path: string, place?: Place) =>
+    isLookedAt(fileNameOf(path)) ? setLooked(path) : setOpened({ path, place });
+
+  const rename = async (from: string, to: string) => {
+    await moveEntry(folder, from, to);
+    moveDrafts(joinPath(folder, from), joinPath(folder, to));
+    if (opened && `${opened.path}/`.startsWith(`${from}/`)) {
+      setOpened({ path: to + opened.path.slice(from.length) });
+    }
+  };
+  const lookedPath = looked && joinPath(folder, looked);
+  return (
+    <div
+      className="@container flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border bg-surface"
+      // Before the editor takes them for its own search.
+      onKeyDownCapture={(event) => {
+        const key = event.metaKey || event.ctrlKey ? event.key.toLowerCase() : '';
+        const wanted = key === 'p' ? 'go' : key === 'f' && event.shiftKey ? 'search' : null;
+        if (!wanted) return;
+        event.preventDefault();
+        event.stopPropagation();
+        setTool(wanted);
+      }}
+    >
+      <div className="flex min-h-0 flex-1">
+        <div
+          className={cn(
+            'flex min-h-0 w-full flex-col @2xl:w-64 @2xl:shrink-0 @2xl:border-r',
+            opened && 'hidden @2xl:flex',
+          )}
+        >
+          {tool === 'search' ? (
+            <FindInFolder folder={folder} onOpenHit={open} onClose={() => setTool(null)} />
+          ) : (
+            <>
+              <div className="flex h-9 shrink-0 items-center gap-0.5 border-b px-1.5">
+                <span className="flex-1 pl-1.5 text-faint text-xs">Files</span>
+                <ToolButton label="Go to file (Ctrl or Cmd + P)" onClick={() => setTool('go')}>
+                  <Search aria-hidden="true" />
+                </ToolButton>
+                <ToolButton
+                  label="Find in folder (Ctrl or Cmd + Shift + F)"
+                  onClick={() => setTool('search')}
+                >
+                  <TextSearch aria-hidden="true" />
+                </ToolButton>
+              </div>
+              <Unsaved folder={folder} front={opened?.path} onOpen={open} />
+              <div className="min-h-0 flex-1">
+                <FolderTree
+                  {...{ tree, listing }}
+                  rootPath={folder}
+                  selectedPath={opened?.path}
+                  onOpen={open}
+                  onRename={rename}
+                  onDeleted={(gone) => {
+                    if (opened && `${opened.path}/`.startsWith(`${gone}/`)) setOpened(null);
+                  }}
+                  onUpload={upload.choose}
+                  onReveal={(path) => void desktopApi()?.collabOpenInFinder(joinPath(folder, path))}
+                  empty="Right-click here to make a file, or ask your agent for something."
+                />
+              </div>
+            </>
+          )}
+        </div>
+        {opened ? (
+          <FileEditor
+            key={opened.path}
+            {...{ folder, paths }}
+            relativePath={opened.path}
+            place={opened.place}
+            onOpen={open}
+            onClose={() => setOpened(null)}
+          />
+        ) : (
+          <div className="hidden min-w-0 flex-1 place-items-center @2xl:grid">
+            <EmptyState icon={<File />} title="Select a file to view" />
+          </div>
+        )}
+      </div>
+      {upload.field}
+      {tool === 'go' ? (
+        <QuickOpenDialog entries={shown} onPick={(path) => open(path)} onClose={() => setTool(null)} />
+      ) : null}
+      <ArtifactDialog
+        card={
+          lookedPath
+            ? {
+                ...{ id: lookedPath, kind: 'file', title: fileNameOf(lookedPath), note: null, chips: [] },
+                ...{ href: lookedPath, local: true, path: lookedPath, action: 'open', created_at: '' },
+              }
+            : null
+        }
+        cwd={folder}
+        onClose={() => setLooked(null)}
+      />
+    </div>
+  );
+}
+
+/** What was written and left for another file. */
+function Unsaved({
+  folder,
+  front,
+  onOpen,
+}: {
+  folder: string;
+  front: string | undefined;
+  onOpen: (relativePath: string) => void;
+}) {
+  const drafts = useCodeDrafts();
+  const start = joinPath(folder, '');
+  const waiting = Object.keys(drafts)
+    .flatMap((path) => (path.startsWith(start) ? path.slice(start.length) : []))
+    .filter((path) => path !== front);
+  if (waiting.length === 0) return null;
+  return (
+    <section aria-label="Not saved yet" className="shrink-0 border-b py-1">
+      <h4 className="px-3 text-2xs text-faint">Not saved yet</h4>
+      {waiting.map((path) => (
+        <button
+          key={path}
+          type="button"
+          title={path}
+          onClick={() => onOpen(path)}
+          className="bm-focus -outline-offset-2 flex h-6.5 w-full items-center gap-1.5 px-3 text-left text-sm hover:bg-accent"
+        >
+          {getFileIcon(fileNameOf(path), false, false, 14)}
+          <span className="truncate">{fileNameOf(path)}</span>
+        </button>
+      ))}
+    </section>
+  );
+}
+
+function useListing(folder: string) {
+  const [entries, setEntries] = useState<readonly FileTreeEntry[]>([]);
+  const [state, setState] = useState<{ loading: boolean; error?: string }>({ loading: true });
+  const relist = useCallback(async () => {
+    const listed = (await desktopApi()?.collabListDirectory(folder)) ?? [];
+    // Most looks find nothing new.
+    setEntries((known) => (JSON.stringify(known) === JSON.stringify(listed) ? known : listed));
+  }, [folder]);
+  const retry = useCallback(async () => {
+    try {
+      // A folder outside of Brimlet's own has to be let in.
+      const answer = await desktopApi()?.collabApproveDirectory(folder);
+      if (answer?.success === false) throw new Error(answer.error);
+      await relist();
+      setState({ loading: false });
+    } catch (failure) {
+      setState({ loading: false, error: messageOf(failure) });
+    }
+  }, [folder, relist]);
+  const { loading, error } = state;
+  useEffect(() => void retry(), [retry]);
+  // Agents write here meanwhile.
+  useEffect(() => {
+    if (loading || error) return;
+    const timer = setInterval(
+      () => document.visibilityState === 'visible' && void relist().catch(() => {}),
+      LOOK_MS,
+    );
+    return () => clearInterval(timer);
+  }, [loading, error, relist]);
+  return { entries, listing: { loading, error, retry, relist } };
+}
+
+/** Brings files from elsewhere into the folder. What is there already stays as it is. */
+function useUpload(folder: string, relist: () => Promise<void>) {
+  const input = useRef<HTMLInputElement>(null);
+  const target = useRef('');
+  const bring = async (files: readonly globalThis.File[]) => {
+    const desktop = desktopApi();
+    if (!desktop) return;
+    const into = joinPath(folder, target.current);
+    try {
+      const there = new Set(
+        (await desktop.collabListDirectoryShallow(into)).map(({ name }) => name.toLowerCase()),
+      );
+      for (const file of files) {
+        if (there.has(file.name.toLowerCase())) {
+          throw new Error(`There is already something called ${file.name} here. Rename one of them first.`);
+        }
+        const base64 = (await readAsDataUrl(file)).split(',', 2)[1] ?? '';
+        const answer = await desktop.collabWriteFileBase64(joinPath(into, file.name), base64);
+        if (!answer.success) throw new Error(answer.error);
+      }
+    } catch (failure) {
+      toast.error(messageOf(failure));
+    }
+    await relist().catch(() => {});
+  };
+  const field: ReactNode = (
+    <input
+      ref={input}
+      type="file"
+      multiple
+      hidden
+      aria-label="Upload files"
+      onChange={({ target: { files } }) => {
+        void bring([...(files ?? [])]);
+        // The same file may be chosen again.
+        if (input.current) input.current.value = '';
+      }}
+    />
+  );
+  const choose = (into: string) => {
+    target.current = into;
+    input.current?.click();
+  };
+  return { field, choose };
+}

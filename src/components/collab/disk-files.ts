@@ -1,0 +1,46 @@
+import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+/** Changes to files that others, agents above all, write to as well. */
+
+export type SaveOutcome =
+  { saved: true } | { saved: false; changedOnDisk: true } | { saved: false; reason: string };
+
+/** Writes a text, unless the file holds something else by now than what was read; `overwrite` says that this doesn't matter. */
+export async function writeText(
+  path: string,
+  text: string,
+  read: string,
+  overwrite = false,
+): Promise<SaveOutcome> {
+  const desktop = desktopApi();
+  if (!desktop) return { saved: true };
+  try {
+    if (!overwrite) {
+      // One that was deleted meanwhile is written anew.
+      const onDisk = await desktop.collabReadFile(path).catch(() => null);
+      if (onDisk !== null && onDisk !== read && onDisk !== text) return { saved: false, changedOnDisk: true };
+    }
+    const answer = await desktop.collabWriteFile(path, text);
+    return answer.success ? { saved: true } : { saved: false, reason: answer.error };
+  } catch (error) {
+    return { saved: false, reason: messageOf(error) };
+  }
+}
+
+/** Gives an entry of a folder another name or place. Nothing that is there already is replaced. */
+export async function moveEntry(rootPath: string, from: string, to: string): Promise<void> {
+  const desktop = desktopApi();
+  if (!desktop) return;
+  const target = joinPath(rootPath, to);
+  const name = fileNameOf(to);
+  const there = await desktop.collabListDirectoryShallow(parentPathOf(target) || '/').catch(() => []);
+  const isSame = (other: string) => other === name || other.toLowerCase() === name.toLowerCase();
+  const own = parentPathOf(from) === parentPathOf(to) ? fileNameOf(from) : null;
+  if (there.some((entry) => entry.name !== own && isSame(entry.name))) {
+    throw new Error(`There is already something called ${name} here. Choose another name.`);
+  }
+  const answer = await desktop.collabRenameEntry(joinPath(rootPath, from), target);
+  if (!answer.success) throw new Error(answer.error);
+}
