@@ -11,11 +11,14 @@ import { ConnectionChip } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { CopyButton, cn } from '@/src/components/kit';
 import { AnsweredAskCard } from './answered-ask-card';
+import { readBrimletStep, type StepReceipt } from './brimlet-steps.pure';
 import { StepDiffView, StepFileHeader, StepReadView } from './step-file-views';
 import { isFileReadStep, isImageFilePath, stepFilePath } from './step-files.pure';
 import { pageLookOfStep, stepOutcome } from './step-outcome.pure';
 import { buildDiffLines, echoesOutput, readStep } from './step-reading.pure';
 import type { StepRowProps } from './step-row';
+import { SubagentView } from './subagent-view';
+import { stepSubagent } from './subagents.pure';
 import { OutcomeView, PageCheckView } from './turn-outcome';
 
 /** What an opened step shows, with the part of its record that lists leave out. */
@@ -113,12 +116,16 @@ function FileStep({ step, path, edits }: { step: ConversationStep; path: string;
 }
 
 function RecordedStep({ step }: { step: ConversationStep }) {
-  const { command, description, path, verify, error, output, raw } = readStep(step);
+  const { command, description, path, error, output, raw, ...read } = readStep(step);
+  const sub = stepSubagent(step);
+  const own = readBrimletStep(command, output);
+  const verify = read.verify ?? own?.verify;
   const resource = stepResource(step);
   const connection = stepConnection(step);
   return (
     <div className="space-y-2">
       {connection ? <ConnectionChip connection={connection} /> : null}
+      {sub ? <SubagentView sub={sub} /> : null}
       {resource ? (
         <p className="text-muted-foreground text-xs">
           {RESOURCE_LABEL[resource.kind]}: {resource.label}
@@ -130,9 +137,28 @@ function RecordedStep({ step }: { step: ConversationStep }) {
       {verify ? <VerifyResultView view={verify} /> : null}
       {command ? <CommandLine command={command} /> : null}
       {error && !echoesOutput(error, output) ? <Printed text={error} failed /> : null}
-      {output ? <Printed text={output} failed={step.status === 'failed'} /> : null}
-      {raw ? <Printed text={raw} /> : null}
+      {own?.receipt || own?.error ? (
+        <Receipt receipt={own} />
+      ) : output && !sub?.summary && !own?.verify ? (
+        <Printed text={output} failed={step.status === 'failed'} />
+      ) : null}
+      {raw && !sub ? <Printed text={raw} /> : null}
     </div>
+  );
+}
+
+/** That Brimlet did what it was told, or why not: its answer was written for the agent. */
+function Receipt({ receipt: { ok, subject, error } }: { receipt: StepReceipt }) {
+  const Icon = ok ? Check : X;
+  return (
+    <p className="flex items-start gap-1.5">
+      <Icon
+        role="img"
+        aria-label={ok ? 'Done' : 'Failed'}
+        className={cn('mt-0.5 size-3.5 shrink-0', ok ? 'text-success' : 'text-danger')}
+      />
+      <span className="min-w-0 break-words text-muted-foreground">{error ?? subject ?? 'Done'}</span>
+    </p>
   );
 }
 

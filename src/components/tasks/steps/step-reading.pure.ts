@@ -82,6 +82,13 @@ function replacement(edit: Fields | null | undefined): string[] | null {
   return [...marked('-', before), ...marked('+', after)];
 }
 
+/** How many lines an edit brought and took; null when it tells of none. */
+export function editLineCounts(input: Fields | null | undefined): { added: number; removed: number } | null {
+  const lines = buildDiffLines(input);
+  const added = lines?.filter((line) => line.startsWith('+')).length ?? 0;
+  return lines && { added, removed: lines.length - added };
+}
+
 export interface StepDetail {
   command: string | null;
   description: string | null;

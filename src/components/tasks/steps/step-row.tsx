@@ -5,6 +5,7 @@ import { memo, type ReactNode } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
+import { AgentMark } from '@/src/components/agents/agent-mark';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { ConnectionMark } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
@@ -14,7 +15,9 @@ import { useKeptState } from './kept-state';
 import { REFERENCE_ICON, WORK_ICON } from './kind-meta';
 import { StepBody } from './step-body';
 import { isFileReadStep, stepFilePath } from './step-files.pure';
-import { displayStepTitle, readStep } from './step-reading.pure';
+import { displayStepTitle, editLineCounts, readStep } from './step-reading.pure';
+import { subagentName } from './subagent-view';
+import { stepSubagent } from './subagents.pure';
 import { kindOfStep } from './work-log.pure';
 
 export interface StepRowProps {
@@ -33,6 +36,8 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
   const record = onOpenEntity ? entityOf(step) : null;
   const entity = record && isPanelTab(record.type) ? record : null;
   const opens = hasDetail(step, Boolean(onLoadStepDetail));
+  const sub = stepSubagent(step);
+  const edit = step.type === 'file_edit' ? editLineCounts(step.input) : null;
 
   return (
     <div>
@@ -68,6 +73,20 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
             />
           ) : null}
         </button>
+        {sub ? (
+          <span className="inline-flex h-5 min-w-0 max-w-48 shrink-0 items-center rounded-sm bg-muted px-1.5 text-2xs text-muted-foreground">
+            <span className="truncate">
+              {subagentName(sub)}
+              {sub.actionCount > 0 ? ` · ${sub.actionCount}` : ''}
+            </span>
+          </span>
+        ) : null}
+        {edit ? (
+          <span className="shrink-0 text-2xs tabular-nums">
+            <span className="text-success">+{edit.added}</span>{' '}
+            <span className="text-danger">−{edit.removed}</span>
+          </span>
+        ) : null}
         {resource ? (
           <span
             title={`${RESOURCE_LABEL[resource.kind]}: ${resource.label}${resource.detail ? ` — ${resource.detail}` : ''}`}
@@ -100,6 +119,7 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
 
 function hasDetail(step: ConversationStep, loads: boolean): boolean {
   if (stepFilePath(step.input) || step.ref_type === 'local_ask' || stepResource(step)) return true;
+  if (stepSubagent(step)) return true;
   const { command, path, output, error, raw } = readStep(step);
   // Lists leave the output out: whatever ran may have said something.
   return Boolean(command || path || output || error || raw) || (loads && step.output === undefined);
@@ -108,6 +128,8 @@ function hasDetail(step: ConversationStep, loads: boolean): boolean {
 function StepIcon({ step }: { step: ConversationStep }): ReactNode {
   const path = stepFilePath(step.input);
   if (path && (step.type === 'file_edit' || isFileReadStep(step))) return getFileIcon(fileNameOf(path));
+  const sub = stepSubagent(step);
+  if (sub) return <AgentMark agent={sub.agent} size={16} />;
   const connection = stepConnection(step);
   if (connection) return <ConnectionMark connection={connection} size={16} running={!isSettledStep(step)} />;
   const reference = step.ref_type ?? '';

@@ -19,6 +19,7 @@ import { AgentOutputCard } from './output-cards';
 import { LiveAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
+import { TurnRecords } from './turn-records';
 import { addresseeOf, cardsOf, carriesPlan, ranBy, visibleContent } from './turns.pure';
 import type { Runner } from './types';
 
@@ -62,6 +63,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenArtifactSet={thread.onOpenArtifactSet}
       />
       {live ? null : <TurnOutcome steps={steps} onLoadStepDetail={thread.onLoadStepDetail} />}
+      {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
       <TaskWorkLog
         steps={steps}
         notes={notes}

@@ -65,6 +65,8 @@ export interface Openers {
   onOpenProjectTab?: (kind: string, label: string, options?: { focus: boolean }) => void;
   /** A record that a step left behind, such as a decision ("memory") or a document ("docs"). */
   onOpenEntity?: (type: string, id: string) => void;
+  /** Where the records are that an agent made or changed; without it they only show among its steps. */
+  onOpenRecords?: (page: RecordsPage) => void;
   /** A file, folder or address that a person attached. */
   onOpenFile?: (mention: MessageMention) => void;
 }
@@ -78,6 +80,8 @@ export type AskAnswer = {
   /** The message that asks; null for a question that an agent put outside its text. */
   sourceMessageId: string | null;
 } & ({ text: string } | { secret: string });
+
+export type RecordsPage = 'memory' | 'boards' | 'business';
 
 export interface TaskThreadProps extends Openers {
   /** All that has been read so far, oldest first; unchanged records stay the same objects. */
