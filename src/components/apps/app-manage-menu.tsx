@@ -1,6 +1,15 @@
 'use client';
 
-import { ExternalLink, FolderOpen, Globe, MoreHorizontal, Pencil, Star, Trash2 } from 'lucide-react';
+import {
+  ExternalLink,
+  FileCode,
+  FolderOpen,
+  Globe,
+  MoreHorizontal,
+  Pencil,
+  Star,
+  Trash2,
+} from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
@@ -15,11 +24,13 @@ export function AppManageMenu({
   app,
   folder,
   onChanged,
+  onOpenFiles,
 }: {
   app: AppRecord;
   /** Where its code lies on this computer. */
   folder?: string | null;
   onChanged: () => void;
+  onOpenFiles?: () => void;
 }) {
   const call = useQuarnAction();
   const [dialog, setDialog] = useState<'details' | 'delete' | null>(null);
@@ -53,6 +64,11 @@ export function AppManageMenu({
           {productionUrl ? (
             <MenuItem onSelect={() => openExternalUrl(productionUrl)}>
               <Globe /> Open the live site
+            </MenuItem>
+          ) : null}
+          {onOpenFiles ? (
+            <MenuItem onSelect={onOpenFiles}>
+              <FileCode /> Open its files
             </MenuItem>
           ) : null}
           {folder ? (

@@ -16,17 +16,16 @@ interface RestorePoint {
 
 const LOOK_MS = 15_000;
 
-/** How the app's folder was before each change that was asked for, to go back to. */
-export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {
+/** How an app's folder was before each change that was asked for, and the way back there. */
+export function useEarlierStates(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
-  const { data, reload } = useQuarnFetch<{ points: RestorePoint[] }>('/undo', {
+  const { data, reload } = useQuarnFetch<{ points: RestorePoint[] }>(cwd && '/undo', {
     query: { cwd },
     refreshMs: LOOK_MS,
   });
   const [returning, setReturning] = useState<string | null>(null);
-  if (!data?.points.length) return null;
 
-  const goTo = async (ref: string) => {
+  const goTo = async (ref: string): Promise<boolean> => {
     setReturning(ref);
     const reply = await call<{ savedAs: string; filesChanged?: number }>({
       path: '/undo',
@@ -36,13 +35,25 @@ export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: ()
     setReturning(null);
     reload();
     onRestored();
-    if (!reply.ok) return toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
+    if (!reply.ok) {
+      toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
+      return false;
+    }
     const { savedAs, filesChanged = 0 } = reply.data;
-    if (filesChanged === 0) return toast.info('The app is like that already.');
-    toast.success('The app is as it was before.', {
-      action: { label: 'Take it back', onClick: () => void goTo(savedAs) },
-    });
+    if (filesChanged === 0) toast.info('The app is like that already.');
+    else {
+      toast.success('The app is as it was before.', {
+        action: { label: 'Take it back', onClick: () => void goTo(savedAs) },
+      });
+    }
+    return true;
   };
+  return { points: data?.points ?? [], returning, goTo };
+}
+
+export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {
+  const { points, returning, goTo } = useEarlierStates(cwd, onRestored);
+  if (points.length === 0) return null;
   return (
     <section className="mt-6">
       <h3 className="font-medium">
@@ -50,7 +61,7 @@ export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: ()
         <span className="font-normal text-faint"> — as it was before each change</span>
       </h3>
       <ol className="mt-2 divide-y">
-        {data.points.map(({ ref, at, label }) => (
+        {points.map(({ ref, at, label }) => (
           <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
             <p className="min-w-0 flex-1 truncate" title={label}>
               Before “{label}”<span className="text-faint"> · {ageLabel(at)}</span>

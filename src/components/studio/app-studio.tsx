@@ -106,7 +106,9 @@ export function AppStudio({
       notices={<WaitingMessages messages={waiting} />}
     />
   );
-  const assistant = <StudioAssistant {...{ projectId, app, cwd, talk, asks, runOn, composer }} />;
+  const assistant = (
+    <StudioAssistant {...{ projectId, app, cwd, talk, asks, runOn, composer }} onRestored={onChange} />
+  );
 
   const onStep = (step: PublishStep) => {
     if (step === 'release') publishing.review();
@@ -141,18 +143,17 @@ export function AppStudio({
             </div>
           )}
         </div>
-        {place.panel === 'preview' ? null : (
-          <StudioPanelArea
-            {...{ projectId, app, cwd }}
-            onRestored={onChange}
-            onAsk={(text) => void send({ text, mentions: [] })}
-            area={areaOf(place.area, app.type)}
-            panel={place.panel}
-            onPanel={(panel) => onPlace({ ...place, panel })}
-            step={publishing.state?.next}
-            publish={<PublishPanel {...{ projectId, app, publishing, onStep }} />}
-          />
-        )}
+        <StudioPanelArea
+          {...{ projectId, app, cwd }}
+          onBring={code.retry}
+          onRestored={onChange}
+          onAsk={(text) => void send({ text, mentions: [] })}
+          area={areaOf(place.area, app.type)}
+          panel={place.panel}
+          onPanel={(panel) => onPlace({ ...place, panel })}
+          step={publishing.state?.next}
+          publish={<PublishPanel {...{ projectId, app, publishing, onStep }} />}
+        />
       </div>
       {narrow ? (
         <OverlayDrawer

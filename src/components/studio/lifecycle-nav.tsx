@@ -1,9 +1,10 @@
-import { Activity, Hammer, type LucideIcon, Rocket, ScanSearch } from 'lucide-react';
+import { Activity, Database, Hammer, type LucideIcon, Rocket, ScanSearch } from 'lucide-react';
 import { cn } from '@/src/components/kit';
 import { type AreaId, LIFECYCLE } from './lifecycle.pure';
 
 const ICONS: Record<AreaId, LucideIcon> = {
   build: Hammer,
+  data: Database,
   review: ScanSearch,
   release: Rocket,
   operate: Activity,

@@ -3,11 +3,13 @@ import type { AppRecordType } from '@/common/apps/app-record';
 /** What one does with an app, from the first wish to what its customers see, and where in the studio. */
 
 export type PanelId =
+  | ('code' | 'server' | 'notes')
+  | ('database' | 'auth' | 'storage' | 'functions' | 'gateway' | 'connections' | 'payments')
   | ('preview' | 'deploy' | 'versions' | 'domains' | 'logs' | 'environment' | 'schedule')
   | ('requests' | 'walkthrough' | 'options' | 'reports' | 'capabilities' | 'channels');
 
 export interface LifecycleArea {
-  id: 'build' | 'review' | 'release' | 'operate';
+  id: 'build' | 'data' | 'review' | 'release' | 'operate';
   label: string;
   hint: string;
   panels: readonly {
@@ -26,7 +28,26 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     id: 'build',
     label: 'Build',
     hint: 'Change the app and try it on this computer',
-    panels: [{ id: 'preview', label: 'Preview' }],
+    panels: [
+      { id: 'preview', label: 'Preview' },
+      { id: 'code', label: 'Code' },
+      { id: 'server', label: 'Server' },
+      { id: 'notes', label: 'Notes' },
+    ],
+  },
+  {
+    id: 'data',
+    label: 'Data',
+    hint: 'What the project’s apps share: tables, users, files, payments',
+    panels: [
+      { id: 'database', label: 'Tables' },
+      { id: 'auth', label: 'Users' },
+      { id: 'storage', label: 'Files' },
+      { id: 'connections', label: 'Connections' },
+      { id: 'payments', label: 'Payments' },
+      { id: 'gateway', label: 'AI models' },
+      { id: 'functions', label: 'Functions' },
+    ],
   },
   {
     id: 'review',

@@ -1,10 +1,12 @@
 'use client';
 
+import { useRouter } from 'next/navigation';
 import { type ReactNode, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/approval-center';
 import { DecisionCard } from '@/src/components/approvals/decision-card';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
+import { projectHref } from '@/src/components/common/page-links.pure';
 import { EmptyState, ErrorNote } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { NeedsYou } from '@/src/components/tasks/composer/composer-notices';
@@ -14,6 +16,7 @@ import { useProjectTabs } from '@/src/components/tasks/thread/use-project-tabs';
 import type { useAsks } from '@/src/components/tasks/use-asks';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useViewer } from '@/src/components/tasks/use-viewer';
+import { UndoOffer } from './undo-offer';
 import type { useAppConversation } from './use-app-conversation';
 
 /** What was said about the app and done to it, with the field to go on. */
@@ -25,6 +28,7 @@ export function StudioAssistant({
   asks,
   runOn,
   composer,
+  onRestored,
 }: {
   projectId: string;
   app: AppRecord;
@@ -33,8 +37,11 @@ export function StudioAssistant({
   asks: ReturnType<typeof useAsks>;
   runOn: ReturnType<typeof usePmRunOn>;
   composer: ReactNode;
+  /** The app is as it was before. */
+  onRestored: () => void;
 }) {
   const viewer = useViewer();
+  const router = useRouter();
   const thread = useRef<TaskThreadHandle>(null);
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
@@ -74,6 +81,9 @@ export function StudioAssistant({
         onStop={talk.stop}
         onOpenApp={openApp}
         onOpenProjectTab={openProjectTab}
+        onOpenRecords={(page) =>
+          router.push(page === 'business' ? '/quarn/business' : projectHref(projectId, page))
+        }
         onLoadStepDetail={talk.loadStep}
         empty={
           <EmptyState
@@ -90,6 +100,7 @@ export function StudioAssistant({
           summary={newest?.title ?? newest?.why ?? ''}
           onOpen={() => thread.current?.scrollToBottom()}
         />
+        {talk.running ? null : <UndoOffer steps={talk.steps} {...{ cwd, onRestored }} />}
         {composer}
       </div>
     </div>

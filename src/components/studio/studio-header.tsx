@@ -30,6 +30,7 @@ export function StudioHeader({
   folder,
   onSelect,
   onChanged,
+  onOpenFiles,
   assistantOpen,
   onToggleAssistant,
 }: {
@@ -43,6 +44,7 @@ export function StudioHeader({
   folder: string | null;
   onSelect: (app: AppRecord) => void;
   onChanged: () => void;
+  onOpenFiles: () => void;
   assistantOpen: boolean;
   onToggleAssistant: () => void;
 }) {
@@ -83,7 +85,7 @@ export function StudioHeader({
       ) : null}
       <span className="flex-1" />
       {selected ? (
-        <AppManageMenu key={selected.id} app={selected} folder={folder} onChanged={onChanged} />
+        <AppManageMenu key={selected.id} app={selected} {...{ folder, onChanged, onOpenFiles }} />
       ) : null}
       {selected ? (
         <QuietAction

@@ -4,6 +4,7 @@ import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
+import { AppTaskNotes } from '@/src/components/apps/app-task-notes';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
 import { EarlierStates } from '@/src/components/apps/earlier-states';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
@@ -11,10 +12,18 @@ import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { JobSchedulePanel } from '@/src/components/cloud/job-schedule-panel';
 import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
 import { cn, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { AppServer } from './app-server';
 import type { LifecycleArea, PanelId } from './lifecycle.pure';
 import type { PublishStep } from './publish-state.pure';
 
 const opening = () => <Spinner label="Opening…" />;
+const CodePanel = dynamic(
+  () => import('@/src/components/apps/code-panel/code-panel').then((module) => module.CodePanel),
+  { loading: opening },
+);
+const SharedPanel = dynamic(() => import('./shared-panel').then((module) => module.SharedPanel), {
+  loading: opening,
+});
 const ApiExplorer = dynamic(
   () => import('@/src/components/projects/apps/api-explorer').then((module) => module.ApiExplorer),
   { loading: opening },
@@ -51,6 +60,7 @@ export function StudioPanelArea({
   step,
   publish,
   cwd,
+  onBring,
   onRestored,
   onAsk,
 }: {
@@ -65,6 +75,8 @@ export function StudioPanelArea({
   publish: ReactNode;
   /** Where the app's code lies on this computer. */
   cwd: string | null;
+  /** Brings it here. */
+  onBring: () => void;
   /** It is another one now. */
   onRestored: () => void;
   /** Asks the agent that works on the app for something. */
@@ -76,7 +88,8 @@ export function StudioPanelArea({
   // Whatever was pressed to come here may be gone; the keyboard goes on from here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: both take buttons away
   useEffect(() => {
-    if (document.activeElement === document.body) frame.current?.focus({ preventScroll: true });
+    if (panel !== 'preview' && document.activeElement === document.body)
+      frame.current?.focus({ preventScroll: true });
   }, [panel, step]);
   return (
     <section
@@ -84,13 +97,13 @@ export function StudioPanelArea({
       tabIndex={-1}
       aria-label={label}
       className={cn(
-        'flex min-h-72 flex-col border-t bg-background outline-none',
-        // What is reviewed is in the panel. The app above is for comparison, and a service shows nothing there.
-        area.id !== 'review' ? 'h-2/5' : app.type === 'api' ? 'h-3/4' : 'h-3/5',
+        'flex shrink-0 flex-col border-t bg-background outline-none',
+        panel !== 'preview' && 'min-h-72',
+        panel !== 'preview' && heightOf(area, panel, app),
       )}
     >
       {area.panels.length > 1 ? (
-        <div className="shrink-0 px-4 pt-3 pb-2">
+        <div className={cn('shrink-0 px-4', panel === 'preview' ? 'py-2' : 'pt-3 pb-2')}>
           <SegmentedTabs
             size="sm"
             label={area.label}
@@ -100,7 +113,19 @@ export function StudioPanelArea({
           />
         </div>
       ) : null}
-      <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-2 pb-4">
+      <div className={cn('min-h-0 flex-1 overflow-y-auto px-4 pt-2 pb-4', panel === 'preview' && 'hidden')}>
+        {panel === 'code' ? (
+          <CodePanel
+            projectId={projectId}
+            appId={app.id}
+            localPath={cwd}
+            label={app.name}
+            onLinkFolder={onBring}
+          />
+        ) : null}
+        {panel === 'server' ? <AppServer key={app.id} projectId={projectId} app={app} /> : null}
+        {panel === 'notes' ? <AppTaskNotes projectId={projectId} appId={app.id} /> : null}
+        {area.id === 'data' ? <SharedPanel projectId={projectId} panel={panel} /> : null}
         {panel === 'capabilities' ? (
           <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />
         ) : null}
@@ -128,4 +153,10 @@ export function StudioPanelArea({
       </div>
     </section>
   );
+}
+
+/** What is reviewed or written is in the panel. The app above is for comparison, and a service shows nothing there. */
+function heightOf({ id }: LifecycleArea, panel: PanelId, { type }: AppRecord): string {
+  if (id === 'review' && type === 'api') return 'h-3/4';
+  return id === 'review' || id === 'data' || panel === 'code' ? 'h-3/5' : 'h-2/5';
 }

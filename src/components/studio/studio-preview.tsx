@@ -36,6 +36,7 @@ const SITES = [
 /** What one wants to look at where, the first that there is. */
 const FIRST: Record<AreaId, readonly Site[]> = {
   build: ['here'],
+  data: ['here'],
   review: ['here'],
   release: ['preview', 'here'],
   operate: ['production', 'preview', 'here'],

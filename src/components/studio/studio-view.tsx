@@ -80,6 +80,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
         }
         folder={folder?.exists ? (folder.local_path ?? null) : null}
         onChanged={reload}
+        onOpenFiles={() => setPlace({ area: 'build', panel: 'code' })}
         onSelect={({ id }) => router.replace(quarnAppHref(id, { projectId }))}
         onToggleAssistant={() => setAssistantOpen(!assistantOpen)}
       />

@@ -1,0 +1,118 @@
+'use client';
+
+import { Check, ChevronRight, StickyNote } from 'lucide-react';
+import Link from 'next/link';
+import { useMemo, useState } from 'react';
+import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { taskHref } from '@/src/components/common/page-links.pure';
+import { cn, ErrorNote, IconRenderer, Spinner } from '@/src/components/kit';
+import { useBoardTasks } from '@/src/components/tasks/use-task-records';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { notesOnApp, tasksOnApp } from './app-notes.pure';
+
+const DELIVERED = ['ready', 'accepted', 'archived'];
+
+/** What the agents wrote down about an app as they finished their parts of the work on it. */
+export function AppTaskNotes({ projectId, appId }: { projectId: string; appId: string }) {
+  const { notes, loading, error, reload } = useAppNotes(projectId, appId);
+  if (notes.length > 0) {
+    return (
+      <ul className="max-w-[46rem] divide-y">
+        {notes.map(({ row, parent }) => (
+          <AppTaskNoteRow key={row.id} row={row} parent={parent} />
+        ))}
+      </ul>
+    );
+  }
+  if (loading) return <Spinner label="Reading the team’s notes…" />;
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  return (
+    <p className="text-muted-foreground">
+      Nothing written down for this app yet — notes appear here once a subtask that touches it finishes.
+    </p>
+  );
+}
+
+function useAppNotes(projectId: string, appId: string) {
+  const call = useQuarnAction();
+  const board = useBoardTasks(projectId);
+  const tasks = useMemo(() => tasksOnApp(board.tasks, appId), [board.tasks, appId]);
+  const state = tasks.map(({ id, updatedAt }) => `${id} ${updatedAt}`).join();
+  const plans = useSharedRead<{ task: ProjectTask; steps: ProjectTask[] }[]>(
+    state ? `notes ${appId} ${state}` : null,
+    async () => {
+      const read = async (task: ProjectTask) => {
+        const query = { project: projectId, parent: task.id };
+        const { data } = await call<unknown[]>({ path: '/project-tasks', query });
+        return { task, steps: (data ?? []).flatMap((row) => readProjectTask(row) ?? []) };
+      };
+      return { ok: true, data: await Promise.all(tasks.map(read)) };
+    },
+  );
+  const notes = useMemo(() => notesOnApp(plans.data ?? [], appId), [plans.data, appId]);
+  return { ...board, notes, loading: board.loading || plans.loading };
+}
+
+function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask }) {
+  const [open, setOpen] = useState(false);
+  const delivered = DELIVERED.includes(row.status);
+  const text = row.resultSummary || row.summary;
+  const who = agentLine(row);
+  const category = categoryMeta(row.category);
+  const facts = [
+    delivered ? 'Delivered' : (roleMeta(row.role)?.label ?? 'In progress'),
+    who,
+    delivered && timeAgo(row.endedAt ?? row.acceptedAt ?? row.updatedAt),
+  ];
+  const Mark = delivered ? Check : StickyNote;
+  return (
+    <li className="py-1">
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="bm-focus flex w-full items-center gap-2.5 rounded-md px-1.5 py-1.5 text-left hover:bg-accent"
+      >
+        <Mark
+          aria-hidden="true"
+          className={cn('size-4 shrink-0', delivered ? 'text-success' : 'text-faint')}
+        />
+        <span className="min-w-0 flex-1">
+          <span className="flex items-center gap-1.5">
+            {category ? (
+              <span title={category.label} className="shrink-0 text-faint">
+                <IconRenderer icon={category.icon} className="size-3.5" />
+              </span>
+            ) : null}
+            <span className="truncate">{row.title}</span>
+          </span>
+          {who || delivered ? (
+            <span className="block truncate text-faint text-xs">{facts.filter(Boolean).join(' · ')}</span>
+          ) : null}
+        </span>
+        <ChevronRight
+          aria-hidden="true"
+          className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-90')}
+        />
+      </button>
+      {open ? (
+        <div className="space-y-1.5 pt-1 pr-1.5 pb-2 pl-8 text-muted-foreground">
+          {text ? <p className="whitespace-pre-line break-words">{text}</p> : null}
+          <p className="text-xs">
+            Part of{' '}
+            <Link
+              href={taskHref(parent, parent.projectId ?? '')}
+              className="bm-focus rounded-sm text-link hover:underline"
+            >
+              {parent.key ? `${parent.key} — ${parent.title}` : parent.title}
+            </Link>
+          </p>
+        </div>
+      ) : null}
+    </li>
+  );
+}

@@ -1,0 +1,20 @@
+'use client';
+
+import type { AppRecord } from '@/common/apps/app-record';
+import { ServerConsole } from '@/src/components/apps/server-console';
+import { useDevServer } from './use-dev-server';
+
+/** The server that an app runs on here, whoever started it. */
+export function AppServer({ projectId, app }: { projectId: string; app: AppRecord }) {
+  const { server, output, busy, error, start, stop } = useDevServer(projectId, app);
+  // One that is being started elsewhere prints already.
+  const starting = !server && (busy === 'starting' || output !== '');
+  return (
+    <ServerConsole
+      running={server !== null}
+      {...{ starting, output, error }}
+      onStart={() => void start()}
+      onStop={busy ? undefined : () => void stop()}
+    />
+  );
+}

@@ -1,0 +1,25 @@
+import type { ComponentType } from 'react';
+import { AiGatewayPanel } from '@/src/components/cloud/ai-gateway-panel';
+import { CloudAuthPanel } from '@/src/components/cloud/auth';
+import { CloudDatabasePanel } from '@/src/components/cloud/database';
+import { CloudFunctionsPanel } from '@/src/components/cloud/functions-panel';
+import { PaymentsPanel } from '@/src/components/cloud/payments';
+import { CloudStoragePanel } from '@/src/components/cloud/storage';
+import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
+import type { PanelId } from './lifecycle.pure';
+
+const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string }>>> = {
+  database: CloudDatabasePanel,
+  auth: CloudAuthPanel,
+  storage: CloudStoragePanel,
+  connections: CloudConnectionsPanel,
+  payments: PaymentsPanel,
+  gateway: AiGatewayPanel,
+  functions: CloudFunctionsPanel,
+};
+
+/** One of the things that all apps of a project use. */
+export function SharedPanel({ projectId, panel }: { projectId: string; panel: PanelId }) {
+  const Panel = PANELS[panel];
+  return Panel ? <Panel projectId={projectId} /> : null;
+}
