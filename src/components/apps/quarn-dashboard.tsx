@@ -18,6 +18,7 @@ import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
 import { CloudStoragePanel } from '@/src/components/cloud/storage';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { ChatChannelsPanel } from '@/src/components/connections/chat-channels-panel';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
 import {
   Button,
@@ -61,6 +62,7 @@ const OF_PROJECT = {
   auth: CloudAuthPanel,
   storage: CloudStoragePanel,
   connections: CloudConnectionsPanel,
+  'chat-channels': ChatChannelsPanel,
   payments: PaymentsPanel,
   'ai-gateway': AiGatewayPanel,
   functions: Extras,

@@ -19,7 +19,7 @@ function provider(call: Call): ChatProvider {
 const linkOf = (call: Call, id: string) =>
   call.store.first('chat_link', { under: call.project, where: { provider: id } });
 
-function providerView(call: Call, { id, label }: ChatProvider) {
+function providerView(call: Call, { id, label, credentials }: ChatProvider) {
   const link = linkOf(call, id);
   return {
     id,
@@ -28,6 +28,7 @@ function providerView(call: Call, { id, label }: ChatProvider) {
     provider: id,
     connected: Boolean(link),
     account: link ? label : null,
+    credentials,
   };
 }
 

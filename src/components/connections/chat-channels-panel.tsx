@@ -1,0 +1,196 @@
+'use client';
+
+import { useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import {
+  Button,
+  Card,
+  ConfirmDialog,
+  ErrorNote,
+  Modal,
+  PanelCaption,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { ChannelMark } from './channel-mark';
+import { CredentialInputForm } from './credential-input-form';
+
+/** A chat service on which the project can answer. */
+interface ChatProvider {
+  id: string;
+  name: string;
+  /** The same list also has the project's own rooms. */
+  kind: 'provider' | 'project_channel';
+  connected?: boolean;
+  account?: string | null;
+  /** What it wants to be given. */
+  credentials?: { key: string; label: string; secret: boolean }[];
+}
+
+const ONE_TOKEN = [{ key: 'token', label: 'Access token', secret: true }];
+
+/** The project's accounts at chat services, through which its agents write to people and answer them. */
+export function ChatChannelsPanel({ projectId }: { projectId: string }) {
+  const path = `/projects/${encodeURIComponent(projectId)}/channels`;
+  const call = useQuarnAction();
+  const { data, error, reload } = useQuarnFetch<ChatProvider[]>(path);
+  const [connecting, setConnecting] = useState<ChatProvider | null>(null);
+  const [removing, setRemoving] = useState<ChatProvider | null>(null);
+  const remove = async ({ id }: ChatProvider) => {
+    const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
+    if (!reply.ok) return reply.error.message || 'It couldn’t be disconnected. Try again.';
+    reload();
+    return null;
+  };
+  if (!data) {
+    if (!error) return <Spinner label="Reading the chat services…" />;
+    return <ErrorNote reason={error.message || 'The chat services couldn’t be read.'} onRetry={reload} />;
+  }
+  return (
+    <div className="max-w-2xl space-y-3">
+      <Card>
+        <ul className="divide-y">
+          {data
+            .filter(({ kind }) => kind === 'provider')
+            .map((provider) => (
+              <ProviderRow
+                key={provider.id}
+                {...{ path, provider }}
+                onConnect={() => setConnecting(provider)}
+                onRemove={() => setRemoving(provider)}
+              />
+            ))}
+        </ul>
+      </Card>
+      <PanelCaption>All agents of this project write from these accounts.</PanelCaption>
+      {connecting ? (
+        <ConnectDialog
+          {...{ path, provider: connecting }}
+          onClose={() => setConnecting(null)}
+          onConnected={reload}
+        />
+      ) : null}
+      {removing ? (
+        <ConfirmDialog
+          title={`Disconnect ${removing.name}?`}
+          description="Agents can’t write or answer there any more. To connect it again you need its keys."
+          action="Disconnect"
+          onConfirm={() => remove(removing)}
+          onClose={() => setRemoving(null)}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function ProviderRow({
+  path,
+  provider: { id, name, connected, account },
+  onConnect,
+  onRemove,
+}: {
+  path: string;
+  provider: ChatProvider;
+  onConnect: () => void;
+  onRemove: () => void;
+}) {
+  const call = useQuarnAction();
+  const [checking, setChecking] = useState(false);
+  const [finding, setFinding] = useState<{ ok: boolean; text: string } | null>(null);
+  const check = async () => {
+    setChecking(true);
+    setFinding(null);
+    const verify = { path: `${path}/${encodeURIComponent(id)}/verify`, method: 'POST', body: {} };
+    const reply = await call<{ ok: boolean; message?: string }>(verify);
+    setChecking(false);
+    const ok = reply.ok && reply.data.ok;
+    const reason = reply.ok ? reply.data.message : reply.error.message;
+    setFinding({ ok, text: ok ? 'It works.' : reason || `${name} didn’t accept the keys.` });
+  };
+  return (
+    <li className="flex items-center gap-3 px-3.5 py-3">
+      <ChannelMark provider={id} />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-2 font-medium">
+          {name}
+          {connected ? <StatusPill tone="success" label="Connected" /> : null}
+        </p>
+        {connected && account && account !== name ? (
+          <p className="truncate text-muted-foreground text-sm">{account}</p>
+        ) : null}
+        <p
+          role="status"
+          className={finding?.ok === false ? 'text-danger text-sm' : 'text-muted-foreground text-sm'}
+        >
+          {finding?.text}
+        </p>
+      </div>
+      {connected ? (
+        <>
+          <Button size="sm" variant="outline" disabled={checking} onClick={check}>
+            {checking ? <Spinner /> : null}
+            Check
+          </Button>
+          <Button size="sm" variant="ghost" aria-label={`Disconnect ${name}`} onClick={onRemove}>
+            Disconnect
+          </Button>
+        </>
+      ) : (
+        <Button size="sm" variant="outline" aria-label={`Connect ${name}`} onClick={onConnect}>
+          Connect
+        </Button>
+      )}
+    </li>
+  );
+}
+
+/** The keys go to the cloud and are read back by nobody. */
+function ConnectDialog({
+  path,
+  provider: { id, name, credentials = ONE_TOKEN },
+  onClose,
+  onConnected,
+}: {
+  path: string;
+  provider: ChatProvider;
+  onClose: () => void;
+  onConnected: () => void;
+}) {
+  const call = useQuarnAction();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const connect = async (body: Record<string, string>) => {
+    setBusy(true);
+    setError(null);
+    try {
+      const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
+      if (!reply.ok) throw new Error(reply.error.message || `${name} couldn’t be connected. Try again.`);
+      onConnected();
+      onClose();
+    } catch (failure) {
+      setError(messageOf(failure));
+      setBusy(false);
+    }
+  };
+  return (
+    <Modal
+      title={`Connect ${name}`}
+      description={`You find these in the settings of your ${name} account.`}
+      busy={busy}
+      onClose={onClose}
+    >
+      {error ? <ErrorNote className="mb-4" reason={error} /> : null}
+      <CredentialInputForm
+        toolkit={name}
+        expectedInputFields={credentials.map(({ key, label, secret }) => ({
+          ...{ name: key, displayName: label, required: true },
+          type: secret ? 'password' : 'string',
+        }))}
+        isLoading={busy}
+        onSubmit={connect}
+        onCancel={onClose}
+      />
+    </Modal>
+  );
+}
