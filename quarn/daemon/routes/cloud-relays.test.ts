@@ -168,6 +168,12 @@ test('payments are turned on by the owner, or by an agent of theirs; real charge
   expect(await decide(true)).toBe('payment.live');
   expect((await live).body.data.warnings).toEqual(['live_not_ready']);
 
+  // Orders are kept in hundredths, charges in the smallest coin there is.
+  const order = { shipping_amount: 125_000, currency: 'jpy', payment_status: 'paid', mode: 'test' };
+  await send('POST orders', order);
+  const charges = await send('GET payments/resources/payments?mode=test');
+  expect(charges.body.data).toMatchObject([{ amount: 1_250, currency: 'jpy' }]);
+
   const opened = send('POST payments/account', { project_id: 'another' });
   await decide(true);
   expect((await opened).body.data.project_id).toBe(account.project);
