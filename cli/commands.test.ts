@@ -251,6 +251,17 @@ test('keeps the picture of a tool as a file that an agent can look at', async ()
   }
 });
 
+test('makes a picture, and lets the one of that name stay', async () => {
+  const image = { publicUrl: 'data:image/png;base64,aGk=', filename: 'x/bread.png' };
+  answers['POST /projects/p1/images/generate'] = { body: { data: { images: [image] } } };
+  for (const name of ['bread.png', 'bread-2.png']) {
+    expect((await run(['image', 'generate', 'Warm', 'bread'], RUN)).out).toContain(join('assets', name));
+    expect(readFileSync(join(folder, 'assets', name), 'utf8')).toBe('hi');
+  }
+  expect(calls[0]!.body).toEqual({ prompt: 'Warm bread' });
+  expect((await run(['image', 'generate', 'Bread', '--to', '.bashrc'], RUN)).exitCode).toBe(2);
+});
+
 test('stores a file of this computer, and blocks a user with a password that nobody learns', async () => {
   writeFileSync(join(folder, 'cup.txt'), 'hi');
   await run(['storage', 'put', 'cup.txt', '--folder', 'products'], RUN);

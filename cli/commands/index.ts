@@ -15,6 +15,7 @@ import { doc } from './doc';
 import { env } from './env';
 import { evidence } from './evidence';
 import { goal } from './goal';
+import { image } from './image';
 import { memory } from './memory';
 import { note } from './note';
 import { payments } from './payments';
@@ -57,6 +58,7 @@ export const GROUPS: readonly Group[] = [
   connection,
   note,
   design,
+  image,
   evidence,
   analysis,
   artifact,

@@ -5,7 +5,6 @@
  */
 export const COMING: ReadonlySet<string> = new Set([
   'agent-cloud',
-  'image',
   // The library that apps reach the project's data with.
   '@brimlet/app',
 ]);
