@@ -29,7 +29,8 @@ test('what an agent draws stands on the design board, is changed there and shown
   });
 
   agents.turn('claude', [
-    run('brimlet design sync && brimlet design show && brimlet design create Cart'),
+    // The agent is asked again when something is to be improved.
+    run('brimlet design sync && brimlet design show && { ls design/pages || brimlet design create Cart; }'),
     run('brimlet design shot design/pages/cart.html --width 600 --height 400'),
     say('The cart is drawn.'),
   ]);
@@ -52,6 +53,26 @@ test('what an agent draws stands on the design board, is changed there and shown
   });
   expect(reports).toEqual([{ file, applied: 1, refused: [], changed: true }]);
   expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Basket'));
+
+  // By hand: another heading and a note, which agents read.
+  await app.page.goto(new URL(`/projects/${projectId}/home`, app.page.url()).href);
+  await app.page.getByRole('link', { name: 'Design', exact: true }).click();
+  const board = app.page.getByRole('region', { name: 'Design board' });
+  await board.getByRole('button', { name: 'Cart', exact: true }).press('Enter');
+  await board.press('n');
+  await board.press('Enter');
+  await app.page.keyboard.type('Show the sum');
+  await app.page.keyboard.press('Control+Enter');
+  await board.press('e');
+  await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
+  await app.page.getByRole('treeitem', { name: 'Basket h1' }).press('Enter');
+  await app.page.getByLabel('Text of the element').fill('Your basket');
+  await board.focus();
+  await app.page.getByRole('button', { name: 'Save' }).click();
+  await app.page.getByText('Saved 1 change to 1 file.').waitFor();
+  expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));
+  const notes = async () => (await call<BoardRead>('design-pages')).annotations.notes;
+  await expect.poll(notes).toMatchObject([{ text: 'Show the sum' }]);
 
   const shared = await call<PublishResult>('design-pages/publish', { projectId });
   expect(shared).toMatchObject({ boards: 1, uploaded: 1, skipped: [] });

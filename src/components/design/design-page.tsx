@@ -11,6 +11,10 @@ const COLUMN = 'mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12';
 
 /** How a project looks: its pages, the brand they follow, and pictures for them. */
 export function DesignPage({ projectId }: { projectId: string }) {
+  return <Sections key={projectId} projectId={projectId} />;
+}
+
+function Sections({ projectId }: { projectId: string }) {
   const [tab, setTab] = useState('board');
   return (
     <Tabs value={tab} onValueChange={setTab} className="h-full">
@@ -21,7 +25,7 @@ export function DesignPage({ projectId }: { projectId: string }) {
       </TabsList>
       {/* The board keeps its pages loaded, and what was made stays, while one looks at the others. */}
       <TabsContent value="board" forceMount hidden={tab !== 'board'}>
-        <DesignSurface key={projectId} projectId={projectId} />
+        <DesignSurface projectId={projectId} />
       </TabsContent>
       <TabsContent value="brand" className="overflow-y-auto">
         <div className={COLUMN}>

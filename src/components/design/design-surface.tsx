@@ -390,7 +390,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
                 onColor={setColor}
                 onErasing={setErasing}
               />
-              <div className="justify-self-end">
+              <div className="hidden justify-self-end @md/board:block">
                 <ZoomControls
                   zoom={view.resting.zoom}
                   onZoom={view.zoomBy}

@@ -1,8 +1,10 @@
 'use client';
 
 import { useState } from 'react';
+import type { DesignOptionsAnswer } from '@/common/design/design-records';
 import { SegmentedTabs } from '@/src/components/kit';
 import { DesignOptions } from '@/src/components/projects/apps/design-options';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DesignSurface } from './design-surface';
 import { hasProposal, ProposalView, useProposal } from './proposal-view';
 
@@ -24,6 +26,8 @@ export function TaskDesign({
 }) {
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('board');
   const { proposal } = useProposal(conversationId);
+  const optionsOf = appId ? `/apps/${encodeURIComponent(appId)}/design-options` : null;
+  const { data: offered } = useQuarnFetch<DesignOptionsAnswer>(optionsOf);
   const isProposed = conversationId !== null && hasProposal(proposal);
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
@@ -38,7 +42,7 @@ export function TaskDesign({
         </div>
       ) : (
         <>
-          {appId ? (
+          {appId && offered?.declared ? (
             <div className="max-h-[45%] shrink-0 overflow-y-auto border-b p-4">
               <DesignOptions appId={appId} />
             </div>

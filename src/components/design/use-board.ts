@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardPlace, BoardRead, PagesRead } from '@/common/design/design-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -44,9 +45,22 @@ export interface Board {
   deletePage: (id: string) => Promise<string | null>;
 }
 
+/** A daemon that has gone refuses, like one that says no. */
+function useReachable() {
+  const call = useQuarnAction();
+  return useCallback(
+    <T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> =>
+      call<T>(request).catch(() => ({
+        ...{ ok: false, status: 0 },
+        error: { code: 'not_connected', message: 'Brimlet didn’t answer. What you did is still here.' },
+      })),
+    [call],
+  );
+}
+
 /** The pages and marks of a project's design board, as they lie in its files. */
 export function useBoard(projectId: string): Board {
-  const call = useQuarnAction();
+  const call = useReachable();
   const query = useMemo(() => ({ projectId }), [projectId]);
   const { data, error, reload } = useQuarnFetch<BoardRead>('/design-pages', { query, refreshMs: REFRESH_MS });
   const [base, setBase] = useState<BoardRead | null>(null);
