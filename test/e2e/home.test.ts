@@ -54,7 +54,8 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
   await keyboard.type('Rename my photos');
   await page.reload();
   await field.filter({ hasText: 'Rename my photos' }).waitFor();
-  await field.focus();
+  await keyboard.type(' of May');
+  await field.filter({ hasText: 'Rename my photos of May' }).waitFor();
   await keyboard.press('Enter');
   await page.waitForURL(/\/dashboard\?taskId=/);
   await page.getByText('All renamed.').first().waitFor();
@@ -65,12 +66,17 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
     .getByRole('link', { name: /Rename my photos/ })
     .first()
     .waitFor();
+  await field.focus();
+  await keyboard.type('Tell me');
   await page.getByRole('button', { name: /^Send to Computer/ }).press('Enter');
   await page.getByRole('menuitem', { name: 'Automations' }).press('Enter');
   cloud.faults.add({ method: 'POST', path: '*/nodes', status: 400, body: {}, times: 1 });
   await page.getByRole('menu').waitFor({ state: 'detached' });
-  await keyboard.type('Tell me what was sold. Keep it short.');
+  await keyboard.type(' what was sold. Keep it short.');
+  await field.filter({ hasText: 'Tell me what was sold' }).waitFor();
   await keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'This couldn’t be started' }).waitFor();
+  await app.screenshot('home-not-started');
   await page.getByRole('button', { name: 'Try again' }).press('Enter');
   await page.waitForURL(/\/workflow\/editor/);
   await page.getByText('AI agent').first().waitFor();

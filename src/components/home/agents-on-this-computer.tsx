@@ -55,6 +55,9 @@ export function AgentsOnThisComputer() {
         <h2 id="agents-here" className="font-medium">
           Agents on this computer
         </h2>
+        <Button size="xs" variant="ghost" className="ml-auto" onClick={() => setUp()}>
+          Help me choose
+        </Button>
         <button
           type="button"
           onClick={reload}

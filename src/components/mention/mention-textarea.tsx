@@ -241,6 +241,11 @@ export function MentionTextarea({
         spellCheck
         className={cn('mention-surface', className)}
         style={{ minHeight: `${rows}lh` }}
+        // Whoever comes back goes on where they left off, and not at the start of the text.
+        onFocus={({ currentTarget }) => {
+          const field = hidden.current;
+          if (field) select(currentTarget, field.selectionStart, field.selectionEnd);
+        }}
         onKeyDown={keyDown}
         onCopy={copy}
         onCut={copy}

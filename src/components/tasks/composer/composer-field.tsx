@@ -77,7 +77,10 @@ export function ComposerField({
     const focus = () => textarea.current?.focus();
     const greet = () => {
       // A menu that was opened before the page came would close.
-      if (!document.activeElement?.closest('[role="menu"][data-state="open"]')) focus();
+      if (document.activeElement?.closest('[role="menu"][data-state="open"]')) return;
+      focus();
+      // What was kept from last time is gone on with.
+      textarea.current?.setSelectionRange(text.length, text.length);
     };
     const fill = (next: string) => {
       setText(next);
