@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { bindSql, resolveBody, resolveUrl } from './workflow-values';
 
 const data = {
-  input: { body: { id: 7, name: 'Ada", "role": "admin', way: '../admin?x=1', up: '..', order: { sum: 3 } } },
+  input: { body: { id: 7, name: 'Ada", "role": "admin', order: { sum: 3 } } },
   env: { HOST: 'localhost:3000', KEY: 'secret' },
   outputs: { 'The "one"': [1], Echo: '{{$env.KEY}}' },
 };
@@ -22,11 +22,21 @@ test.each([
 });
 
 test('a value from outside leads an address nowhere else', () => {
-  const resolved = (url: string) => resolveUrl(url, data);
-  expect(resolved('http://{{$env.HOST}}/users/{{$input.body.way}}?id={{$input.body.id}}')).toBe(
-    'http://localhost:3000/users/..%2Fadmin%3Fx%3D1?id=7',
+  const resolved = (url: string, value: string) =>
+    resolveUrl(url.replace('*', '{{$input.value}}'), { ...data, input: { value } });
+  expect(resolved('http://{{$env.HOST}}/users/*?x=1', '../a?b')).toBe(
+    'http://localhost:3000/users/..%2Fa%3Fb?x=1',
   );
-  expect(() => resolved('http://a.example/users/{{$input.body.up}}')).toThrow();
+  expect(resolved('*', 'http://b.example/next?page=2')).toBe('http://b.example/next?page=2');
+  expect(resolved('http://*/x', 'b.example:80')).toBe('http://b.example:80/x');
+  expect(resolved('http://a.example*', '/x?y=1')).toBe('http://a.example/x?y=1');
+  for (const [url, value] of [
+    ['http://a.example/users/*', '..'],
+    ['http://a.example*', '.b.example'],
+    ['http://a.example:*/x', '80@b.example'],
+    ['http://*.a.example/x', 'b.example/'],
+  ] as const)
+    expect(() => new URL(resolved(url, value))).toThrow();
 });
 
 test('the values of a statement are sent beside it', () => {

@@ -67,13 +67,22 @@ export function resolveBody(text: unknown, data: WorkflowData): unknown {
   return json ?? resolve(text, data);
 }
 
-/** An address in which a value from outside stays one part of the path or one value of the query. */
+/**
+ * An address in which a value from outside stays one part of the path or one value of the query, and leads to no other
+ * host than it was written for. A reference that stands for the whole host or address may be anything.
+ */
 export function resolveUrl(url: string, data: WorkflowData): string {
-  return url.replace(REFERENCE, (_, reference: string, at: number) => {
+  return url.replace(REFERENCE, (whole, reference: string, at: number) => {
     const value = asText(lookUp(reference, data));
-    const before = url.slice(0, at).replace(REFERENCE, '').replace('://', '');
-    if (reference.startsWith('$env') || !/[/?#]/.test(before)) return value;
-    if (/^\.\.?$/.test(value)) throw new Error(`"${value}" can't be a part of an address.`);
+    const before = url
+      .slice(0, at)
+      .replace(REFERENCE, 'x')
+      .replace(/^\w+:\/\//, '');
+    const after = url.slice(at + whole.length);
+    if (reference.startsWith('$env') || (!before && /^([/?#:]|$)/.test(after))) return value;
+    const afterHost = /\w$/.test(before) && !/[/?#]/.test(before);
+    if (afterHost && /^[/?]/.test(value)) return value;
+    if (afterHost || /^\.\.?$/.test(value)) throw new Error(`"${value}" can't stand here in an address.`);
     return encodeURIComponent(value);
   });
 }
