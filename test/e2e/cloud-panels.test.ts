@@ -1,6 +1,6 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
@@ -43,4 +43,41 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   writeFileSync(oven, '');
   await log.getByText('second layer').waitFor();
   await page.getByRole('status').filter({ hasText: 'On the test site' }).waitFor();
+});
+
+test('an owner goes through ten thousand rows by keyboard, changes one exactly, and keeps a file', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  const sql = async (query: string) =>
+    (await computer(`POST /quarn/projects/${project}/db/query`, { query })).rows;
+  await sql(`CREATE TABLE orders AS
+    SELECT n AS id, 'Customer ' || n AS customer, '{"total": 1}'::jsonb AS data FROM generate_series(1, 10000) n`);
+  await page.goto(`${new URL(page.url()).origin}/quarn/dashboard?project=${project}&panel=database`);
+  const rows = page.getByRole('grid', { name: 'orders' });
+  await rows.press('End');
+  await rows.getByText('Customer 10000').waitFor();
+  await rows.press('Enter');
+  await page.getByRole('textbox', { name: 'Data' }).fill('{"total": 12345678901234567890}');
+  await page.keyboard.press('Control+Enter');
+  await rows.getByText('12345678901234567890').waitFor();
+  expect(await sql('SELECT data FROM orders WHERE id = 10000')).toEqual([
+    { data: '{"total": 12345678901234567890}' },
+  ]);
+  await page.getByRole('button', { name: 'Run SQL' }).click();
+  await page.getByRole('textbox', { name: 'SQL' }).fill('select custmer from orders');
+  await page.keyboard.press('Control+Enter');
+  await page.getByText('Perhaps you meant to reference the column "orders.customer"').waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const cup = { name: 'cup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
+  await page.getByLabel('File to upload').setInputFiles(cup);
+  await page.getByRole('button', { name: 'Actions: cup.svg' }).click();
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('textbox', { name: 'New name of cup.svg' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('mug.svg');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'mug.svg', exact: true }).waitFor();
 });
