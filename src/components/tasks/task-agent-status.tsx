@@ -59,6 +59,7 @@ export function TaskAgentStatus({ onConnected }: { onConnected?: () => void }) {
             );
           })}
           <MenuSeparator />
+          <MenuItem onSelect={() => setUp()}>Help me choose…</MenuItem>
           <MenuItem onSelect={() => router.push('/quarn/agents')}>Your agents…</MenuItem>
         </MenuContent>
       </Menu>
