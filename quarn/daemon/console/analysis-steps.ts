@@ -6,6 +6,7 @@ import {
   collectRunArtifacts,
   copyRunInputs,
   createRunRecord,
+  listAnalysisRuns,
   resolveArgumentValue,
   writeRunRecord,
 } from './analysis-runs';
@@ -28,6 +29,16 @@ export const workflowEnv = (
   ),
 });
 
+const underWay = new Set<string>();
+
+/** A run that an earlier start of the app left behind won't end any more. */
+export const readAnalysisRuns = (appDir: string): AnalysisRunRecord[] =>
+  listAnalysisRuns(appDir).map((run) =>
+    run.status === 'running' && !underWay.has(run.id)
+      ? { ...run, status: 'failed', error: 'Brimlet was closed while it ran.' }
+      : run,
+  );
+
 /** Runs the steps one after another, up to the first that fails: what follows builds on it. */
 export async function runWorkflow(
   appDir: string,
@@ -36,6 +47,7 @@ export async function runWorkflow(
   values: Record<string, string>,
 ): Promise<AnalysisRunRecord> {
   const { record, runDir } = createRunRecord(appDir, appId, workflow, values);
+  underWay.add(record.id);
   const started = Date.now();
   try {
     const inputs = copyRunInputs(runDir, workflow.inputs, values);
@@ -50,10 +62,6 @@ export async function runWorkflow(
         args: argumentsOf(step, inputs, outputs),
         env: workflowEnv(runDir, state.outputPath, inputs, outputs),
         timeoutMs: MAX_TIMEOUT_MS,
-      }).catch((error) => {
-        state.status = 'failed';
-        state.summary = messageOf(error);
-        throw error;
       });
       const { ok, durationMs, stdout, stderr } = result;
       const summary = summariseRun(result);
@@ -65,9 +73,12 @@ export async function runWorkflow(
   } catch (error) {
     record.status = 'failed';
     record.error = messageOf(error);
+    // A script that never started has no outcome of its own.
+    for (const step of record.steps) if (step.status === 'running') step.status = 'failed';
   }
   record.artifacts = collectRunArtifacts(runDir);
   record.durationMs = Date.now() - started;
+  underWay.delete(record.id);
   writeRunRecord(runDir, record);
   return record;
 }

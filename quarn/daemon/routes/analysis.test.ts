@@ -99,8 +99,13 @@ test('an analysis over a file and a table of a database runs step by step, on co
     error: 'The file selected for SHOP is no longer available.',
     steps: [{ status: 'waiting' }, { status: 'waiting' }],
   });
+  // As a crash in the middle leaves it.
+  writeFileSync(join(done.runPath, 'run.json'), JSON.stringify({ ...done, status: 'running' }));
   const { runs } = (await daemon.get(at('runs'))).body.data;
-  expect(runs.map(({ id }: { id: string }) => id)).toEqual([lost.id, done.id]);
+  expect(runs).toMatchObject([
+    { id: lost.id },
+    { id: done.id, status: 'failed', error: 'Brimlet was closed while it ran.' },
+  ]);
 });
 
 test('a script that fails ends the run, and none writes or lies outside of the app', async () => {
@@ -115,7 +120,10 @@ test('a script that fails ends the run, and none writes or lies outside of the a
     steps: [{ status: 'failed', stdout: 'so far\n' }, { status: 'waiting' }],
   });
   for (const script of ['../../../outside.py', 'scripts/link.py', join(home, 'outside.py')])
-    expect((await failing(script)).error).toBe('“one” names no script of this app. Choose one for it.');
+    expect(await failing(script)).toMatchObject({
+      error: '“one” names no script of this app. Choose one for it.',
+      steps: [{ status: 'failed' }, { status: 'waiting' }],
+    });
   expect(existsSync(join(folder, 'ran'))).toBe(false);
 
   const { sandboxed } = (await daemon.get(at('runtime'))).body.data;
@@ -132,8 +140,10 @@ test('a script that fails ends the run, and none writes or lies outside of the a
       exitCode: null,
     },
   );
-  const greedy = (await daemon.post(at('run'), { code: 'bytearray(1 << 46)' })).body.data;
-  expect(greedy.stderr).toMatch(/MemoryError/);
+  // Asked for, never used: only a limit refuses it.
+  const most = "import os; bytearray(os.sysconf('SC_PAGE_SIZE') * os.sysconf('SC_PHYS_PAGES') // 5 * 4)";
+  const greedy = (await daemon.post(at('run'), { code: most })).body.data;
+  expect(greedy.ok).toBe(process.platform !== 'linux' || !sandboxed);
 });
 
 test('saved workflows keep apart, and each is changed and deleted by its own name', async () => {

@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { listAnalysisRuns } from '@/quarn/daemon/console/analysis-runs';
 import { describeRuntime } from '@/quarn/daemon/console/analysis-runtime';
-import { runWorkflow } from '@/quarn/daemon/console/analysis-steps';
+import { readAnalysisRuns, runWorkflow } from '@/quarn/daemon/console/analysis-steps';
 import {
   deleteAnalysisWorkflow,
   listAnalysisWorkflows,
@@ -26,7 +25,7 @@ const DOORS: Readonly<Record<string, Answer>> = {
   'GET runtime': describeRuntime,
   'GET scripts': (folder) => ({ scripts: listPythonScripts(folder) }),
   'GET workflows': (folder) => ({ workflows: listAnalysisWorkflows(folder) }),
-  'GET runs': (folder) => ({ runs: listAnalysisRuns(folder) }),
+  'GET runs': (folder) => ({ runs: readAnalysisRuns(folder) }),
   'POST workflows': saveAnalysisWorkflow,
   'POST run': (cwd, { code, timeoutMs }) =>
     textOf(code) ? runAnalysis({ cwd, code: String(code), timeoutMs }) : refuse('Send the code to run.'),

@@ -4,7 +4,7 @@ import type { AnalysisArtifact, AnalysisRunRecord, AnalysisRunStep } from '@/com
 import { getFilePreviewType } from '@/common/files/preview-kind.pure';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { formatDuration } from '@/common/text/duration.pure';
-import { Button, cn, EmptyState, ErrorNote, Mono } from '@/src/components/kit';
+import { Button, cn, EmptyState, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -13,6 +13,7 @@ export const timeText = (time: string) =>
   new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 export function RunMark({ status }: Pick<AnalysisRunRecord, 'status'>) {
+  if (status === 'running') return <Spinner />;
   return status === 'completed' ? (
     <CircleCheck aria-hidden="true" className="size-4 shrink-0 text-success" />
   ) : (
@@ -22,6 +23,8 @@ export function RunMark({ status }: Pick<AnalysisRunRecord, 'status'>) {
 
 export const durationOf = ({ durationMs }: { durationMs?: number }) =>
   durationMs === undefined ? '' : formatDuration(durationMs);
+
+const OUTCOME = { completed: 'Completed', failed: 'Failed', running: 'Running' };
 
 /** What a run wrote, and how each of its steps went. */
 export function ResultsTab({ run }: { run: AnalysisRunRecord | null }) {
@@ -45,9 +48,7 @@ export function ResultsTab({ run }: { run: AnalysisRunRecord | null }) {
         <div className="min-w-0 flex-1">
           <h3 className="truncate font-medium text-base">{run.workflowName}</h3>
           <p className="text-muted-foreground text-xs">
-            {[run.status === 'completed' ? 'Completed' : 'Failed', durationOf(run), timeText(run.startedAt)]
-              .filter(Boolean)
-              .join(' · ')}
+            {[OUTCOME[run.status], durationOf(run), timeText(run.startedAt)].filter(Boolean).join(' · ')}
           </p>
         </div>
         <Button size="sm" variant="outline" onClick={openFolder}>

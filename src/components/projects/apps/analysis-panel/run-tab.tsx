@@ -23,7 +23,8 @@ export function RunTab({ analysis }: { analysis: Analysis }) {
   const available = analysis.runtime.data?.available ?? false;
   const hasSteps = draft.steps.length > 0;
   return (
-    <div className="space-y-5">
+    // biome-ignore lint/a11y/noStaticElementInteractions: agents write scripts meanwhile, so a look at it is a reason to read them
+    <div className="space-y-5" onPointerEnter={analysis.lookForScripts} onFocus={analysis.lookForScripts}>
       <div className="flex flex-wrap items-center gap-2">
         <Select
           aria-label="Workflow"
@@ -179,14 +180,23 @@ function InputRow({ input, analysis }: { input: AnalysisInput; analysis: Analysi
   );
 }
 
-function AddStep({ analysis: { draft, change, scripts, scriptsRead, readError } }: { analysis: Analysis }) {
+function AddStep({
+  analysis: { draft, change, scripts, scriptsRead, readError, lookForScripts },
+}: {
+  analysis: Analysis;
+}) {
   const [script, setScript] = useState('');
   if (readError) return <ErrorNote reason={readError} />;
   if (scripts.length === 0)
     return scriptsRead ? (
-      <p className="rounded-lg border border-dashed px-4 py-3 text-muted-foreground text-sm">
-        This app has no Python scripts yet. Ask its team to write one.
-      </p>
+      <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3">
+        <p className="min-w-0 flex-1 text-muted-foreground text-sm">
+          This app has no Python scripts yet. Ask its team to write one.
+        </p>
+        <Button size="xs" variant="ghost" onClick={lookForScripts}>
+          Look again
+        </Button>
+      </div>
     ) : (
       <Spinner label="Looking for scripts…" />
     );

@@ -103,6 +103,7 @@ export function useAnalysis(appId: string) {
       scriptsRead: scripts.data !== null,
     },
     readError: scripts.error?.message ?? null,
+    lookForScripts: scripts.reload,
     ...{ tab, setTab, draft, change, savedId, values, dirty, naming, setNaming, busy, problem, setProblem },
     setValue: (id: string, value: string) => {
       setValues((all) => ({ ...all, [id]: value }));
