@@ -107,24 +107,24 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
       activationMode="manual"
       className="mx-auto h-full w-full max-w-[80rem] px-8 pt-5"
     >
-      <div className="flex shrink-0 items-center border-b">
-        <TabsList aria-label="Sections" className="flex-1 border-b-0">
-          {IDS.map((id) => (
-            <TabsTrigger key={id} value={id} title={QUARN_RESOURCES[id].description}>
-              {resourceLabel(id)}
-            </TabsTrigger>
-          ))}
-        </TabsList>
-        {OfApp && app && apps.length > 1 ? (
-          <FilterDropdown
-            label="App"
-            value={app.id}
-            options={apps.map(({ id, name }) => ({ value: id, label: name }))}
-            onSelect={choose}
-          />
-        ) : null}
-      </div>
+      <TabsList aria-label="Sections" className="shrink-0 flex-wrap">
+        {IDS.map((id) => (
+          <TabsTrigger key={id} value={id} title={QUARN_RESOURCES[id].description}>
+            {resourceLabel(id)}
+          </TabsTrigger>
+        ))}
+      </TabsList>
       <TabsContent value={section} className="-mx-2 overflow-y-auto px-2 pt-5 pb-8">
+        {OfApp && app && apps.length > 1 ? (
+          <div className="mb-4">
+            <FilterDropdown
+              label="App"
+              value={app.id}
+              options={apps.map(({ id, name }) => ({ value: id, label: name }))}
+              onSelect={choose}
+            />
+          </div>
+        ) : null}
         {OfProject ? <OfProject projectId={projectId} /> : null}
         {OfApp && app ? <OfApp key={app.id} projectId={projectId} app={app} /> : null}
         {OfApp && !app ? <NoApps projectId={projectId} /> : null}
