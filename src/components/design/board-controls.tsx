@@ -121,7 +121,7 @@ export function SaveBar({
             {unsaved === 0 ? 'No changes' : unsaved === 1 ? '1 unsaved change' : `${unsaved} unsaved changes`}
           </span>
           {inUse ? (
-            <span className="pr-2 text-faint">They wait until you edit again.</span>
+            <span className="pr-2 text-faint">Kept until you edit again.</span>
           ) : (
             <>
               <IconButton
