@@ -59,11 +59,14 @@ export async function submitHomePrompt(
     if (!href) throw new Error('The team couldn’t be reached. Check the connection, then send it again.');
     return go(href);
   }
-  stageWorkIntent({
-    ...{ destination, prompt: text, projectId, contextIds: [], files, contextTags: tags, model: agent },
+  // Pictures of what is pointed at stay here.
+  const contextTags = tags.map(({ type, label, value, url }) => ({ type, label, value, url }));
+  const staged = stageWorkIntent({
+    ...{ destination, prompt: text, projectId, contextIds: [], files, contextTags, model: agent },
     ...(app?.kind === 'new' && { createApp: app.wish }),
     ...{ autoStart: destination === 'quarn', createdAt: Date.now() },
   });
+  if (!staged) throw new Error('This is too long to hand over. Put the long part into a file and attach it.');
   go(destination === 'quarn' ? '/quarn' : '/automation');
 }
 

@@ -48,6 +48,11 @@ it('knows the last twenty requests that were carried out', () => {
   });
   expect(consumeWorkIntent('quarn')).toBeNull();
   refused.mockRestore();
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('quota');
+  });
+  expect(stage('quarn')).toBe(false);
+  full.mockRestore();
 });
 
 it.each<[string, WorkDestination | null]>([

@@ -76,11 +76,15 @@ function attempt<T>(use: (storage: Storage) => T, otherwise: T): T {
 const readJson = (key: string): unknown =>
   attempt((storage) => JSON.parse(storage.getItem(key) ?? 'null'), null);
 const write = (key: string, value: unknown) =>
-  attempt((storage) => storage.setItem(key, JSON.stringify(value)), undefined);
+  attempt((storage) => {
+    storage.setItem(key, JSON.stringify(value));
+    return true;
+  }, false);
 
-export function stageWorkIntent(intent: Omit<WorkIntent, 'id'> & { id?: string }): void {
+/** False when there was no room for it. */
+export function stageWorkIntent(intent: Omit<WorkIntent, 'id'> & { id?: string }): boolean {
   latest = null;
-  write(HANDOFF, { ...intent, id: intent.id || crypto.randomUUID() });
+  return write(HANDOFF, { ...intent, id: intent.id || crypto.randomUUID() });
 }
 
 /** Takes the request that waits for this destination. One for another stays where it is. */
