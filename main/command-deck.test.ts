@@ -110,18 +110,40 @@ test('a card shows once its page has measured it, stays under the pointer, and g
   expect(window!.visible).toBe(false);
 });
 
-test('the panel stays shut in this release, and settings can switch the cards off', async () => {
+test('the panel opens at once with the focus, and goes when another window takes it', async () => {
   const deck = await openDeck();
-  await deck.openCommandDeck('http://localhost');
-  await deck.revealCommandDeck('http://localhost', { reason: 'tray' });
   await ask('deck:toggle');
-  expect(windows).toHaveLength(0);
+  const [window] = windows;
+  expect(window).toMatchObject({ visible: true, bounds: { width: 560, height: 560 } });
+  expect(window!.focus).toHaveBeenCalledOnce();
 
+  // News are in the open panel already; the user goes on with what they look at there.
   await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
-  expect(await ask('deck:setMode', 'deck')).toEqual({ ok: false });
+  expect(await ask('deck:ready')).toEqual({ mode: 'deck', reveal: null });
+  expect(await ask('deck:setMode', 'peek')).toEqual({ ok: true });
+  await ask('deck:resize', { mode: 'peek', height: 700 });
+  expect(window!.bounds).toMatchObject({ width: 460, height: 700 });
+  window!.emit('blur');
+  expect(window!.visible).toBe(false);
+
+  // A card leads into the panel, and doesn't go by itself any more.
+  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await ask('deck:resize', { mode: 'notification', height: 200 });
+  expect(await ask('deck:setMode', 'deck')).toEqual({ ok: true });
+  await ask('deck:resize', { mode: 'deck', height: 600 });
+  vi.advanceTimersByTime(60_000);
+  expect(window!.visible).toBe(true);
+  await ask('deck:toggle');
+  expect(window!.visible).toBe(false);
+});
+
+test('settings can switch cards and panel off', async () => {
+  const deck = await openDeck();
+  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
   await ask('deck:setConfig', { enabled: false, note: 1 });
   expect(config.commandDeck).toEqual({ enabled: false, note: 1 });
   await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await deck.openCommandDeck('http://localhost');
   expect(windows).toHaveLength(1);
   expect(windows[0]!.visible).toBe(false);
 });

@@ -20,8 +20,8 @@ import { openInMainWindow } from './main-window';
 import { playFloatingNotificationTick } from './notification-window';
 import { isAppRoute } from './window-open.pure';
 
-/** The panel modes are not offered in this release: only notification cards show. */
-export const QUICK_PANEL_ENABLED: boolean = false;
+/** A build that offers no panel sets this to false; then only notification cards show. */
+export const QUICK_PANEL_ENABLED: boolean = true;
 
 const NOTIFICATION_MS = 12_000;
 /** The engine's code for a load that was given up, not one that failed. */
@@ -120,6 +120,7 @@ export function setupCommandDeckIPC(localhostUrl: string): void {
     }),
     handle('deck:setConfig', async (_page, settings) => {
       const merged = await saveSettings(settings);
+      takeLayout(merged);
       if (settings?.enabled === false) closeCommandDeck();
       return merged;
     }),

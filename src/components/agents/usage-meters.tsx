@@ -34,7 +34,7 @@ const Left = ({ window }: { window: UsageWindow }) => (
   </span>
 );
 
-function UsageWindowMeter({ window }: { window: UsageWindow }) {
+export function UsageWindowMeter({ window }: { window: UsageWindow }) {
   const reset = resetLabel(window.resetsAt);
   return (
     <div>
@@ -62,7 +62,7 @@ const PAID_BY: Readonly<Record<string, string>> = {
 };
 
 /** Why there are no bars, and the way to them where the owner only has to allow the reading. */
-function UsageUnavailableNote({
+export function UsageUnavailableNote({
   usage,
   busy,
   onAuthorize,

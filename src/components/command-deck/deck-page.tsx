@@ -1,42 +1,79 @@
 'use client';
 
 import { useEffect, useState } from 'react';
-import type { DeckSnapshot } from '@/common/channels/shell';
+import type { DeckLayout, DeckSnapshot } from '@/common/channels/shell';
+import type { HandoverItem } from '@/common/daemon/console';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { DeckNotificationCard } from './deck-notification-card';
+import { DeckPanel, type DeckView } from './deck-panel';
+import { DeckReviewPanel } from './deck-review-panel';
 
 /** The one floating window of the command centre. The process says what it shows. */
 export function CommandDeckPage() {
   const { mode, reveal, turn } = useDeckState();
-  const { projectName } = useActiveScope();
-  if (mode === 'hidden' || !reveal) return null;
+  const { projectId, projectName } = useActiveScope();
+  const { layout, changeLayout } = useDeckLayout(turn);
+  // Kept while the window is away: whoever calls it again goes on where they were.
+  const [view, setView] = useState<DeckView>('overview');
+  const [reviewed, setReviewed] = useState<HandoverItem | null>(null);
+  if (mode === 'hidden') return null;
 
-  const review = async () => {
-    const opened = await desktopApi()?.deckSetMode('deck');
-    if (opened?.ok) return;
-    // Without the panel the news is read in the main window.
-    await desktopApi()?.deckNavigate(reveal.href ?? '/');
-    await desktopApi()?.deckHide();
-  };
+  const hide = () => void desktopApi()?.deckHide();
+  const onHeight = (height: number) => void desktopApi()?.deckResize({ mode, height });
+  const navigate = (href: string) => void desktopApi()?.deckNavigate(href);
+  const fill = layout.size !== 'compact';
 
+  if (mode === 'notification') {
+    if (!reveal) return null;
+    const review = async () => {
+      const opened = await desktopApi()?.deckSetMode('deck');
+      if (opened?.ok) return setView('overview');
+      // Without the panel the news is read in the main window.
+      await desktopApi()?.deckNavigate(reveal.href ?? '/');
+      await desktopApi()?.deckHide();
+    };
+    return (
+      // A new card each time: the window shows once the page has measured it.
+      <FloatingCard key={turn} onHeight={onHeight}>
+        <div
+          onPointerEnter={() => void desktopApi()?.deckEngaged(true)}
+          onPointerLeave={() => void desktopApi()?.deckEngaged(false)}
+        >
+          <DeckNotificationCard
+            title={reveal.title}
+            body={reveal.body}
+            projectName={projectName}
+            onReview={review}
+            onDismiss={hide}
+          />
+        </div>
+      </FloatingCard>
+    );
+  }
+  if (mode === 'peek' && reviewed) {
+    return (
+      <DeckReviewPanel
+        {...{ projectId, fill, onHeight, navigate }}
+        item={reviewed}
+        onBack={() => void desktopApi()?.deckSetMode('deck')}
+        onClose={hide}
+      />
+    );
+  }
   return (
-    // A new card each time: the window shows once the page has measured it.
-    <FloatingCard key={turn} onHeight={(height) => void desktopApi()?.deckResize({ mode, height })}>
-      <div
-        onPointerEnter={() => void desktopApi()?.deckEngaged(true)}
-        onPointerLeave={() => void desktopApi()?.deckEngaged(false)}
-      >
-        <DeckNotificationCard
-          title={reveal.title}
-          body={reveal.body}
-          projectName={projectName}
-          onReview={review}
-          onDismiss={() => void desktopApi()?.deckHide()}
-        />
-      </div>
-    </FloatingCard>
+    <DeckPanel
+      key={projectId}
+      {...{ projectId, projectName, view, layout, fill, onHeight, navigate }}
+      onView={setView}
+      onLayout={changeLayout}
+      onReview={(item) => {
+        setReviewed(item);
+        void desktopApi()?.deckSetMode('peek');
+      }}
+      onHide={hide}
+    />
   );
 }
 
@@ -56,4 +93,20 @@ function useDeckState(): DeckSnapshot & { turn: number } {
     return stop;
   }, []);
   return state;
+}
+
+/** Read with each show: the place may have been changed in the main window, or by dragging. */
+function useDeckLayout(turn: number) {
+  const [layout, setLayout] = useState<DeckLayout>({ anchor: 'top-right', size: 'compact' });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each show asks again
+  useEffect(() => {
+    desktopApi()
+      ?.deckGetConfig()
+      .then(setLayout, () => {});
+  }, [turn]);
+  const changeLayout = async (choice: Partial<DeckLayout>) => {
+    const answer = await desktopApi()?.deckSetLayout(choice);
+    if (answer?.ok) setLayout(answer);
+  };
+  return { layout, changeLayout };
 }

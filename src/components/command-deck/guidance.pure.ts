@@ -1,7 +1,13 @@
 import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { DeckAnchor, DeckSize } from '@/common/channels/shell';
-import type { CommandActivity, ConsoleAgent, ConsolePayload, HandoverItem } from '@/common/daemon/console';
+import type {
+  CommandActivity,
+  ConsoleAgent,
+  ConsoleAsk,
+  ConsolePayload,
+  HandoverItem,
+} from '@/common/daemon/console';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
@@ -203,6 +209,42 @@ export function commandCenterGuidance(
     subtaskDone: tasks.reduce((sum, { subtaskDone }) => sum + subtaskDone, 0),
     subtaskTotal: tasks.reduce((sum, { subtaskTotal }) => sum + subtaskTotal, 0),
   };
+}
+
+/** Work with its task, or with the channel it goes on in. */
+export interface WorkPlace {
+  taskId?: string;
+  taskTitle?: string;
+  channelId?: string;
+}
+
+export interface GuidanceActions {
+  retry: () => void;
+  prompt: () => void;
+  openAsk: (ask: ConsoleAsk) => void;
+  openActivity: (activity: CommandActivity) => void;
+  openWork: (work: WorkPlace) => void;
+}
+
+/** Does what the status card offers. What has gone since it was drawn is left alone. */
+export function actOnGuidance(
+  feed: ConsolePayload | null,
+  { kind, id }: GuidanceTarget,
+  actions: GuidanceActions,
+): void {
+  const byId = (item: { id: string }) => item.id === id;
+  if (kind === 'retry' || kind === 'prompt') actions[kind]();
+  else if (kind === 'ask') {
+    const ask = feed?.asks.find(byId);
+    if (ask) actions.openAsk(ask);
+  } else if (kind === 'activity') {
+    const activity = feed?.activities.find(byId);
+    if (activity) actions.openActivity(activity);
+  } else {
+    const tasks = kind === 'attention' ? feed?.attention.filter(byId) : feed?.activeTasks;
+    const task = tasks?.find(({ taskId }) => kind === 'attention' || taskId === id);
+    if (task) actions.openWork({ ...task, taskTitle: task.title });
+  }
 }
 
 /** Where an agent stands in every list; those nobody knows come last. */

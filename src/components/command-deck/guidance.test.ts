@@ -10,7 +10,7 @@ import {
 } from '@/src/components/agents/usage-labels.pure';
 import { stripSummary } from '@/src/components/shell/command-strip';
 import { spendLine } from '@/src/components/shell/spend-line.pure';
-import { commandCenterGuidance, hudSummary, type Session, sessionsOf } from './guidance.pure';
+import { actOnGuidance, commandCenterGuidance, hudSummary, type Session, sessionsOf } from './guidance.pure';
 
 const EMPTY: ConsolePayload = {
   projectId: 'p',
@@ -70,6 +70,35 @@ test('the status card names something of the payload that it was made from', () 
     mode: 'offline',
     target: { kind: 'retry' },
   });
+});
+
+test('the status card leads to what it names, and nowhere once that has gone', () => {
+  const task = { taskId: 't', title: 'Menu', status: 'todo', subtaskTotal: 0, subtaskDone: 0 } as const;
+  const item = { ...task, id: 'task_review:t', kind: 'task_review', channelId: 'c' } as never;
+  const feed = { ...EMPTY, asks: [{ id: 'a', type: 'input', createdAt: 0 }], attention: [item] };
+  const done: unknown[] = [];
+  const note = (name: string) => (given?: object) => void done.push([name, given]);
+  const act = (kind: 'ask' | 'attention' | 'task' | 'retry', id?: string) =>
+    actOnGuidance(
+      feed,
+      { kind, id },
+      {
+        ...{ retry: note('retry'), prompt: note('prompt'), openAsk: note('ask') },
+        ...{ openActivity: note('activity'), openWork: note('work') },
+      },
+    );
+  act('ask', 'answered');
+  act('attention', 'task_review:gone');
+  act('task', 't');
+  expect(done).toEqual([]);
+  act('ask', 'a');
+  act('attention', 'task_review:t');
+  act('retry');
+  expect(done).toMatchObject([
+    ['ask', { id: 'a' }],
+    ['work', { taskId: 't', taskTitle: 'Menu', channelId: 'c' }],
+    ['retry', undefined],
+  ]);
 });
 
 test.each([

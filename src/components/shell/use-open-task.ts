@@ -20,7 +20,12 @@ export interface OpenTask {
 }
 
 /** Leads to a task in its channel. A task that was filed straight onto the board gets one first. */
-export function useOpenTask(projectId: string, onLeave?: () => void) {
+export function useOpenTask(
+  projectId: string,
+  onLeave?: () => void,
+  /** Goes there some other way: a small window leads to the main one. */
+  navigate?: (href: string) => void,
+) {
   const router = useRouter();
   const path = usePathname();
   const call = useQuarnAction();
@@ -48,11 +53,13 @@ export function useOpenTask(projectId: string, onLeave?: () => void) {
       const channel = channelId || (await findChannel(taskId));
       setRouting(null);
       onLeave?.();
-      router.push(
-        channel ? channelTaskHref(projectId, channel, taskId, title) : taskHref({ id: taskId }, projectId),
-      );
+      const href = channel
+        ? channelTaskHref(projectId, channel, taskId, title)
+        : taskHref({ id: taskId }, projectId);
+      if (navigate) navigate(href);
+      else router.push(href);
     },
-    [projectId, router, findChannel, onLeave],
+    [projectId, router, findChannel, onLeave, navigate],
   );
 
   return { openTask, routing, currentChannel: currentProjectChannelId(path, projectId) };

@@ -1,11 +1,10 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
-import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { useState } from 'react';
 import type { ConsoleApp } from '@/common/daemon/console';
 import { hudElapsed } from '@/src/components/command-deck/guidance.pure';
+import { AppThumb } from '@/src/components/common/app-thumb';
 import { Button, cn, SegmentedTabs } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { type AppView, appStatusLine, viewAddress, viewsOf } from './console.pure';
 import { RunIdentity } from './run-identity';
 
@@ -31,22 +30,12 @@ export function AppConsoleCard({
   const [chosen, setChosen] = useState<AppView | null>(null);
   const view = chosen && views.includes(chosen) ? chosen : (views[0] ?? 'local');
   const address = viewAddress(app, view);
-  const { accent } = appTypeMeta(type);
   return (
     <article
       aria-label={name}
       className={cn('flex gap-4 rounded-lg border bg-raised p-3', watched && 'border-primary/60')}
     >
-      <div
-        className="grid h-25 w-40 shrink-0 place-items-center overflow-hidden rounded-md"
-        style={{ background: accent.tint }}
-      >
-        {address ? (
-          <AppFrame key={address} address={address} name={name} phone={type === 'mobile'} />
-        ) : (
-          <AppTypeIcon type={type} size={26} strokeWidth={1.5} />
-        )}
-      </div>
+      <AppThumb address={address} name={name} type={type} />
       <div className="flex min-w-0 flex-1 flex-col">
         <header className="flex h-6 items-center gap-2">
           <h3 className="min-w-0 flex-1 truncate font-medium text-base">{name}</h3>
@@ -91,45 +80,5 @@ export function AppConsoleCard({
         </footer>
       </div>
     </article>
-  );
-}
-
-/** What a browser window, or a phone, shows; drawn smaller. */
-const BROWSER = { width: 1280, height: 800 };
-const PHONE = { width: 390, height: 844 };
-
-/** An app as people see it, to look at and not to use. */
-function AppFrame({ address, name, phone }: { address: string; name: string; phone: boolean }) {
-  const box = useRef<HTMLDivElement>(null);
-  const [scale, setScale] = useState(0);
-  const { width, height } = phone ? PHONE : BROWSER;
-  useEffect(() => {
-    const element = box.current;
-    if (!element) return;
-    const observer = new ResizeObserver(() => setScale(element.clientWidth / width));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [width]);
-  return (
-    <div
-      ref={box}
-      className={cn(
-        'overflow-hidden bg-white',
-        phone ? 'aspect-[390/844] h-23 rounded-lg border-2 border-black/80' : 'size-full border',
-      )}
-    >
-      {scale > 0 ? (
-        <iframe
-          src={address}
-          title={`${name}, as it looks now`}
-          tabIndex={-1}
-          loading="lazy"
-          sandbox="allow-scripts allow-same-origin"
-          referrerPolicy="no-referrer"
-          className="pointer-events-none origin-top-left border-0"
-          style={{ width, height, transform: `scale(${scale})` }}
-        />
-      ) : null}
-    </div>
   );
 }

@@ -1,17 +1,15 @@
 'use client';
 
-import { CircleQuestionMark, Square } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { Square } from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
-import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
 import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
+import { AskAnswerCard } from '@/src/components/command-deck/ask-answer-card';
 import { hudElapsed } from '@/src/components/command-deck/guidance.pure';
-import { Button, ErrorNote, Input } from '@/src/components/kit';
-import { respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
+import { Button } from '@/src/components/kit';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
-import { questionFromAsk } from '@/src/components/tasks/questionnaire/ask-questions.pure';
 import { stepFilePath } from '@/src/components/tasks/steps/step-files.pure';
 import { StepRow } from '@/src/components/tasks/steps/step-row';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -56,7 +54,7 @@ export function WatchedAgentPanel({
         <RunIdentity compact bare={!app} run={run} />
         <p className="text-faint text-xs tabular-nums">{facts.filter(Boolean).join(' · ')}</p>
       </header>
-      {ask ? <AskAnswerCard key={ask.id} ask={ask} onAnswered={onChanged} /> : null}
+      {ask ? <AskAnswerCard key={ask.id} ask={ask} onAnswered={onChanged} className="border-b" /> : null}
       {/* Turned upside down, a list that grows stays at its newest line. */}
       <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-4">
         <div className="mb-auto space-y-5">
@@ -78,65 +76,6 @@ export function WatchedAgentPanel({
       </div>
       <StopAgent path={stopPath(run)} onStopped={onChanged} />
     </aside>
-  );
-}
-
-function AskAnswerCard({ ask, onAnswered }: { ask: ConsoleAsk; onAnswered: () => void }) {
-  const call = useQuarnAction();
-  const [text, setText] = useState('');
-  const [sending, setSending] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const { choices } = questionFromAsk(toAgentAsk(ask)!);
-  const answer = async (response: string) => {
-    setSending(true);
-    const outcome = await respondToRequest(call, ask.id, response);
-    setSending(false);
-    setError(outcome.ok ? null : outcome.message);
-    onAnswered();
-  };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (text.trim()) void answer(text.trim());
-  };
-  return (
-    <section className="shrink-0 space-y-2 border-b bg-(--bm-warning-dot)/8 px-4 py-3.5">
-      <h3 className="flex items-center gap-1.5 font-medium text-warning text-xs">
-        <CircleQuestionMark aria-hidden="true" className="size-3.5" />
-        Agent is asking
-      </h3>
-      {ask.title ? <p className="font-medium">{ask.title}</p> : null}
-      {ask.message && ask.message !== ask.title ? (
-        <p className="max-h-40 overflow-y-auto text-muted-foreground">{ask.message}</p>
-      ) : null}
-      {choices.length > 0 ? (
-        <div className="flex flex-wrap gap-1.5">
-          {choices.map(({ value, label }) => (
-            <Button
-              key={value}
-              size="xs"
-              variant="outline"
-              disabled={sending}
-              onClick={() => void answer(label)}
-            >
-              {label}
-            </Button>
-          ))}
-        </div>
-      ) : (
-        <form onSubmit={submit} className="flex gap-1.5">
-          <Input
-            aria-label="Your answer"
-            placeholder="Your answer"
-            value={text}
-            onChange={({ target }) => setText(target.value)}
-          />
-          <Button size="sm" type="submit" disabled={sending || !text.trim()}>
-            Send
-          </Button>
-        </form>
-      )}
-      {error ? <ErrorNote compact reason={error} /> : null}
-    </section>
   );
 }
 

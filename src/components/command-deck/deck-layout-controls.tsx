@@ -1,0 +1,36 @@
+import type { DeckLayout } from '@/common/channels/shell';
+import { SegmentedTabs } from '@/src/components/kit';
+import { ANCHOR_LABEL, DECK_ANCHORS, DECK_SIZES, SIZE_LABEL } from './guidance.pure';
+
+/** Where the floating window stands, and how much of the screen it takes. */
+export function DeckLayoutControls({
+  anchor,
+  size,
+  onChange,
+}: DeckLayout & { onChange: (choice: Partial<DeckLayout>) => void }) {
+  return (
+    <section aria-label="Floating window" className="space-y-3">
+      <h3 className="font-medium">Floating window</h3>
+      <div className="space-y-1.5">
+        <p className="text-faint text-xs">Position</p>
+        <SegmentedTabs
+          size="sm"
+          label="Position"
+          value={anchor}
+          onChange={(next) => onChange({ anchor: next })}
+          options={DECK_ANCHORS.map((value) => ({ value, label: ANCHOR_LABEL[value] }))}
+        />
+      </div>
+      <div className="space-y-1.5">
+        <p className="text-faint text-xs">Size</p>
+        <SegmentedTabs
+          size="sm"
+          label="Size"
+          value={size}
+          onChange={(next) => onChange({ size: next })}
+          options={DECK_SIZES.map((value) => ({ value, label: SIZE_LABEL[value] }))}
+        />
+      </div>
+    </section>
+  );
+}

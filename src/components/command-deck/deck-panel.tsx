@@ -1,0 +1,218 @@
+'use client';
+
+import { X } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import type { DeckLayout } from '@/common/channels/shell';
+import type { CommandActivity, HandoverItem } from '@/common/daemon/console';
+import { plural } from '@/common/text/title-case.pure';
+import { ApprovalPrompts } from '@/src/components/approvals/approval-prompts';
+import { channelHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+import { IconButton, Tabs, TabsList, TabsTrigger } from '@/src/components/kit';
+import { BrimletMark } from '@/src/components/kit/brand';
+import { useOpenTask } from '@/src/components/shell/use-open-task';
+import { useTick } from '@/src/components/shell/use-tick';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { CommandRows, useFocusAfterRows } from './command-rows';
+import { DeckOverview } from './deck-overview';
+import { DeckSheet } from './deck-sheet';
+import { dashboardHref } from './deck-tools.pure';
+import {
+  actOnGuidance,
+  commandCenterGuidance,
+  needsYouCount,
+  sessionsOf,
+  type WorkPlace,
+} from './guidance.pure';
+import { FlowGuidance } from './rows/flow-guidance';
+import { DeckStatusPill } from './rows/marks';
+import { useStops } from './use-stops';
+import { DeckAppsView } from './views/apps-view';
+import { DeckChatView } from './views/chat-view';
+import { DeckCloudView } from './views/cloud-view';
+import { DeckTasksView } from './views/tasks-view';
+import { DeckTeamView } from './views/team-view';
+import { DeckToolsView } from './views/tools-view';
+import { DeckUsageView } from './views/usage-view';
+
+const VIEWS = {
+  overview: 'Overview',
+  chat: 'Channels',
+  tasks: 'Tasks',
+  apps: 'Apps',
+  team: 'Team',
+  tools: 'All tools',
+  cloud: 'Cloud',
+  usage: 'Usage',
+};
+export type DeckView = keyof typeof VIEWS;
+
+/** The command centre of the open project, over whatever application the owner is in. */
+export function DeckPanel({
+  projectId,
+  projectName,
+  view,
+  layout,
+  fill,
+  onView,
+  onLayout,
+  onReview,
+  onHide,
+  onHeight,
+  navigate,
+}: {
+  projectId: string | null;
+  projectName: string | null;
+  view: DeckView;
+  layout: DeckLayout;
+  fill: boolean;
+  onView: (view: DeckView) => void;
+  onLayout: (choice: Partial<DeckLayout>) => void;
+  onReview: (item: HandoverItem) => void;
+  onHide: () => void;
+  onHeight: (height: number) => void;
+  /** Opens a page of the app in the main window. */
+  navigate: (href: string) => void;
+}) {
+  const { data, error, loading, reload, setExpanded } = useConsoleFeed(projectId);
+  const sessions = useMemo(() => sessionsOf(data), [data]);
+  const now = useTick(sessions.length > 0);
+  const { openTask, routing } = useOpenTask(projectId ?? '', undefined, navigate);
+  const { stopping, stop } = useStops(projectId, sessions.length, reload, 'deck');
+  const { requests, respond } = useApprovalRequests();
+  const [answering, setAnswering] = useState<string | null>(null);
+  const [draft, setDraft] = useState('');
+  const list = useRef<HTMLDivElement>(null);
+  useFocusAfterRows(list, data);
+
+  useEffect(() => onTaskChanged(reload), [reload]);
+  useEffect(() => {
+    setExpanded(true);
+    return () => setExpanded(false);
+  }, [setExpanded]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins at its top
+  useEffect(() => list.current?.scrollTo(0, 0), [view]);
+
+  const guidance = commandCenterGuidance(data, sessions, { error: error !== null, loading });
+  const waiting = needsYouCount(data) + requests.length;
+  const openWork = ({ taskId, taskTitle: title, channelId }: WorkPlace) => {
+    if (taskId) void openTask({ taskId, channelId, title });
+    else if (projectId) {
+      navigate(channelId ? channelHref(projectId, channelId) : projectHref(projectId, 'console'));
+    }
+  };
+  const openActivity = ({ taskId, taskTitle, title, appId }: CommandActivity) =>
+    appId && !taskId && projectId
+      ? navigate(quarnAppHref(appId, { projectId }))
+      : openWork({ taskId, taskTitle: taskTitle || title });
+  const ask = (text: string) => {
+    setDraft(text);
+    onView('chat');
+  };
+  const openAsk = ({ id }: { id: string }) => setAnswering(id);
+
+  const drawn: Record<DeckView, () => ReactNode> = {
+    overview: () => (
+      <div className="space-y-4">
+        <FlowGuidance
+          variant="deck"
+          guidance={guidance}
+          onAction={() =>
+            guidance.target &&
+            actOnGuidance(data, guidance.target, {
+              ...{ retry: reload, openAsk, openActivity, openWork },
+              prompt: () => ask(''),
+            })
+          }
+        />
+        <DeckOverview feed={data} sessions={sessions} now={now} onView={onView} onSuggest={ask}>
+          {projectId ? (
+            <CommandRows
+              variant="deck"
+              surface="deck"
+              {...{ projectId, data, sessions, now, reload, routing, stopping, answering }}
+              decisions={
+                requests.length > 0 ? <ApprovalPrompts requests={requests} respond={respond} /> : null
+              }
+              onStop={(session) => void stop(session)}
+              onOpenAsk={openAsk}
+              onOpenWork={openWork}
+              onOpenActivity={openActivity}
+              onPreview={onReview}
+            />
+          ) : null}
+        </DeckOverview>
+      </div>
+    ),
+    chat: () => <DeckChatView projectId={projectId} draft={draft} onDraft={setDraft} navigate={navigate} />,
+    tasks: () => (
+      <DeckTasksView
+        projectId={projectId}
+        onOpenInApp={({ id, channelId, title }) => void openTask({ taskId: id, channelId, title })}
+      />
+    ),
+    apps: () => (
+      <DeckAppsView
+        apps={data?.apps ?? []}
+        loading={loading}
+        onOpen={({ appId }) => projectId && navigate(quarnAppHref(appId, { projectId }))}
+        onOpenInApp={() => navigate(dashboardHref(projectId, 'overview'))}
+      />
+    ),
+    team: () => <DeckTeamView projectId={projectId} sessions={sessions} navigate={navigate} />,
+    tools: () => (
+      <DeckToolsView projectId={projectId} navigate={navigate} layout={layout} onLayout={onLayout} />
+    ),
+    cloud: () => <DeckCloudView projectId={projectId} navigate={navigate} />,
+    usage: () => <DeckUsageView navigate={navigate} />,
+  };
+
+  return (
+    <DeckSheet
+      label="Command center"
+      {...{ fill, list, onHeight }}
+      onEscape={onHide}
+      header={
+        <header className="shrink-0 border-b">
+          <div className="drag flex h-12 items-center gap-2.5 pr-2 pl-4">
+            <BrimletMark size={20} className="shrink-0" />
+            <h1 className="min-w-0 truncate font-semibold text-base">{projectName || 'Brimlet Code'}</h1>
+            <span className="flex-1" />
+            <DeckStatusPill
+              tone={waiting > 0 ? 'attention' : sessions.length > 0 ? 'working' : 'idle'}
+              loading={loading}
+            >
+              {loading
+                ? 'Reading…'
+                : waiting > 0
+                  ? `${waiting} waiting for you`
+                  : sessions.length > 0
+                    ? `${plural(sessions.length, 'agent')} working`
+                    : 'All clear'}
+            </DeckStatusPill>
+            <IconButton
+              size="md"
+              className="size-8"
+              label="Hide — reopen with the shortcut or from the Brimlet tray icon"
+              onClick={onHide}
+            >
+              <X />
+            </IconButton>
+          </div>
+          <Tabs value={view} onValueChange={(next) => onView(next as DeckView)}>
+            <TabsList aria-label="Views" className="gap-4 border-b-0 px-4">
+              {Object.entries(VIEWS).map(([id, label]) => (
+                <TabsTrigger key={id} value={id}>
+                  {label}
+                </TabsTrigger>
+              ))}
+            </TabsList>
+          </Tabs>
+        </header>
+      }
+    >
+      <div className="p-4">{drawn[view]()}</div>
+    </DeckSheet>
+  );
+}

@@ -1,0 +1,46 @@
+import type { ProjectTask } from '@/common/tasks/project-task';
+
+/** Whose turn it is with a task. */
+export type TaskBucket = 'waiting' | 'working' | 'done';
+
+export const BUCKET_LABEL: Record<TaskBucket, string> = {
+  waiting: 'Waiting on you',
+  working: 'In progress',
+  done: 'Done',
+};
+export const TASK_BUCKETS = Object.keys(BUCKET_LABEL) as TaskBucket[];
+
+const OF_STATUS: Readonly<Record<string, TaskBucket>> = {
+  ready: 'waiting',
+  failed: 'waiting',
+  todo: 'working',
+  working: 'working',
+  checking: 'working',
+  accepted: 'done',
+};
+
+type Row = Pick<ProjectTask, 'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt'>;
+
+/** What nobody has begun to plan is in none. */
+export const bucketOf = ({ status, approvalState }: Row): TaskBucket | undefined =>
+  approvalState === 'awaiting' && status !== 'accepted' ? 'waiting' : OF_STATUS[status];
+
+export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>
+  filter === 'all' ? tasks.length : tasks.filter((task) => bucketOf(task) === filter).length;
+
+/** The tasks of a filter that a search leaves; those of a bucket by their last change. */
+export function shownTasks<T extends Row>(
+  tasks: readonly T[],
+  filter: TaskBucket | 'all',
+  search: string,
+): T[] {
+  const changedAt = ({ updatedAt }: T) => Date.parse(updatedAt ?? '') || 0;
+  const rows =
+    filter === 'all'
+      ? tasks
+      : tasks.filter((task) => bucketOf(task) === filter).sort((a, b) => changedAt(b) - changedAt(a));
+  const wanted = search.trim().toLowerCase();
+  return rows.filter(({ title, key, summary }) =>
+    [title, key, summary].filter(Boolean).join(' ').toLowerCase().includes(wanted),
+  );
+}

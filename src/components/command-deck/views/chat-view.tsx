@@ -1,0 +1,169 @@
+'use client';
+
+import { ArrowUp, ArrowUpRight, Square } from 'lucide-react';
+import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { titleCase } from '@/common/text/title-case.pure';
+import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
+import {
+  Button,
+  cn,
+  EmptyState,
+  ErrorNote,
+  IconButton,
+  Select,
+  Spinner,
+  Textarea,
+} from '@/src/components/kit';
+import { useChannel } from '@/src/components/projects/channel/use-channel';
+import { useProjectChannels } from '@/src/components/shell/use-project-channels';
+import { WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
+import { useWaitingMessages } from '@/src/components/tasks/message-queue';
+import { channelTurnPath } from '@/src/components/tasks/task-send';
+import { MessageText } from '@/src/components/tasks/thread/message-text';
+import { visibleContent } from '@/src/components/tasks/thread/turns.pure';
+
+interface Draft {
+  draft: string;
+  onDraft: (text: string) => void;
+}
+
+/** The project's channels, to read along and to say something to the team. */
+export function DeckChatView({
+  projectId,
+  navigate,
+  ...draft
+}: Draft & { projectId: string | null; navigate: (href: string) => void }) {
+  const { channels, error, loading, reload } = useProjectChannels(projectId);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const channel = channels.find(({ id }) => id === chosen) ?? fallbackChannel(channels);
+  if (error && !channel) return <ErrorNote reason={error} onRetry={reload} />;
+  if (loading) return <Spinner label="Reading your channels…" />;
+  if (!projectId || !channel) {
+    return <EmptyState title="No channels yet">Open a project in Brimlet to talk with its team.</EmptyState>;
+  }
+  return (
+    <div className="flex min-h-100 flex-col">
+      <header className="mb-3 flex items-center gap-2">
+        <Select
+          aria-label="Channel"
+          className="w-56"
+          value={channel.id}
+          onChange={setChosen}
+          options={channels.map(({ id, name }) => ({ value: id, label: `# ${name}` }))}
+        />
+        <span className="flex-1" />
+        <Button size="sm" variant="ghost" onClick={() => navigate(channelHref(projectId, channel.id))}>
+          Open in Brimlet <ArrowUpRight aria-hidden="true" />
+        </Button>
+      </header>
+      <Channel key={channel.id} projectId={projectId} channelId={channel.id} name={channel.name} {...draft} />
+    </div>
+  );
+}
+
+const MOST_MESSAGES = 30;
+
+function Channel({
+  projectId,
+  channelId,
+  name,
+  draft,
+  onDraft,
+}: Draft & { projectId: string; channelId: string; name: string }) {
+  const { messages, loading, error, reload, running, send, stop } = useChannel(projectId, channelId);
+  const waiting = useWaitingMessages(channelTurnPath(channelId));
+  const end = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const shown = messages.slice(-MOST_MESSAGES);
+  const newest = shown.at(-1)?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new message is looked at
+  useEffect(() => end.current?.scrollIntoView({ block: 'end' }), [newest]);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+
+  const submit = async (event: FormEvent | KeyboardEvent) => {
+    event.preventDefault();
+    const text = draft.trim();
+    if (!text) return;
+    onDraft('');
+    try {
+      await send({ text, mentions: [] });
+    } catch (thrown) {
+      onDraft(text);
+      toast.error((thrown as Error).message);
+    }
+  };
+  return (
+    <>
+      <div role="log" aria-label={`# ${name}`} className="flex-1 space-y-3 pb-3">
+        {error && shown.length === 0 ? <ErrorNote reason={error} onRetry={reload} /> : null}
+        {loading && shown.length === 0 ? <Spinner label="Reading the channel…" /> : null}
+        {!loading && !error && shown.length === 0 ? (
+          <EmptyState title={`This is # ${name}`}>
+            Say what you need. The project’s manager answers.
+          </EmptyState>
+        ) : null}
+        {shown.map((message) => (
+          <DeckMessageBubble key={message.id} message={message} />
+        ))}
+        {running ? <Spinner label="Your team is answering…" /> : null}
+        <div ref={end} className="scroll-mb-24" />
+      </div>
+      <form
+        onSubmit={(event) => void submit(event)}
+        className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3"
+      >
+        <WaitingMessages messages={waiting} />
+        <div className="flex items-end gap-2">
+          <Textarea
+            ref={field}
+            rows={1}
+            aria-label="Message"
+            placeholder={`Write to your team in # ${name}`}
+            className="max-h-32 min-h-8"
+            value={draft}
+            onChange={({ target }) => onDraft(target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+              void submit(event);
+            }}
+          />
+          {running ? (
+            <IconButton size="md" className="size-8 border" label="Stop" onClick={() => void stop()}>
+              <Square className="size-3 fill-current" />
+            </IconButton>
+          ) : null}
+          <Button size="icon-sm" type="submit" aria-label="Send" disabled={!draft.trim()}>
+            <ArrowUp />
+          </Button>
+        </div>
+      </form>
+    </>
+  );
+}
+
+/** One message; what only makes sense as a card of the conversation is left to the main window. */
+export function DeckMessageBubble({ message }: { message: ConversationMessage }) {
+  const { role, content, agent_role } = message;
+  const byUser = role === 'user';
+  const text = byUser ? stripMentions(content) : parseNextSteps(visibleContent(content)).body;
+  if (!text.trim()) return null;
+  return (
+    <div className={cn('flex flex-col', byUser ? 'items-end' : 'items-start')}>
+      {!byUser && agent_role ? (
+        <span className="mb-0.5 px-1 text-faint text-xs">{titleCase(agent_role.replace(/[_-]+/g, ' '))}</span>
+      ) : null}
+      <div
+        className={cn(
+          'max-w-[86%] rounded-lg px-3 py-2',
+          byUser ? 'whitespace-pre-wrap bg-primary-soft' : 'bg-muted',
+        )}
+      >
+        {byUser ? text : <MessageText compact content={text} />}
+      </div>
+    </div>
+  );
+}

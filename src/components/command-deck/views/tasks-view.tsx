@@ -1,0 +1,180 @@
+'use client';
+
+import { ArrowLeft } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import {
+  BUCKET_LABEL,
+  countTasks,
+  shownTasks,
+  TASK_BUCKETS,
+  type TaskBucket,
+} from '@/src/components/command-deck/deck-tasks.pure';
+import { SectionLabel } from '@/src/components/command-deck/rows/marks';
+import { TaskDeliverables } from '@/src/components/command-deck/task-deliverables';
+import {
+  Button,
+  ErrorNote,
+  IconButton,
+  Input,
+  SegmentedTabs,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
+import { RunnerLine, stepRunsOn } from '@/src/components/tasks/runner-line';
+import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { ViewHeading } from './view-heading';
+
+const PAGE = 100;
+type OpenTask = (task: Pick<ProjectTask, 'id' | 'channelId' | 'title'>) => void;
+
+/** The project's board as a list, and one task of it closely. */
+export function DeckTasksView({
+  projectId,
+  onOpenInApp,
+}: {
+  projectId: string | null;
+  onOpenInApp: OpenTask;
+}) {
+  const [filter, setFilter] = useState<TaskBucket | 'all'>('all');
+  const [search, setSearch] = useState('');
+  const [limit, setLimit] = useState(PAGE);
+  const [chosen, setChosen] = useState<ProjectTask | null>(null);
+  const { tasks, loading, error, reload } = useTasks(projectId, limit);
+  if (chosen) {
+    return <DeckTaskDetail task={chosen} onBack={() => setChosen(null)} onOpenInApp={onOpenInApp} />;
+  }
+
+  const shown = shownTasks(tasks, filter, search);
+  const counted = (name: string, bucket: TaskBucket | 'all') => {
+    const count = countTasks(tasks, bucket);
+    return { value: bucket, label: count > 0 ? `${name} ${count}` : name };
+  };
+  const empty = search.trim()
+    ? 'No tasks match your search.'
+    : filter === 'all'
+      ? 'No tasks yet. Ask the team for what comes next.'
+      : `Nothing ${BUCKET_LABEL[filter].toLowerCase()}.`;
+  return (
+    <div className="space-y-3">
+      <ViewHeading title="Tasks & artifacts" detail="Plans, progress and files." />
+      <SegmentedTabs
+        label="Which tasks"
+        value={filter}
+        onChange={setFilter}
+        options={[counted('All', 'all'), ...TASK_BUCKETS.map((id) => counted(BUCKET_LABEL[id], id))]}
+      />
+      <Input
+        type="search"
+        aria-label="Find a task"
+        placeholder="Find a task…"
+        value={search}
+        onChange={({ target }) => setSearch(target.value)}
+      />
+      {error ? <ErrorNote reason="Couldn’t refresh tasks." onRetry={reload} /> : null}
+      {loading ? <Spinner label="Reading the board…" /> : null}
+      {!loading && !error && shown.length === 0 ? <p className="text-muted-foreground">{empty}</p> : null}
+      {shown.length > 0 ? (
+        <ul className="divide-y rounded-lg border">
+          {shown.map((task) => (
+            <li key={task.id}>
+              <button
+                type="button"
+                onClick={() => setChosen(task)}
+                className="bm-focus block w-full rounded-md px-3 py-2.5 text-left hover:bg-accent"
+              >
+                <span className="flex items-baseline gap-2">
+                  <span className="min-w-0 flex-1 truncate font-medium">{task.title}</span>
+                  <span className="shrink-0 text-faint text-xs">{task.key}</span>
+                </span>
+                {task.summary ? (
+                  <span className="line-clamp-2 text-muted-foreground text-xs">{task.summary}</span>
+                ) : null}
+                <span className="block text-faint text-xs">{statusWord(task.status) || 'Task'}</span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      ) : null}
+      {tasks.length >= limit ? (
+        <Button size="sm" variant="outline" disabled={loading} onClick={() => setLimit(limit + PAGE)}>
+          Load more tasks
+        </Button>
+      ) : null}
+    </div>
+  );
+}
+
+const statusWord = (status: string) => STATUS_LABEL[status] ?? status;
+
+/** The newest tasks of the board, read again when the daemon says that one changed. */
+function useTasks(projectId: string | null, limit: number) {
+  const { data, loading, error, reload } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
+    query: { project: projectId, includeArchived: 'false', limit },
+  });
+  useEffect(() => onTaskChanged(reload), [reload]);
+  // A longer list is another read; until it is there, the shorter one stays.
+  const last = useRef<unknown[]>([]);
+  if (data) last.current = data;
+  const rows = data ?? last.current;
+  const tasks = useMemo(() => rows.flatMap((row) => readProjectTask(row) ?? []), [rows]);
+  return { tasks, loading: loading && tasks.length === 0, error, reload };
+}
+
+function DeckTaskDetail({
+  task,
+  onBack,
+  onOpenInApp,
+}: {
+  task: ProjectTask;
+  onBack: () => void;
+  onOpenInApp: OpenTask;
+}) {
+  const { data, error, reload } = useSharedTaskDetail(task.id);
+  const { title, status, summary } = data ?? task;
+  const open = () => onOpenInApp(data ?? task);
+  return (
+    <div className="space-y-4">
+      <header className="flex items-center gap-2">
+        <IconButton size="md" className="-ml-1.5 size-8" label="Back to the task list" onClick={onBack}>
+          <ArrowLeft />
+        </IconButton>
+        <h2 className="min-w-0 flex-1 truncate font-semibold text-lg">{title}</h2>
+        <StatusPill label={statusWord(status)} />
+        <Button size="sm" variant="outline" onClick={open}>
+          Open ↗
+        </Button>
+      </header>
+      {summary ? <p className="text-muted-foreground">{summary}</p> : null}
+      {error && !data ? <ErrorNote reason="Couldn’t load the plan." onRetry={reload} /> : null}
+      {data?.subtasks.length ? (
+        <section aria-label="The plan" className="space-y-1.5">
+          <SectionLabel variant="deck">The plan</SectionLabel>
+          <ol className="divide-y rounded-lg border">
+            {data.subtasks.map((step, index) => (
+              <li key={step.id} className="flex items-start gap-3 px-3 py-2">
+                <span className="w-4 shrink-0 text-right text-faint tabular-nums">{index + 1}</span>
+                <span className="min-w-0 flex-1">
+                  <span className="block">{step.title}</span>
+                  <span className="flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
+                    <span className="shrink-0">{roleMeta(step.role)?.label}</span>
+                    <RunnerLine {...stepRunsOn(step)} />
+                  </span>
+                </span>
+                {step.status === 'todo' ? null : <StatusPill label={statusWord(step.status)} />}
+              </li>
+            ))}
+          </ol>
+        </section>
+      ) : null}
+      <section aria-label="What came with it" className="space-y-1.5">
+        <SectionLabel variant="deck">What came with it</SectionLabel>
+        <TaskDeliverables taskId={task.id} reading="Reading the files…" onOpenInApp={open} />
+      </section>
+    </div>
+  );
+}

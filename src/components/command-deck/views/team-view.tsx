@@ -1,0 +1,67 @@
+import { ArrowUpRight } from 'lucide-react';
+import { useMemo } from 'react';
+import { agentProductName } from '@/common/agents/agent-catalogue';
+import type { AgentConfig } from '@/common/agents/agent-config';
+import { ROLES, roleMeta } from '@/common/tasks/roles.pure';
+import type { Session } from '@/src/components/command-deck/guidance.pure';
+import { RoleAgentMark } from '@/src/components/command-deck/rows/marks';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
+import { buildTeam } from '@/src/components/projects/team/teamSettings.pure';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { ViewHeading } from './view-heading';
+
+/** Who is on the project's team, and who of them is at work. */
+export function DeckTeamView({
+  projectId,
+  sessions,
+  navigate,
+}: {
+  projectId: string | null;
+  sessions: readonly Session[];
+  navigate: (href: string) => void;
+}) {
+  const { data, error, loading, reload } = useQuarnFetch<Partial<AgentConfig>>(
+    projectId ? '/agent-config' : null,
+    { query: { projectId } },
+  );
+  const team = useMemo(
+    () => (data ? buildTeam(ROLES, data.roles ?? [], (role) => role).filter(({ enabled }) => enabled) : []),
+    [data],
+  );
+  const working = new Set(sessions.map(({ role }) => role || 'pm'));
+  return (
+    <div className="space-y-4">
+      <ViewHeading title="Team" detail="Your project’s roles, with the agents you chose.">
+        {projectId ? (
+          <Button size="sm" variant="link" onClick={() => navigate(projectHref(projectId, 'team'))}>
+            Configure your team <ArrowUpRight aria-hidden="true" />
+          </Button>
+        ) : null}
+      </ViewHeading>
+      {loading ? <Spinner label="Reading your team…" /> : null}
+      {error && !data ? <ErrorNote reason="Couldn’t read your team." onRetry={reload} /> : null}
+      {!loading && !error && team.length === 0 ? (
+        <p className="text-muted-foreground">
+          Your team isn’t available here yet. Open team settings to connect your agents.
+        </p>
+      ) : null}
+      <ul className="grid grid-cols-2 gap-2">
+        {team.map(({ id, role, agent }) => (
+          <li key={id} className="flex items-center gap-3 rounded-lg border px-3 py-2.5">
+            <RoleAgentMark role={role} agent={agent} />
+            <span className="min-w-0">
+              <span className="block truncate font-medium">{roleMeta(role)?.label ?? role}</span>
+              <span className="block truncate text-muted-foreground text-xs">{agentProductName(agent)}</span>
+              <InlineStatus
+                className="text-xs"
+                status={working.has(role) ? 'working' : 'idle'}
+                label={working.has(role) ? 'Working' : 'On your team'}
+              />
+            </span>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
