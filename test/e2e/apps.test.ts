@@ -84,6 +84,22 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('button', { name: 'Stop the app' }).click();
   await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
 
+  // Found in its code, changed there by hand, and seen as soon as the app runs again.
+  await page.getByRole('radio', { name: 'Code' }).click();
+  await page.getByRole('button', { name: /^Find in folder/ }).click();
+  await page.keyboard.type('Cakes</h1>');
+  await page.getByRole('region', { name: 'server.js' }).getByRole('button').click();
+  await expect.poll(() => page.locator('.cm-focused').count()).toBe(1);
+  await page.keyboard.type('More ');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('button', { name: 'Save' }).waitFor({ state: 'detached' });
+  await page.getByRole('radio', { name: 'Server' }).click();
+  await page.getByRole('button', { name: 'Start', exact: true }).click();
+  await shop.getByRole('heading', { name: 'More Cakes' }).waitFor();
+  await page.getByRole('log', { name: 'What it printed' }).getByText('node server.js').waitFor();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+
   await page.getByRole('button', { name: 'Add the app' }).click();
   await sidebar.getByRole('link', { name: 'Bakery blog' }).click();
   await page.getByText('What should Bakery blog do?').waitFor();

@@ -7,6 +7,8 @@ import { toAgentAsk } from '@/common/cards/ai-request';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
+import { formatDuration } from '@/common/text/duration.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { ConnectionChip } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { CopyButton, cn } from '@/src/components/kit';
@@ -21,6 +23,8 @@ import { SubagentView } from './subagent-view';
 import { stepSubagent } from './subagents.pure';
 import { OutcomeView, PageCheckView } from './turn-outcome';
 
+const WORTH_TELLING_MS = 1_000;
+
 /** What an opened step shows, with the part of its record that lists leave out. */
 export function StepBody({
   step,
@@ -28,9 +32,13 @@ export function StepBody({
   cwd,
 }: Pick<StepRowProps, 'step' | 'onLoadStepDetail' | 'cwd'>) {
   const { detail, state, retry } = useStepDetail(step, onLoadStepDetail);
+  const took = readTime(detail.ended_at) - readTime(detail.started_at);
   return (
     <>
       <StepContent step={detail} cwd={cwd} />
+      {took >= WORTH_TELLING_MS ? (
+        <p className="mt-1 text-2xs text-faint">Took {formatDuration(took)}</p>
+      ) : null}
       {state === 'loading' ? <p className="py-1 text-faint text-xs">Loading…</p> : null}
       {state === 'failed' ? (
         <p className="flex items-center gap-2 py-1 text-muted-foreground text-xs">

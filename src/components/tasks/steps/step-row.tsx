@@ -83,8 +83,8 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
         ) : null}
         {edit ? (
           <span className="shrink-0 text-2xs tabular-nums">
-            <span className="text-success">+{edit.added}</span>{' '}
-            <span className="text-danger">−{edit.removed}</span>
+            {edit.added > 0 ? <span className="text-success">+{edit.added}</span> : null}{' '}
+            {edit.removed > 0 ? <span className="text-danger">−{edit.removed}</span> : null}
           </span>
         ) : null}
         {resource ? (
