@@ -3,19 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { QUESTIONNAIRE } from '@/src/components/shell/questionnaire-steps';
 import { fakeAgents, run, say } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
-
-async function photograph(app: App, name: string) {
-  if (!process.env.PHOTOS) return;
-  for (const width of [1280, 1600]) {
-    await app.resize(width, 800);
-    for (const theme of ['light', 'dark'] as const) {
-      await app.page.emulateMedia({ colorScheme: theme });
-      await app.page.locator(`html[data-theme=${theme}]:not([data-switching])`).waitFor();
-      await app.screenshot(`${name}-${width}-${theme}`);
-    }
-  }
-}
+import { launchApp } from '@/test/launch-app';
 
 test('a new person is led to a first agent, signs in to it, and sets up what it is told and given', async () => {
   const agents = fakeAgents({ only: ['codex', 'npm', 'npx'] });
@@ -52,7 +40,6 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
 
   await page.waitForURL('**/quarn/onboarding');
   await page.getByRole('listitem', { name: 'Claude Code' }).getByText('Not installed').waitFor();
-  await photograph(app, 'onboarding-choose');
   await page.getByRole('listitem', { name: 'Codex' }).getByRole('button', { name: 'Connect' }).press('Enter');
   await press('Check authentication');
   await page.getByText("Couldn't confirm automatically").waitFor();
@@ -60,22 +47,17 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
   await page.getByText('Successfully logged in').first().waitFor();
   await press('Check authentication');
   await page.getByText('✓ Codex responds — looks authenticated').waitFor();
-  await photograph(app, 'onboarding-authorize');
   // Out of the terminal, which keeps Tab and Escape for itself, and on.
   await page.getByRole('textbox', { name: 'Terminal input' }).focus();
   for (const key of ['Escape', 'Control+Backquote', 'Tab', 'Enter']) await page.keyboard.press(key);
   await page.getByRole('combobox', { name: 'Model' }).press('Enter');
   await page.getByRole('option', { name: /Astra/ }).press('Enter');
-  await photograph(app, 'onboarding-configure');
   await press('Continue');
   await page.getByText('Write the Brimlet session handshake').waitFor();
-  await photograph(app, 'onboarding-connect');
   await press('Continue');
   await page.getByText('✓ Signed in to Brimlet.').waitFor();
-  await photograph(app, 'onboarding-sign-in');
   await press('Finish');
   await page.getByText('20% left').waitFor();
-  await photograph(app, 'onboarding-done');
 
   await page.getByRole('link', { name: 'Your agents' }).press('Enter');
   await page.getByRole('heading', { name: 'Main agent' }).waitFor();
@@ -86,9 +68,7 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
   await press('Add 1');
   await press('Add subagent');
   await page.getByRole('textbox', { name: 'Name', exact: true }).first().fill('Translator');
-  await photograph(app, 'agents-subagent');
   await press('Done');
-  await photograph(app, 'agents');
   await press('Save team');
   await page.getByText('Saved. Teaching file updated (1 subagent).').waitFor();
 

@@ -8,10 +8,8 @@ import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 /** What the user chose while they set up their first agent. It stays in this window's storage. */
 
 const CHOSEN_AGENTS = ['claude', 'codex', 'opencode'] as const;
-const AUTONOMY = ['ask', 'plan', 'auto'] as const;
 
 export type WorkType = 'general' | 'app-builder';
-export type Autonomy = (typeof AUTONOMY)[number];
 
 /** Storage can be missing, as on the page server, or closed to us. */
 function read(key: string): string | null {
@@ -39,16 +37,6 @@ export const setWorkType = (type: WorkType) => write('quarn.workType', type);
 
 export const getProjectDir = () => read('quarn.projectDir');
 export const setProjectDir = (path: string | null | undefined) => write('quarn.projectDir', path);
-
-export const getDefaultAutonomy = (): Autonomy =>
-  AUTONOMY.find((mode) => mode === read('quarn.autonomyDefault')) ?? 'auto';
-export const setDefaultAutonomy = (mode: Autonomy) => write('quarn.autonomyDefault', mode);
-
-/** This computer is ready for agents: the command and the way to the daemon are there, and the user is signed in. */
-export const isConnected = (
-  status: Pick<AgentInstallStatus, 'cliInstalled' | 'sessionPresent'> | null | undefined,
-  signedIn: boolean,
-): boolean => Boolean(status?.cliInstalled && status.sessionPresent && signedIn);
 
 /** What the app has put on this computer for the agents. */
 export function useAgentInstallStatus() {
