@@ -19,6 +19,7 @@ import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { push } from './channels/register';
 import { registerScreenContextChannels } from './channels/screen-context';
 import { registerPermissionChannels } from './channels/system-permissions';
+import { registerVoiceDesktopChannels } from './channels/voice-desktop';
 import {
   closeCommandDeck,
   revealCommandDeck,
@@ -58,6 +59,7 @@ export function registerOwnChannels(localhostUrl: string): void {
   registerNativeServiceChannels(localhostUrl);
   registerPermissionChannels();
   registerScreenContextChannels();
+  registerVoiceDesktopChannels();
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
   registerApprovalHudChannels();

@@ -1,4 +1,5 @@
-import type { VoiceConnectionState, VoiceHudContent, VoiceTranscriptUpdate } from '@/common/channels/shell';
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { push } from './channels/register';

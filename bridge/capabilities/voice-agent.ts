@@ -1,5 +1,5 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import type { VoiceHudContent } from '@/common/channels/shell';
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { pageChannels } from '@/system/page-channels';
 import { textOr } from './params.pure';
 import { showOnHud } from './platform/desktop-services';

@@ -105,6 +105,8 @@ export interface DesktopRequests {
   'browser:listProfiles': (userDataDir: string) => { profiles: BrowserProfile[]; error: string | null };
   'open-chrome-extensions-page': () => void;
 
+  /** Whether the voice agent may do this: what agents call the operation, and what they would pass to it. */
+  'voice:permit': (tool: string, params: Record<string, unknown>) => Done;
   'voice:quit-app': (appName: string) => Done;
   'voice:focus-window': (title: string) => Done;
   'voice:system-info': () => VoiceSystemInfo;

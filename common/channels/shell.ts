@@ -1,3 +1,5 @@
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+
 /** The newest release as the update feed describes it. */
 export interface ReleaseInfo {
   version: string;
@@ -103,61 +105,6 @@ export interface VoiceTranscriptUpdate {
   source: 'user' | 'agent';
   text: string;
   final?: boolean;
-}
-
-/** One item of the voice HUD's feed. `clear` empties it. */
-export type VoiceHudContent =
-  | {
-      type: 'task_progress';
-      taskName: string;
-      currentStep: number;
-      totalSteps: number;
-      stepDescription: string;
-      status: 'in_progress' | 'completed' | 'failed';
-      agent?: VoiceHudAgent;
-    }
-  | {
-      type: 'step_result';
-      stepName: string;
-      status: 'completed' | 'failed';
-      resultText: string;
-      screenshotUrl?: string;
-      stepType?: string;
-      description?: string;
-      metadata?: Record<string, unknown>;
-      stepResults?: unknown;
-      errorMessage?: string;
-      agent?: VoiceHudAgent;
-    }
-  | {
-      type: 'artifact';
-      artifactType:
-        | 'text'
-        | 'image'
-        | 'screenshot'
-        | 'video'
-        | 'audio'
-        | 'code'
-        | 'json'
-        | 'csv'
-        | 'link'
-        | 'html'
-        | 'file';
-      title: string;
-      content: string;
-      imageUrl?: string;
-      url?: string;
-      mimeType?: string;
-    }
-  | { type: 'message'; text: string; source: 'user' | 'agent' | 'system' }
-  | { type: 'clear' };
-
-/** Who runs the task that an item is about. */
-export interface VoiceHudAgent {
-  id: string;
-  name: string;
-  icon?: string;
-  isLocal: boolean;
 }
 
 type Done = { success: true } | { success: false; error: string };

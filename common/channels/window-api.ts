@@ -162,6 +162,7 @@ export const WINDOW_API = {
     captureScreenshotLight: request('context:capture-screenshot-light'),
     openPrivacySettings: request('open-privacy-settings'),
     voiceFocusWindow: request('voice:focus-window'),
+    voicePermit: request('voice:permit'),
     voiceQuitApp: request('voice:quit-app'),
     voiceSystemInfo: request('voice:system-info'),
     voiceClipboardRead: request('voice:clipboard-read'),

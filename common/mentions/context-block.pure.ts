@@ -157,9 +157,12 @@ export const readMentionElements = (text: string) =>
     }),
   );
 
+/** How the voice assistant marks what it was asked for. */
+const SPOKEN = /^\[voice_agent\] (?:\[directory: [^\]]*\] )?/;
+
 /** What a stored prompt asks for, in plain words. */
 export const wordsOfPrompt = (prompt: string) =>
-  stripMentions(readMentionElements(parseSystemContext(prompt).userText));
+  stripMentions(readMentionElements(parseSystemContext(prompt).userText.replace(SPOKEN, '')));
 
 /** The icons that the mentions of a text carry, by label; nothing when there are none. */
 export function mentionIcons(text: string): Record<string, string> | undefined {

@@ -55,8 +55,10 @@ const FLAGS = [
 /** Chromium's own sandbox refuses to run for root, the usual user of a container. */
 const AS_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
-/** Without a display there is nothing to draw on, so drawing needs no process of its own. */
+/** Without a display there is nothing to draw on, so drawing needs no process of its own; nor is there a microphone. */
 const HEADLESS = [
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
   '--headless',
   '--hide-scrollbars',
   '--mute-audio',

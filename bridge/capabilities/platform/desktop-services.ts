@@ -1,4 +1,4 @@
-import type { VoiceHudContent } from '@/common/channels/shell';
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import {
   app,
   BrowserWindow,

@@ -14,7 +14,7 @@ function find(name: string): Action | undefined {
 }
 
 /** Only pages of this server may act for the signed-in user. */
-function fromOwnPage(request: NextRequest): boolean {
+export function fromOwnPage(request: Pick<NextRequest, 'headers'>): boolean {
   const site = request.headers.get('sec-fetch-site');
   if (site && site !== 'same-origin') return false;
   const origin = request.headers.get('origin');

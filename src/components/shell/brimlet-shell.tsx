@@ -7,6 +7,7 @@ import { ApprovalFallback } from '@/src/components/approvals/approval-fallback';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { cn } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { VoiceEntry } from '@/src/components/voice/voice-entry';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { pinProject, useProjectStore } from '@/src/stores/project';
@@ -112,6 +113,7 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
         <CommandStrip />
       </div>
       <div className="flex justify-end">
+        <VoiceEntry hidden={bare} />
         {bare ? null : (
           <button
             type="button"

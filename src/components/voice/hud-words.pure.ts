@@ -1,4 +1,4 @@
-import type { VoiceHudContent } from '@/common/channels/shell';
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 
 export type HudRecord = Exclude<VoiceHudContent, { type: 'clear' }>;
 export type HudTone = 'neutral' | 'accent' | 'success' | 'danger';

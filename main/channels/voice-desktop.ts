@@ -1,0 +1,88 @@
+import { arch, cpus, freemem, hostname, platform, release, totalmem, uptime } from 'node:os';
+import { isAlwaysAllowed, requestApproval } from '@/bridge/bridge-approval';
+import { getBridgeClient } from '@/bridge/bridge-ipc';
+import { windowContext } from '@/bridge/capabilities/window-context';
+import { done } from '@/collab/done';
+import type { BridgeActivityEntry, CapabilityParams } from '@/common/bridge/bridge-types';
+import type { VoiceSystemInfo } from '@/common/channels/desktop';
+import { isRecord } from '@/common/daemon/json.pure';
+import { pageChannels } from '@/system/page-channels';
+
+/** What the voice assistant does on this computer, and who lets it. */
+export function registerVoiceDesktopChannels(): void {
+  const { handle } = pageChannels();
+  handle('voice:permit', (_page, tool, params) => done(() => permit(tool, isRecord(params) ? params : {})));
+  handle('voice:quit-app', (_page, name) => done(() => quitApp(textOr(name, 'App name is required'))));
+  handle('voice:focus-window', (_page, title) =>
+    done(() => windowContext.focusWindow({ title: textOr(title, 'Window title is required') })),
+  );
+  handle('voice:system-info', () => systemInfo());
+}
+
+function textOr(value: unknown, problem: string): string {
+  if (typeof value !== 'string' || value === '') throw new Error(problem);
+  return value;
+}
+
+/** The voice agent is one of the cloud: the owner's rules hold for it, and the owner is asked what they are always asked. */
+async function permit(tool: string, given: CapabilityParams): Promise<void> {
+  const timestamp = Date.now();
+  const bridge = getBridgeClient();
+  if (!bridge) throw new Error('Brimlet isn’t ready for this yet. Try again in a moment.');
+  const call = bridge.resolveToolCall(tool, given);
+  const log = (entry: Pick<BridgeActivityEntry, 'result' | 'error' | 'approvalAction'>) => {
+    const { capability, method, params } =
+      call.status === 'ok' ? call : { capability: 'tool', method: tool, params: given };
+    bridge.recordActivity({
+      ...{ capability, method, params, timestamp, executionTimeMs: Date.now() - timestamp },
+      ...entry,
+    });
+  };
+  if (call.status === 'error') {
+    log({ result: 'denied', error: call.reason });
+    throw new Error(call.reason);
+  }
+  const { capability, method, params } = call;
+  const request = { id: null, capability, method, params };
+  if (!call.requiresApproval || (!call.everyTime && isAlwaysAllowed(request)))
+    return log({ result: 'success' });
+  const decision = await requestApproval(request);
+  if (decision === 'deny') {
+    log({ result: 'denied', approvalAction: 'denied' });
+    throw new Error('The user did not allow this.');
+  }
+  log({
+    result: 'success',
+    approvalAction: decision === 'allow_always' ? 'allowed_always' : 'allowed_once',
+  });
+}
+
+async function quitApp(name: string): Promise<void> {
+  if (process.platform !== 'darwin' && process.platform !== 'win32') {
+    throw new Error('Quit-by-name is not supported on this platform');
+  }
+  await windowContext.quitApp({ name });
+}
+
+const tenth = (value: number) => Math.round(value * 10) / 10;
+const GIB = 1024 ** 3;
+
+export function systemInfo(
+  total = totalmem(),
+  free = freemem(),
+  seconds = uptime(),
+  processors = cpus(),
+): VoiceSystemInfo {
+  const [first] = processors;
+  return {
+    platform: platform(),
+    arch: arch(),
+    release: release(),
+    hostname: hostname(),
+    uptime_hours: tenth(seconds / 3600),
+    cpu: first ? `${first.model} (${processors.length} cores)` : 'unknown',
+    memory_total_gb: tenth(total / GIB),
+    memory_free_gb: tenth(free / GIB),
+    memory_used_percent: Math.round((1 - free / total) * 100),
+  };
+}

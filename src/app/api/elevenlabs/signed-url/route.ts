@@ -1,0 +1,1 @@
+export { signedUrl as GET } from '@/src/actions/server/voice-service';

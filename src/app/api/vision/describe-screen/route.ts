@@ -1,0 +1,1 @@
+export { describeScreen as POST } from '@/src/actions/server/voice-service';

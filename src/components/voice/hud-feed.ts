@@ -1,0 +1,147 @@
+import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
+
+type Show = (content: VoiceHudContent) => void;
+
+const textIn = (value: unknown, ...keys: string[]): string => {
+  if (!isRecord(value)) return '';
+  for (const key of keys) if (typeof value[key] === 'string' && value[key]) return value[key];
+  return '';
+};
+
+/** What a step came to, in as many words as it left. */
+function resultText({ description, results }: TaskStep): string {
+  const found = isRecord(results) && Array.isArray(results.results) ? results.results.slice(0, 5) : [];
+  const output = textIn(results, 'output');
+  return [
+    description,
+    textIn(results, 'content') || textIn(results, 'objective'),
+    found.map((entry, index) => `${index + 1}. ${textIn(entry, 'title', 'url')}`).join('\n'),
+    output.length > 10 && output,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+const FAILURE_SHOWN = 300;
+const OUTPUT_SHOWN = 2_000;
+
+/**
+ * Turns what changes about the followed task into news for the floating bar, each told once. A task that was over before
+ * anybody looked is no news.
+ */
+export function createHudFeed(show: Show) {
+  const followed = new Set<string>();
+  const reported = new Set<string>();
+  const shown = new Set<string>();
+  let signature = '';
+
+  const report = (task: AiAgentTask, step: TaskStep) => {
+    const { name, metadata, errors, type, description, results } = step;
+    const screenshot = textIn(metadata, 'screenshotUrl', 'screenshot_url', 'imageUrl');
+    const failed = step.status === 'failed';
+    show({
+      ...{ type: 'step_result', stepName: name, status: failed ? 'failed' : 'completed' },
+      resultText: resultText(step),
+      ...(screenshot && { screenshotUrl: screenshot }),
+      ...(type && { stepType: type }),
+      ...(description && { description }),
+      ...(metadata && { metadata }),
+      ...(results ? { stepResults: results } : {}),
+      ...(failed && typeof errors === 'string' && { errorMessage: errors }),
+      agent: resolveTaskAgent(task, step.agent_id),
+    });
+    if (failed && errors) {
+      const reason = typeof errors === 'string' ? errors : JSON.stringify(errors);
+      const text = `Step failed: ${name} — ${reason.slice(0, FAILURE_SHOWN)}`;
+      show({ type: 'message', source: 'system', text });
+    }
+    const artifact = (artifactType: VoiceHudArtifactType, kind: string, more: object) =>
+      show({ ...{ type: 'artifact', artifactType, title: `${name} — ${kind}`, content: '' }, ...more });
+    const recording = textIn(metadata, 'recordingUrl');
+    const output = textIn(metadata, 'output');
+    if (screenshot) artifact('screenshot', 'Screenshot', { imageUrl: screenshot });
+    if (recording) artifact('video', 'Recording', { url: recording });
+    if (output.length > 10) artifact('code', 'Output', { content: output.slice(0, OUTPUT_SHOWN) });
+  };
+
+  return {
+    onSteps(task: AiAgentTask | null, steps: readonly TaskStep[]): void {
+      const last = steps.at(-1);
+      if (!task || !last) return;
+      if (task.status === 'pending' || task.status === 'in_progress') followed.add(task.id);
+      if (!followed.has(task.id)) return;
+      const done = steps.filter(({ status }) => status === 'completed').length;
+      const now = [task.id, task.status, steps.length, done, last.id, last.status].join(':');
+      if (now === signature) return;
+      signature = now;
+      show({
+        ...{
+          type: 'task_progress',
+          taskName: task.task || 'Task',
+          currentStep: done,
+          totalSteps: steps.length,
+        },
+        stepDescription: last.description || last.name || '',
+        status: task.status === 'completed' || task.status === 'failed' ? task.status : 'in_progress',
+        agent: resolveTaskAgent(task),
+      });
+      for (const step of steps) {
+        if (!['completed', 'failed'].includes(step.status) || reported.has(step.id)) continue;
+        reported.add(step.id);
+        report(task, step);
+      }
+    },
+
+    onArtifacts(task: AiAgentTask | null, artifacts: readonly TaskArtifact[]): void {
+      if (task && !followed.has(task.id)) return;
+      for (const { id, name, type, mime_type, url, description } of artifacts) {
+        if (shown.has(id)) continue;
+        shown.add(id);
+        const artifactType = classifyArtifactKind({ name, type, mime_type });
+        show({
+          ...{ type: 'artifact', artifactType, title: name || 'Artifact' },
+          content: description?.slice(0, 200) ?? '',
+          ...(url && (artifactType === 'image' ? { imageUrl: url } : { url })),
+          ...(mime_type && { mimeType: mime_type }),
+        });
+      }
+    },
+  };
+}
+
+type Named = { name?: string | null; type?: string | null; mime_type?: string | null };
+type Rule = [kind: VoiceHudArtifactType, types: string, media: RegExp, extensions: string];
+
+const NEVER = /$^/;
+const RULES: readonly Rule[] = [
+  ['video', 'video', /^video\//, 'mp4 webm mov avi mkv m4v'],
+  ['audio', 'audio', /^audio\//, 'mp3 wav ogg flac aac m4a wma aiff'],
+  ['html', '', /^text\/html$/, 'html htm'],
+  ['image', 'image', /^image\//, 'png jpg jpeg gif webp svg bmp ico'],
+  ['pdf', 'pdf', /^application\/pdf$/, 'pdf'],
+  ['csv', 'sheet', /spreadsheet|excel/, 'xlsx xls csv'],
+  [
+    'code',
+    'code terminal_session',
+    NEVER,
+    'py js ts tsx jsx json css scss sql sh bash yaml yml xml java cpp c go rs rb php swift kt',
+  ],
+  ['link', 'url', NEVER, ''],
+];
+
+/** What a result looks like in the bar; the first rule that its type, media type or name fits. */
+export function classifyArtifactKind({ name, type, mime_type }: Named): VoiceHudArtifactType {
+  const extension = /\.([^.]+)$/.exec(name?.toLowerCase() ?? '')?.[1] ?? '';
+  const media = mime_type?.toLowerCase() ?? '';
+  const among = (list: string, value: string) => value !== '' && list.split(' ').includes(value);
+  const rule = RULES.find(
+    ([, types, pattern, extensions]) =>
+      among(types, type ?? '') || (media && pattern.test(media)) || among(extensions, extension),
+  );
+  if (!rule) return 'file';
+  return rule[0] === 'code' && extension === 'json' ? 'json' : rule[0];
+}

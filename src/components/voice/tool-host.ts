@@ -1,0 +1,38 @@
+import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { messageOf } from '@/common/text/error-message.pure';
+import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import type { RequestOutcome } from '@/src/components/tasks/ai-requests/request-routing';
+import type { CloudTaskRequest } from '@/src/components/tasks/cloud/start-cloud-task';
+
+/** The page around a conversation, as it is at the moment of a call. */
+export interface VoiceHost {
+  projectId: string;
+  model: string | null;
+  deviceId?: string;
+  /** The name of this computer's operating system. */
+  platform?: string;
+  /** The folder that the conversation is about, when it is held over one. */
+  directory?: string;
+  /** What the page shows. */
+  task: AiAgentTask | null;
+  steps: readonly TaskStep[];
+  artifacts: readonly TaskArtifact[];
+  readRequests(): Promise<readonly AiRequest[]>;
+  respond(requestId: string, response: unknown): Promise<RequestOutcome>;
+  /** Hears of the task as soon as it exists, also when its agent then doesn't start. */
+  startTask(request: CloudTaskRequest, onCreated: (task: AiAgentTask) => void): Promise<AiAgentTask>;
+  onTaskCancelled(taskId: string): void;
+}
+
+export type ToolParams = Record<string, unknown>;
+export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+/** Says what failed before the reason. */
+export async function orSay(failure: string, work: () => Promise<string>): Promise<string> {
+  try {
+    return await work();
+  } catch (error) {
+    return `${failure}: ${messageOf(error)}`;
+  }
+}

@@ -1,0 +1,145 @@
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import { isRecord } from '@/common/daemon/json.pure';
+import {
+  addMemory,
+  type FoundDocument,
+  type FoundMemory,
+  searchDocuments,
+  searchMemories,
+} from '@/src/actions/memory';
+import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { orSay, type ToolParams, textOf, type VoiceHost } from './tool-host';
+import type { VoiceTool } from './voice-client';
+
+/** What the project remembers, what its documents say, and what is shown over the other windows. */
+
+function readMetadata(text: string): Record<string, unknown> | undefined {
+  if (!text) return undefined;
+  try {
+    const value: unknown = JSON.parse(text);
+    if (isRecord(value)) return value;
+  } catch {
+    // Plain words name a category.
+  }
+  return { category: text };
+}
+
+const limitOf = (limit: unknown) => Math.max(1, Math.round(Number(limit))) || 5;
+const part = (text: string | undefined, length: number) => text?.slice(0, length);
+const block = (pieces: readonly unknown[]) => pieces.filter(Boolean).join(' ');
+
+const memoryText = ({ title, memory, chunk, summary, similarity }: FoundMemory, index: number) =>
+  block([
+    `${index + 1}.`,
+    title && `"${title}"`,
+    part(memory || chunk, 200),
+    summary && `Summary: ${part(summary, 150)}`,
+    similarity && `(relevance: ${Math.round(similarity * 100)}%)`,
+  ]);
+
+const documentText = ({ title, summary, chunks }: FoundDocument, index: number) =>
+  block([
+    `${index + 1}.`,
+    title && `"${title}"`,
+    part(summary, 200),
+    chunks?.length && `(${chunks.length} matching sections)`,
+  ]);
+
+export const knowledgeTools = (host: () => VoiceHost) =>
+  ({
+    async add_memory({ content, metadata }) {
+      const containerTag = host().projectId;
+      const text = textOf(content);
+      if (!text) return 'Content is required.';
+      if (!containerTag) return 'No project selected.';
+      return orSay('Error adding memory', async () => {
+        const more = isRecord(metadata) ? metadata : readMetadata(textOf(metadata));
+        const kept = await addMemory({ content: text, containerTag, ...(more && { metadata: more }) });
+        if (!kept.success) return `Failed to save memory: ${kept.error}`;
+        return `Memory saved successfully (ID: ${kept.id}). Status: ${kept.status}.`;
+      });
+    },
+
+    async search_memory({ query, limit }) {
+      const containerTag = host().projectId;
+      const text = textOf(query);
+      if (!text) return 'Search query is required.';
+      if (!containerTag) return 'No project selected.';
+      return orSay('Error searching memory', async () => {
+        const found = await searchMemories({
+          ...{ query: text, containerTag, limit: limitOf(limit) },
+          ...{ searchMode: 'hybrid', rerank: true, includeFullDetails: true },
+        });
+        if (!found.success) return `Search failed: ${found.error}`;
+        if (found.results.length === 0) return 'No memories found matching your query.';
+        return [`Found ${found.results.length} memories:`, ...found.results.map(memoryText)].join('\n\n');
+      });
+    },
+
+    async search_documents({ query, limit, include_summary }) {
+      const containerTag = host().projectId;
+      const text = textOf(query);
+      if (!text) return 'Search query is required.';
+      if (!containerTag) return 'No project selected.';
+      return orSay('Error searching documents', async () => {
+        const includeSummary = include_summary !== false && include_summary !== 'false';
+        const found = await searchDocuments({
+          ...{ query: text, containerTag, limit: limitOf(limit), rerank: true, includeSummary },
+        });
+        if (!found.success) return `Document search failed: ${found.error}`;
+        if (found.results.length === 0) return 'No documents found matching your query.';
+        return [`Found ${found.results.length} documents:`, ...found.results.map(documentText)].join('\n\n');
+      });
+    },
+
+    async show_on_hud(params) {
+      const type = textOf(params.content_type);
+      const content = hudContentOf(type, params, host().task);
+      if (!content) {
+        return `Unknown content_type: ${type}. Use: task_progress, step_result, artifact, message, or clear.`;
+      }
+      return orSay('Error showing on HUD', async () => {
+        await desktopApi()?.voiceHudContent(content);
+        return `Displayed ${type} on HUD successfully.`;
+      });
+    },
+  }) satisfies Record<string, VoiceTool>;
+
+function hudContentOf(
+  type: string,
+  params: ToolParams,
+  task: VoiceHost['task'],
+): VoiceHudContent | undefined {
+  const text = (...names: string[]) => names.map((name) => textOf(params[name])).find(Boolean);
+  const optional = (fields: Record<string, string | undefined>) =>
+    Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+  const agent = task ? { agent: resolveTaskAgent(task) } : {};
+  switch (type) {
+    case 'task_progress':
+      return {
+        ...{ type, taskName: text('task_name') ?? 'Task', stepDescription: text('step_description') ?? '' },
+        ...{ currentStep: Number(params.current_step) || 0, totalSteps: Number(params.total_steps) || 0 },
+        status: (text('status') ?? 'in_progress') as 'in_progress',
+        ...agent,
+      };
+    case 'step_result':
+      return {
+        ...{ type, stepName: text('step_name', 'title') ?? 'Step' },
+        status: params.status === 'failed' ? 'failed' : 'completed',
+        resultText: text('result_text', 'text') ?? '',
+        ...optional({ screenshotUrl: text('screenshot_url') }),
+        ...agent,
+      };
+    case 'artifact':
+      return {
+        ...{ type, artifactType: (text('artifact_type') ?? 'text') as 'text' },
+        ...{ title: text('title') ?? 'Artifact', content: text('content', 'text') ?? '' },
+        ...optional({ imageUrl: text('image_url'), url: text('url'), mimeType: text('mime_type') }),
+      };
+    case 'message':
+      return { type, text: text('text') ?? '', source: (text('source') ?? 'agent') as 'agent' };
+    case 'clear':
+      return { type };
+  }
+}

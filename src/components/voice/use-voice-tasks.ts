@@ -1,0 +1,40 @@
+'use client';
+
+import { useRef } from 'react';
+import {
+  getAiAgentTaskArtifacts,
+  getAiAgentTaskById,
+  getAiAgentTaskSteps,
+} from '@/src/actions/ai-agent-tasks';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { isWorking } from '@/src/components/tasks/cloud/use-cloud-task';
+import type { VoiceTask } from './task-card';
+
+const LIVE_MS = 2_500;
+const MOST_STEPS = 300;
+const NONE: readonly VoiceTask[] = [];
+
+async function readTask(id: string): Promise<VoiceTask> {
+  const [task, steps, artifacts] = await Promise.all([
+    getAiAgentTaskById(id),
+    getAiAgentTaskSteps(id, { limit: MOST_STEPS }),
+    getAiAgentTaskArtifacts(id),
+  ]);
+  return { task, steps, artifacts };
+}
+
+/** The tasks of a conversation with all that came of them, kept fresh while one of them is worked on. */
+export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
+  const key = ids.length > 0 ? `voice-tasks ${ids.join(' ')}` : null;
+  const read = async () => {
+    const tasks = await Promise.all(ids.map((id) => readTask(id).catch(() => null)));
+    return tasks.filter((task) => task !== null);
+  };
+  const { data } = useCloudRead(key, read);
+  const live = data?.some(({ task }) => isWorking(task)) ?? false;
+  useCloudRead(live ? key : null, read, LIVE_MS);
+  // One more task asks for a new list; what was there stays until that has come.
+  const shown = useRef(NONE);
+  shown.current = key ? (data ?? shown.current) : NONE;
+  return shown.current;
+}

@@ -1,0 +1,245 @@
+'use client';
+
+import { ArrowLeft, History, Mic, MicOff, PictureInPicture2, X } from 'lucide-react';
+import { usePathname } from 'next/navigation';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
+import type { AiRequest } from '@/common/cards/ai-request';
+import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useCollabStore } from '@/src/components/collab/collab-store';
+import { Button, Select } from '@/src/components/kit';
+import { readTaskRequests, respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
+import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+import { createHudFeed } from './hud-feed';
+import { describeAiRequest, describeTaskStatus } from './spoken.pure';
+import type { VoiceTask } from './task-card';
+import type { VoiceHost } from './tool-host';
+import { useVoiceSession } from './use-voice-session';
+import { useVoiceTasks } from './use-voice-tasks';
+import { VoiceConversationView } from './voice-conversation-view';
+import { VoiceHistory } from './voice-history';
+import { ELEVENLABS_SUPPORTED_LANGUAGES } from './voice-orb';
+import { VoiceConversationPanel } from './voice-panel';
+
+const ANY_LANGUAGE = 'any';
+
+const useVoiceChoices = create<{ language: string; setLanguage: (language: string) => void }>()(
+  persist((set) => ({ language: ANY_LANGUAGE, setLanguage: (language) => set({ language }) }), {
+    name: 'brimlet-voice',
+  }),
+);
+
+const LANGUAGES = [
+  { value: ANY_LANGUAGE, label: 'Its own language' },
+  ...ELEVENLABS_SUPPORTED_LANGUAGES.map(({ code, label, flag }) => ({
+    value: code,
+    label: `${flag} ${label}`,
+  })),
+];
+
+type Place = 'talk' | 'history' | { conversation: string };
+
+/** Talking to Brimlet, beside whatever page is open. A conversation goes on while its panel is closed. */
+export function VoiceAssistant({
+  open,
+  presses,
+  onClose,
+  onStatus,
+}: {
+  open: boolean;
+  presses: number;
+  onClose: () => void;
+  onStatus: (status: string | null) => void;
+}) {
+  const projectId = useProjectStore(({ id }) => id);
+  const { language, setLanguage } = useVoiceChoices();
+  const [taskIds, setTaskIds] = useState<readonly string[]>([]);
+  const [place, setPlace] = useState<Place>('talk');
+  const tasks = useVoiceTasks(taskIds);
+  const host = useVoiceHost(tasks, taskIds);
+  const session = useVoiceSession({
+    host,
+    language: language === ANY_LANGUAGE ? undefined : language,
+    onTaskCreated: ({ id }) => setTaskIds((known) => [...known, id]),
+  });
+  const { isConnected, isConnecting, isSpeaking, micMuted, error, toggle } = session;
+  useHudFeed(tasks);
+  useNews(isConnected, host, tasks, session.announce);
+
+  const talk = useEffectEvent(() => {
+    setPlace('talk');
+    if (!isConnected && !isConnecting && !document.hasFocus()) void desktopApi()?.voiceHudOpen();
+    toggle();
+  });
+  const pressed = useRef(0);
+  useEffect(() => {
+    if (presses === pressed.current) return;
+    pressed.current = presses;
+    talk();
+  }, [presses]);
+
+  const live = micMuted ? 'Muted' : isSpeaking ? 'Speaking' : 'Listening';
+  const status = isConnecting ? 'Connecting' : isConnected ? live : null;
+  const tell = useEffectEvent(onStatus);
+  useEffect(() => tell(status), [status]);
+
+  if (!open) return null;
+  return createPortal(
+    <aside
+      aria-label="Talk to Brimlet"
+      className="fixed top-13 right-3 bottom-3 z-30 flex max-h-[46rem] w-[23rem] max-w-[calc(100vw-1.5rem)] animate-brimlet-in flex-col overflow-hidden rounded-xl bg-raised shadow-lg"
+    >
+      <header className="flex h-11 shrink-0 items-center gap-1 border-b pr-2 pl-4">
+        {place === 'talk' ? null : (
+          <Tool label="Back to the conversation" onClick={() => setPlace('talk')}>
+            <ArrowLeft aria-hidden="true" />
+          </Tool>
+        )}
+        <h2 className="min-w-0 flex-1 truncate font-medium">
+          {place === 'talk' ? 'Talk to Brimlet' : 'Earlier conversations'}
+        </h2>
+        {isConnected ? (
+          <Tool
+            label={micMuted ? 'Unmute the microphone' : 'Mute the microphone'}
+            onClick={() => session.mute(!micMuted)}
+          >
+            {micMuted ? <MicOff aria-hidden="true" /> : <Mic aria-hidden="true" />}
+          </Tool>
+        ) : null}
+        <Tool label="Show over other windows" onClick={() => void desktopApi()?.voiceHudOpen()}>
+          <PictureInPicture2 aria-hidden="true" />
+        </Tool>
+        <Tool label="Earlier conversations" onClick={() => setPlace('history')}>
+          <History aria-hidden="true" />
+        </Tool>
+        <Tool label="Close" onClick={onClose}>
+          <X aria-hidden="true" />
+        </Tool>
+      </header>
+      {place === 'talk' ? (
+        <>
+          <VoiceConversationPanel
+            {...{ transcripts: session.transcripts, tasks, error, micMuted }}
+            {...{ isConnected, isConnecting, isSpeaking, onToggleVoice: toggle }}
+          />
+          {isConnected || isConnecting ? null : (
+            <footer className="flex shrink-0 items-center justify-between gap-3 border-t px-4 py-2.5">
+              <span className="text-muted-foreground">Speaks</span>
+              <Select
+                aria-label="Language"
+                className="w-44"
+                value={language}
+                onChange={setLanguage}
+                options={LANGUAGES}
+              />
+            </footer>
+          )}
+        </>
+      ) : null}
+      {place === 'history' ? (
+        <div className="min-h-0 flex-1 overflow-y-auto p-2">
+          <VoiceHistory
+            projectId={projectId}
+            currentId={session.conversationId}
+            onSelect={(conversation) => setPlace({ conversation })}
+          />
+        </div>
+      ) : null}
+      {typeof place === 'object' ? <VoiceConversationView conversationId={place.conversation} /> : null}
+    </aside>,
+    document.body,
+  );
+}
+
+const Tool = ({ label, onClick, children }: { label: string; onClick: () => void; children: ReactNode }) => (
+  <Button size="icon-xs" variant="ghost" aria-label={label} title={label} onClick={onClick}>
+    {children}
+  </Button>
+);
+
+/** What the voice agent's tools get to see and do of the app. */
+function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): VoiceHost {
+  const call = useQuarnAction();
+  const projectId = useProjectStore(({ id }) => id);
+  const folder = useCollabStore(({ rootPath }) => rootPath);
+  const isCollab = usePathname().startsWith('/collab');
+  const { status } = useBridgeStatus();
+  const latest = tasks.at(-1);
+  return {
+    ...{ projectId, model: useDefaultModel(), deviceId: status?.deviceId, platform: status?.platform },
+    directory: (isCollab && folder) || undefined,
+    ...{ task: latest?.task ?? null, steps: latest?.steps ?? [], artifacts: latest?.artifacts ?? [] },
+    readRequests: () => readPending(projectId, taskIds),
+    respond: (id, response) => respondToRequest(call, id, response),
+    startTask: (request, onCreated) => startCloudTask(call, request, onCreated),
+    onTaskCancelled: () => {}, // Its card is read again by itself.
+  };
+}
+
+/** What agents wait for: in the cloud for all of the project, on this computer for the tasks of this conversation. */
+async function readPending(projectId: string, taskIds: readonly string[]): Promise<readonly AiRequest[]> {
+  const lists = await Promise.all([
+    projectId ? getAiRequestsByProjectId(projectId, 'pending') : [],
+    ...taskIds.map(readTaskRequests),
+  ]);
+  const waiting = lists.flat().filter(({ status }) => status === 'pending');
+  return [...new Map(waiting.map((request) => [request.id, request])).values()];
+}
+
+function useHudFeed(tasks: readonly VoiceTask[]): void {
+  const [feed] = useState(() =>
+    createHudFeed(
+      (content) =>
+        void desktopApi()
+          ?.voiceHudContent(content)
+          .catch(() => {}),
+    ),
+  );
+  useEffect(() => {
+    const latest = tasks.at(-1);
+    if (!latest) return;
+    feed.onSteps(latest.task, latest.steps);
+    feed.onArtifacts(latest.task, latest.artifacts);
+  }, [feed, tasks]);
+}
+
+const ASKED_EVERY_MS = 5_000;
+const WORTH_TELLING = ['completed', 'failed', 'waiting_human'];
+
+/** Has the agent say what a task came to, and what other agents ask. What was so when the talk began is no news. */
+function useNews(
+  talking: boolean,
+  host: VoiceHost,
+  tasks: readonly VoiceTask[],
+  announce: (news: string) => void,
+): void {
+  const { data: requests } = useCloudRead(
+    talking ? `voice-requests ${host.projectId}` : null,
+    host.readRequests,
+    ASKED_EVERY_MS,
+  );
+  const known = useRef<Set<string> | null>(null);
+  const tell = useEffectEvent(() => {
+    if (!talking) known.current = null;
+    if (!talking || !requests) return;
+    const news = [
+      ...tasks
+        .filter(({ task }) => WORTH_TELLING.includes(task.status))
+        .map(({ task, steps }) => [`${task.id} ${task.status}`, describeTaskStatus(task, steps)] as const),
+      ...requests.map((request) => [request.id, describeAiRequest(request)] as const),
+    ];
+    const before = known.current;
+    known.current = new Set([...(before ?? []), ...news.map(([id]) => id)]);
+    for (const [id, words] of news) if (before && !before.has(id)) announce(words);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what can bring news
+  useEffect(() => tell(), [talking, requests, tasks]);
+}

@@ -1,0 +1,62 @@
+'use client';
+
+import { Mic } from 'lucide-react';
+import dynamic from 'next/dynamic';
+import { useEffect, useState } from 'react';
+import { cn, StatusDot } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+/** Most windows are closed again without a word having been said. */
+const VoiceAssistant = dynamic(() => import('./voice-assistant').then((module) => module.VoiceAssistant), {
+  ssr: false,
+});
+
+/** The way to the voice assistant: a button, or the shortcut that works in every application. */
+export function VoiceEntry({ hidden }: { hidden: boolean }) {
+  const [open, setOpen] = useState(false);
+  const [used, setUsed] = useState(false);
+  /** How often the shortcut was pressed: each time starts a conversation or ends it. */
+  const [presses, setPresses] = useState(0);
+  const [status, setStatus] = useState<string | null>(null);
+
+  useEffect(
+    () =>
+      desktopApi()?.onVoiceToggle(() => {
+        setUsed(true);
+        setOpen(true);
+        setPresses((count) => count + 1);
+      }),
+    [],
+  );
+
+  const toggle = () => {
+    setUsed(true);
+    setOpen(!open);
+  };
+  return (
+    <>
+      {hidden && !status ? null : (
+        <button
+          type="button"
+          aria-expanded={open}
+          title="Talk to Brimlet"
+          onClick={toggle}
+          className={cn(
+            'bm-focus flex h-7.5 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground',
+            (open || status) && 'text-foreground',
+          )}
+        >
+          {status ? (
+            <StatusDot status="working" size={7} />
+          ) : (
+            <Mic aria-hidden="true" size={15} strokeWidth={1.75} />
+          )}
+          {status ?? 'Talk'}
+        </button>
+      )}
+      {used ? (
+        <VoiceAssistant open={open} presses={presses} onClose={() => setOpen(false)} onStatus={setStatus} />
+      ) : null}
+    </>
+  );
+}

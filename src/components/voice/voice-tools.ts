@@ -1,0 +1,220 @@
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { messageOf } from '@/common/text/error-message.pure';
+import {
+  cancelAiAgentTask,
+  getAiAgentTaskArtifacts,
+  getAiAgentTasksByProjectId,
+} from '@/src/actions/ai-agent-tasks';
+import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { describeAiRequest, describeArtifacts, describeTaskStatus, spokenResponse } from './spoken.pure';
+import { orSay, type ToolParams, textOf, type VoiceHost } from './tool-host';
+import { desktopTools } from './tools-desktop';
+import { knowledgeTools } from './tools-knowledge';
+import type { VoiceTool } from './voice-client';
+import {
+  buildVoiceTaskPayload,
+  formatVoiceContextList,
+  gatherVoiceContext,
+  isContextCategory,
+  type VoiceContextItem,
+} from './voice-context';
+
+/** What one conversation remembers. */
+export interface VoiceSession {
+  context: Map<string, VoiceContextItem>;
+  /** In the order in which they were started. */
+  taskIds: string[];
+  primaryTaskId: string | null;
+  creating: boolean;
+  onTask(task: AiAgentTask): void;
+  /** Writes something into the stored conversation that nobody said. */
+  note(content: string, metadata: Record<string, unknown>): void;
+}
+
+export const newVoiceSession = (events: Pick<VoiceSession, 'onTask' | 'note'>): VoiceSession => ({
+  ...{ context: new Map(), taskIds: [], primaryTaskId: null, creating: false },
+  ...events,
+});
+
+/** Everything the voice agent can do here. Whatever happens, it gets a sentence to go on with. */
+export function buildVoiceTools(host: () => VoiceHost, session: VoiceSession): Record<string, VoiceTool> {
+  const tools = { ...taskTools(host, session), ...desktopTools, ...knowledgeTools(host) };
+  return Object.fromEntries(
+    Object.entries<VoiceTool>(tools).map(([name, run]) => [
+      name,
+      async (params: ToolParams) => {
+        try {
+          return await run(params);
+        } catch (error) {
+          console.error(`[Voice] Client tool "${name}" failed:`, error);
+          return `Error in ${name}: ${messageOf(error) || 'Unknown error'}`;
+        }
+      },
+    ]),
+  );
+}
+
+const newest = (projectId: string, limit: number) =>
+  getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
+
+function taskTools(host: () => VoiceHost, session: VoiceSession) {
+  const latestId = () => session.taskIds.at(-1);
+  return {
+    create_task: (params) => createTask(params, host(), session),
+
+    async cancel_task({ task_id }) {
+      const id = textOf(task_id) || host().task?.id;
+      if (!id) return 'No active task to cancel.';
+      return orSay('Error cancelling task', async () => {
+        if (!(await cancelAiAgentTask(id))) return 'Failed to cancel task.';
+        host().onTaskCancelled(id);
+        return `Task ${id} has been cancelled.`;
+      });
+    },
+
+    async get_task_status({ task_id }) {
+      const { projectId, task, steps } = host();
+      const id = textOf(task_id);
+      if (id && projectId) {
+        return orSay('Error looking up task', async () => {
+          const found = (await newest(projectId, 20)).find((other) => other.id === id);
+          return found
+            ? describeTaskStatus(found, found.id === task?.id ? steps : [])
+            : `Task ${id} not found.`;
+        });
+      }
+      if (task) return describeTaskStatus(task, steps);
+      const last = latestId();
+      const tasks = last && projectId ? await newest(projectId, 20).catch(() => []) : [];
+      const found = tasks.find((other) => other.id === last);
+      return found ? describeTaskStatus(found, []) : 'No task is currently active.';
+    },
+
+    async list_recent_tasks() {
+      const { projectId } = host();
+      if (!projectId) return 'No project selected.';
+      return orSay('Error listing tasks', async () => {
+        const tasks = await newest(projectId, 5);
+        if (tasks.length === 0) return 'No recent tasks found.';
+        return JSON.stringify(
+          tasks.map(({ id, task, status, created_at }) => ({
+            ...{ id, task: task.slice(0, 100), status, created_at },
+          })),
+        );
+      });
+    },
+
+    async get_task_details() {
+      const { task, steps, artifacts } = host();
+      if (!task) return 'No task is currently active.';
+      const made = artifacts.length > 0 ? describeArtifacts(artifacts) : 'No artifacts produced yet.';
+      return `${describeTaskStatus(task, steps)} ${made}`;
+    },
+
+    async get_task_artifacts({ task_id }) {
+      const id = textOf(task_id) || host().task?.id || latestId();
+      if (!id) return 'No task specified and no active task. Use list_recent_tasks to find task IDs.';
+      return orSay('Error fetching artifacts', async () => {
+        const artifacts = await getAiAgentTaskArtifacts(id);
+        if (artifacts.length === 0) return `No artifacts have been produced yet for task ${id}.`;
+        return describeArtifacts(artifacts);
+      });
+    },
+
+    async get_pending_requests() {
+      const requests = await host().readRequests();
+      if (requests.length === 0) return 'No pending requests from the AI agent.';
+      return requests.map(describeAiRequest).join('\n\n');
+    },
+
+    async respond_to_ai_request({ request_id, response_text, action }) {
+      const { readRequests, respond } = host();
+      return orSay('Error responding', async () => {
+        const requests = await readRequests();
+        const id = textOf(request_id);
+        const request = id ? requests.find((other) => other.id === id) : requests[0];
+        if (!request) return 'No pending request found to respond to.';
+        const answer = spokenResponse(request, textOf(response_text), textOf(action));
+        const outcome = await respond(request.id, answer);
+        if (!outcome.ok) throw new Error(outcome.message);
+        return `Response submitted successfully for: ${request.title || 'the request'}.`;
+      });
+    },
+
+    async get_available_context({ category }) {
+      const kind = textOf(category);
+      return orSay('Error fetching context', async () => {
+        const items = await gatherVoiceContext(host().projectId, kind);
+        for (const item of items) session.context.set(item.id, item);
+        return formatVoiceContextList(items, isContextCategory(kind) ? kind : '');
+      });
+    },
+  } satisfies Record<string, VoiceTool>;
+}
+
+/** Marks the request as spoken; pages show it without. */
+const spokenTask = (description: string, directory?: string) =>
+  directory
+    ? { task: `[voice_agent] [directory: ${directory}] ${description}`, metadata: { directory } }
+    : { task: `[voice_agent] ${description}`, metadata: {} };
+
+async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSession): Promise<string> {
+  const description = textOf(params.task_description);
+  if (!host.projectId) return 'No project selected. Please select a project first.';
+  if (!description) return 'Say what the task is about.';
+  if (session.creating) return 'A task is already being created. Wait for it to start, then try again.';
+
+  const ids = textOf(params.context_ids).split(',');
+  const context = ids.flatMap((id) => session.context.get(id.trim()) ?? []);
+  const { task: prompt, metadata } =
+    context.length > 0
+      ? buildVoiceTaskPayload(description, context)
+      : spokenTask(description, host.directory);
+  const startsNew = params.start_new_task === true || params.start_new_task === 'true';
+  const primaryTaskId = startsNew ? null : session.primaryTaskId;
+  const kind = primaryTaskId ? 'Follow-up task' : 'Primary task';
+
+  const onCreated = (task: AiAgentTask) => {
+    session.taskIds.push(task.id);
+    if (!primaryTaskId) session.primaryTaskId = task.id;
+    session.onTask(task);
+    const agent = resolveTaskAgent(task);
+    void desktopApi()
+      ?.voiceHudContent({
+        ...{ type: 'task_progress', taskName: task.name || task.task || 'Task', status: 'pending', agent },
+        ...{ currentStep: 0, totalSteps: 0, stepDescription: '' },
+      })
+      .catch((error) => console.warn('[Voice] HUD task progress failed (non-fatal):', error));
+    session.note(`${kind} created: ${description}`, {
+      ...{ source: 'tool_result', tool_name: 'create_task', task_id: task.id, agent_id: agent.id },
+    });
+  };
+
+  session.creating = true;
+  try {
+    const { id, status, ...task } = await host.startTask(
+      {
+        ...{ projectId: host.projectId, prompt, metadata, model: host.model, deviceId: host.deviceId },
+        ...(primaryTaskId && { primaryTaskId }),
+      },
+      onCreated,
+    );
+    if (status === 'failed') {
+      return `${kind} ${id} was created, but it failed at once. ${task.error_message ?? ''}`.trim();
+    }
+    return [
+      `${kind} created successfully with ID: ${id}.`,
+      `Status: ${status || 'pending'}.`,
+      `Running on ${resolveTaskAgent(task).name}.`,
+      primaryTaskId && `This is a follow-up to the primary task ${primaryTaskId}.`,
+      `The task "${description}" is now being executed. You can check progress with get_task_status.`,
+    ]
+      .filter(Boolean)
+      .join(' ');
+  } catch (error) {
+    return `Failed to create task: ${messageOf(error) || 'Unknown error'}`;
+  } finally {
+    session.creating = false;
+  }
+}
