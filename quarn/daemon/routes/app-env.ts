@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isEnvKey } from '@/common/apps/env-lines.pure';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { getDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
   deleteAppEnv,
@@ -9,21 +9,24 @@ import {
   readAppEnv,
   writeAppEnv,
 } from '@/quarn/daemon/apps/env-file';
-import { protectSecrets } from '@/quarn/daemon/apps/local-env-sync';
+import { protectSecrets, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
-import { refuseWithoutFolder } from './dev-server';
+import { readApp, refuseWithoutFolder } from './dev-server';
 
 /** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
 export const handleAppEnv: RouteHandler = async (request, response, context) => {
   const { method, segments, query } = context;
   if (segments[0] !== 'app-env') return false;
   const webAppId = query.get('webAppId')?.trim() ?? '';
-  if (method === 'GET') await list(response, context, webAppId);
+  if (segments[1]) {
+    if (method !== 'POST' || segments[1] !== 'pull' || segments[2]) return false;
+    await pull(request, response, context);
+  } else if (method === 'GET') await list(response, context, webAppId);
   else if (method === 'POST') await set(request, response, context);
   else if (method === 'DELETE') await remove(response, context, webAppId, query.get('key') ?? '');
   else sendError(response, 'bad_request', 'Unsupported method.', 405);
@@ -59,6 +62,28 @@ async function set(request: IncomingMessage, response: ServerResponse, context: 
   const written = writeAppEnv(dir, vars);
   const restarted = body.restart !== false && (await restartDevServer(webAppId, dir));
   sendData(response, { ...written, restarted });
+}
+
+/** Takes over what is set online, also in place of what was set here. */
+async function pull(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+): Promise<void> {
+  if (await refuseUnreadableBody(request, response)) return;
+  const { webAppId, projectId } = await readFields(request);
+  const [app, project] = [textOf(webAppId), textOf(projectId)];
+  if (!app || !project) return sendError(response, 'bad_request', 'webAppId and projectId are required.');
+  const localPath = await folderOf(response, context, app);
+  if (!localPath) return;
+  const target = { upstream: context.upstream, projectId: project, webAppId: app, localPath };
+  const { framework } = (await readApp(context, app)) ?? {};
+  const result = await syncCloudEnvToLocal({ ...target, framework, overwrite: true });
+  if (!result.ok) {
+    return sendError(response, 'upstream_error', "The app's variables couldn't be read. Try again.", 502);
+  }
+  const restarted = result.pulled > 0 && (await restartDevServer(app, localPath));
+  sendData(response, { pulled: result.pulled, restarted });
 }
 
 async function remove(

@@ -59,6 +59,11 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect(saved).toEqual({ file: '.env.local', written: 1, skipped: [], restarted: true });
   expect(await read()).toBe('Good day');
 
+  const pulled = await daemon.post('/v1/app-env/pull', { webAppId, projectId });
+  expect(pulled.body.data).toMatchObject({ pulled: expect.any(Number), restarted: true });
+  expect(await read()).toBe('Hello');
+  await daemon.post('/v1/app-env', { webAppId, projectId, vars });
+
   const at = `/v1/app-env?webAppId=${webAppId}`;
   const listed = (await daemon.get(at)).body.data;
   expect(listed).toMatchObject({ file: '.env.local', dir: folder, vars: expect.any(Array) });

@@ -108,7 +108,7 @@ async function installTunnel(response: ServerResponse, folder: string): Promise<
 }
 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */
-async function readApp({ upstream }: RouteContext, webAppId: string) {
+export async function readApp({ upstream }: RouteContext, webAppId: string) {
   const { ok, data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
   return ok ? readAppRecord(data) : undefined;
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
+import { Download, Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { plural } from '@/common/text/title-case.pure';
@@ -37,6 +37,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const path = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(webAppId)}/envs`;
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch<EnvVariableSummary[]>(path);
+  const local = useQuarnFetch('/app-env', { query: { webAppId } });
   /** In the clear, only while somebody looks at them. */
   const [revealed, setRevealed] = useState<Record<string, EnvVariable>>({});
   const [edits, setEdits] = useState<Record<string, EnvVariable>>({});
@@ -89,6 +90,18 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     if (!added || !key || !added.value || busy !== null) return;
     if (await write([{ ...added, key }], `Added ${key}.`)) setAdded(null);
   };
+  /** The daemon copies them by itself, so that none has to be shown for it. */
+  const takeOver = async () => {
+    const body = { webAppId, projectId };
+    const reply = await ask<{ pulled: number; restarted: boolean }>('here', {
+      ...{ path: '/app-env/pull', method: 'POST', body },
+    });
+    if (!reply.ok) return;
+    const { pulled = 0, restarted = false } = reply.data ?? {};
+    const text = `Synced ${plural(pulled, 'variable')} to this computer`;
+    setNotice({ tone: 'success', text: restarted ? `${text}, and started your app again.` : `${text}.` });
+    local.reload();
+  };
   const remove = async (key: string) => {
     const reply = await ask(key, { path: `${path}/${encodeURIComponent(key)}`, method: 'DELETE' });
     if (!reply.ok) return;
@@ -108,6 +121,18 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
           <Button size="sm" disabled={busy !== null} onClick={save}>
             {busy === '' ? <Spinner className="text-inherit" /> : null}
             Save {plural(changed.length, 'change')}
+          </Button>
+        ) : null}
+        {data?.length && local.data ? (
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={busy !== null}
+            title="Runs your app here with these values, also in place of those set on this computer"
+            onClick={takeOver}
+          >
+            {busy === 'here' ? <Spinner /> : <Download aria-hidden="true" />}
+            Use here
           </Button>
         ) : null}
         <Button size="sm" variant="outline" disabled={added !== null} onClick={() => setAdded(NEW)}>

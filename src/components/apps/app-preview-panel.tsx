@@ -1,8 +1,10 @@
 'use client';
 
 import { AppWindow } from 'lucide-react';
+import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
-import { EmptyState, PanelFailed, panelFailure, Spinner } from '@/src/components/kit';
+import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { AppServer } from '@/src/components/studio/app-server';
 import { StudioPreview } from '@/src/components/studio/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/studio/use-app-folder';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -22,10 +24,33 @@ export function AppPreviewPanel({ projectId, appId }: { projectId: string; appId
   );
 }
 
+const VIEWS = [
+  { value: 'preview', label: 'Preview' },
+  { value: 'server', label: 'Server' },
+] as const;
+
 function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
   const { folder, isWithoutCode, reload } = useAppFolder(projectId, app.id);
   const code = useArrivingCode(projectId, app, isWithoutCode, reload);
+  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
   return (
-    <StudioPreview {...{ projectId, app, folder, code }} area="release" deployments={null} quiet={false} />
+    <div className="flex h-full flex-col">
+      <div className="min-h-0 flex-1">
+        <StudioPreview
+          {...{ projectId, app, folder, code }}
+          area="release"
+          deployments={null}
+          quiet={false}
+        />
+      </div>
+      <div className="shrink-0 border-t bg-background px-3 py-2">
+        <SegmentedTabs size="sm" label="What to show" value={view} onChange={setView} options={VIEWS} />
+      </div>
+      {view === 'server' ? (
+        <div className="h-2/5 shrink-0 bg-background px-3 pb-3">
+          <AppServer projectId={projectId} app={app} />
+        </div>
+      ) : null}
+    </div>
   );
 }

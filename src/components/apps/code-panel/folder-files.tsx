@@ -41,7 +41,8 @@ export function FolderFiles({ folder }: { folder: string }) {
   const paths = useMemo(() => shown.flatMap((one) => (one.isDirectory ? [] : one.relativePath)), [shown]);
   const [opened, setOpened] = useState<{ path: string; place?: Place } | null>(null);
   const [looked, setLooked] = useState<string | null>(null);
-  const [tool, setTool] = useState<'search' | 'go' | null>(null);
+  const [searching, setSearching] = useState(false);
+  const [going, setGoing] = useState(false);
   const upload = useUpload(folder, listing.relist);
   const open = (path: string, place?: Place) =>
     isLookedAt(fileNameOf(path)) ? setLooked(path) : setOpened({ path, place });
@@ -60,11 +61,11 @@ export function FolderFiles({ folder }: { folder: string }) {
       // Before the editor takes them for its own search.
       onKeyDownCapture={(event) => {
         const key = event.metaKey || event.ctrlKey ? event.key.toLowerCase() : '';
-        const wanted = key === 'p' ? 'go' : key === 'f' && event.shiftKey ? 'search' : null;
-        if (!wanted) return;
+        const open = key === 'p' ? setGoing : key === 'f' && event.shiftKey ? setSearching : null;
+        if (!open) return;
         event.preventDefault();
         event.stopPropagation();
-        setTool(wanted);
+        open(true);
       }}
     >
       <div className="flex min-h-0 flex-1">
@@ -74,18 +75,18 @@ export function FolderFiles({ folder }: { folder: string }) {
             opened && 'hidden @2xl:flex',
           )}
         >
-          {tool === 'search' ? (
-            <FindInFolder folder={folder} onOpenHit={open} onClose={() => setTool(null)} />
+          {searching ? (
+            <FindInFolder folder={folder} onOpenHit={open} onClose={() => setSearching(false)} />
           ) : (
             <>
               <div className="flex h-9 shrink-0 items-center gap-0.5 border-b px-1.5">
                 <span className="flex-1 pl-1.5 text-faint text-xs">Files</span>
-                <ToolButton label="Go to file (Ctrl or Cmd + P)" onClick={() => setTool('go')}>
+                <ToolButton label="Go to file (Ctrl or Cmd + P)" onClick={() => setGoing(true)}>
                   <Search aria-hidden="true" />
                 </ToolButton>
                 <ToolButton
                   label="Find in folder (Ctrl or Cmd + Shift + F)"
-                  onClick={() => setTool('search')}
+                  onClick={() => setSearching(true)}
                 >
                   <TextSearch aria-hidden="true" />
                 </ToolButton>
@@ -125,8 +126,8 @@ export function FolderFiles({ folder }: { folder: string }) {
         )}
       </div>
       {upload.field}
-      {tool === 'go' ? (
-        <QuickOpenDialog entries={shown} onPick={(path) => open(path)} onClose={() => setTool(null)} />
+      {going ? (
+        <QuickOpenDialog entries={shown} onPick={(path) => open(path)} onClose={() => setGoing(false)} />
       ) : null}
       <ArtifactDialog
         card={
