@@ -32,6 +32,7 @@ import { handleDesignOptions } from './design-options';
 import { handleDesignPages } from './design-pages';
 import { handleDesignShot } from './design-shot';
 import { handleDesignSync } from './design-sync';
+import { handleDesktop } from './desktop';
 import { handleDevServer } from './dev-server';
 import { handleDocuments } from './documents';
 import { handleDomains } from './domains';
@@ -51,6 +52,7 @@ import { handleMemory } from './memory';
 import { handleMemoryEntities } from './memory-entities';
 import { handleMemoryScaffold } from './memory-scaffold';
 import { handleMeta } from './meta';
+import { handleMobile } from './mobile';
 import { handlePayments } from './payments';
 import { handlePreview } from './preview';
 import { handleProjectActivity } from './project-activity';
@@ -62,6 +64,7 @@ import { handleReports } from './reports';
 import { handleRunJournal } from './run-journal';
 import { handleRuns } from './runs';
 import { handleSchedule } from './schedule';
+import { handleSimulators } from './simulators';
 import { handleSkills } from './skills';
 import { handleSubagentScaffold } from './subagent-scaffold';
 import { handleSubtaskTrace } from './subtask-trace';
@@ -104,6 +107,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleProjectGoals,
   handleRunJournal,
   handleRuns,
+  handleSimulators,
   handleSkills,
   handleTasks,
   handleTeamNotes,
@@ -123,10 +127,12 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleChannelScaffold,
   handleChannelSim,
   handleDesignOptions,
+  handleDesktop,
   handleEvalRun,
   handleHealth,
   handleManifests,
   handleMemoryScaffold,
+  handleMobile,
   handleReports,
   handleSchedule,
   handleSubagentScaffold,

@@ -1,0 +1,14 @@
+/** What a phone app is known by. The stores refuse everything else, but only after a long build. */
+
+/** Such as `app.cakes.shop`: at least two parts, the first begins with a letter. */
+export const isBundleId = (text: string) => /^[a-z]\w*(\.[\w-]+)+$/i.test(text);
+
+/** Three numbers, such as `1.0.0`. */
+export const isAppVersion = (text: string) => /^\d+\.\d+\.\d+$/.test(text);
+
+/** A proposal that no other app has: the name says what it is, the id whose. */
+export function suggestBundleId(name: string, appId: string): string {
+  const word = name.toLowerCase().replace(/[^a-z0-9]/g, '') || 'app';
+  const id = appId.toLowerCase().replace(/[^a-z0-9]/g, '');
+  return `app.${/^\d/.test(word) ? `a${word}` : word}.a${id.slice(0, 8)}`;
+}

@@ -1,0 +1,102 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import type { DesktopBuildJob, DesktopRelease, DesktopTarget } from '@/common/apps/builds';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import type { RouteContext } from '@/quarn/daemon/server/types';
+
+/**
+ * Puts an installer where others can load it down, and beside it the small file in which installed apps read that there is
+ * a newer one. Installers are large, so they go straight to the store and never through the cloud's own API.
+ */
+
+/** The names that the packager gives that file. */
+const UPDATE_MANIFEST: Record<DesktopTarget, string> = {
+  mac: 'latest-mac.yml',
+  win: 'latest.yml',
+  linux: 'latest-linux.yml',
+};
+
+/** With a wrong one, some browsers show an installer instead of saving it. */
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.dmg': 'application/x-apple-diskimage',
+  '.exe': 'application/vnd.microsoft.portable-executable',
+  '.zip': 'application/zip',
+  '.yml': 'text/yaml',
+};
+
+/** The same for every release: an installed app looks for the next one where it found the last. */
+const releasePrefix = (projectId: string, appId: string) => `desktop/${projectId}/${appId}`;
+
+export type PublishedBuild = ({ ok: true } & DesktopRelease) | { ok: false; error: string };
+
+export async function publishDesktopBuild(
+  { upstream, host }: Pick<RouteContext, 'upstream' | 'host'>,
+  appId: string,
+  { status, artifactPath, target }: DesktopBuildJob,
+): Promise<PublishedBuild> {
+  const refuse = (error: string) => ({ ok: false as const, error });
+  if (status !== 'succeeded' || !artifactPath) return refuse('That build has no installer to publish yet.');
+  const installer = await stat(artifactPath).catch(() => undefined);
+  if (!installer)
+    return refuse('The installer is no longer on this machine — it was moved or cleaned up. Build again.');
+  const projectId = host.getDefaultProjectId();
+  if (!projectId) return refuse('No project is selected on this device.');
+  const prefix = releasePrefix(projectId, appId);
+
+  const signed = await signUpload(upstream, artifactPath, prefix);
+  if (!signed)
+    return refuse(
+      "Brimlet could not get an upload URL for your project's storage. Check the project has storage provisioned.",
+    );
+  try {
+    if (!(await upload(signed.uploadUrl, artifactPath))) return refuse('Storage rejected the upload.');
+  } catch (error) {
+    return refuse(`Upload failed: ${messageOf(error) || 'unknown error'}`);
+  }
+  const updateUrl = await publishManifest(
+    upstream,
+    join(dirname(artifactPath), UPDATE_MANIFEST[target]),
+    prefix,
+  );
+  return {
+    ...{ ok: true, downloadUrl: signed.publicUrl, bytes: installer.size },
+    ...(updateUrl && { updateUrl, updateBaseUrl: updateUrl.slice(0, updateUrl.lastIndexOf('/')) }),
+  };
+}
+
+/** An app that can't update itself is still an app: no failure here undoes the release. */
+async function publishManifest(upstream: RouteContext['upstream'], path: string, prefix: string) {
+  try {
+    if (!(await stat(path).catch(() => undefined))) return undefined;
+    const signed = await signUpload(upstream, path, prefix);
+    return signed && (await upload(signed.uploadUrl, path)) ? signed.publicUrl : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const contentTypeFor = (path: string) => CONTENT_TYPES[extname(path)] ?? 'application/octet-stream';
+
+async function signUpload(upstream: RouteContext['upstream'], path: string, prefix: string) {
+  const body = { filename: basename(path), content_type: contentTypeFor(path), prefix };
+  const answer = await upstream.callAbsolute('/storage/presigned-upload', { method: 'POST', body });
+  const { uploadUrl, publicUrl } = recordOf(answer.ok && answer.data);
+  return textOf(uploadUrl) && textOf(publicUrl)
+    ? { uploadUrl: String(uploadUrl), publicUrl: String(publicUrl) }
+    : undefined;
+}
+
+/** Streamed from the disk: an installer never lies in memory. */
+async function upload(url: string, path: string): Promise<boolean> {
+  const { size } = await stat(path);
+  const answer = await fetch(url, {
+    method: 'PUT',
+    headers: { 'content-type': contentTypeFor(path), 'content-length': String(size) },
+    body: Readable.toWeb(createReadStream(path)) as ReadableStream,
+    duplex: 'half',
+  } as RequestInit);
+  return answer.ok;
+}

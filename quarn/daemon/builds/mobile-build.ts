@@ -1,0 +1,186 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BUILD_PROFILE, type MobileBuildJob } from '@/common/apps/builds';
+import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
+import { createJobStore } from '@/system/child-job';
+import { startNpx } from '@/system/npx';
+import { expoEnv, lastMeaningfulLine } from './eas-cli';
+import { BUILD_AUTH_ENV, readExpoConfig, runtimeVersionOf, SUBMIT_ENV } from './expo-app-config';
+import { MAX_OUTPUT, shownJob } from './shown-job';
+import { recordDevClientBuild } from './test-app-state';
+
+/**
+ * Builds of phone apps, on the owner's own Expo account. The tool runs here, so the owner's store keys never leave this
+ * computer through us.
+ */
+
+const HARD_TIMEOUT_MS = 45 * 60_000;
+
+/** What the cloud keeps of a build or an update, for the app's history. */
+export interface MobileDeployEvent {
+  kind: 'build' | 'publish';
+  jobId: string;
+  appId: string;
+  status: MobileBuildJob['status'];
+  startedAt: string;
+  finishedAt?: string;
+  error?: string;
+  platform?: string;
+  profile?: string;
+  artifactUrl?: string;
+  buildUrl?: string;
+  channel?: string;
+  updateGroupId?: string;
+}
+
+export interface BuildOptions {
+  appId: string;
+  cwd: string | undefined;
+  platform: string;
+  profile?: string;
+  expoToken?: string;
+  /** Hands the finished build on to the store. */
+  submit?: boolean;
+  credentialPath?: string;
+  ascKeyId?: string;
+  ascIssuerId?: string;
+  appleTeamId?: string;
+  appleTeamType?: string;
+  onEvent?: (event: MobileDeployEvent) => void;
+}
+
+type Details = Pick<
+  MobileBuildJob,
+  'appId' | 'platform' | 'profile' | 'submitted' | 'artifactUrl' | 'buildUrl'
+>;
+const jobs = createJobStore<Details>();
+
+export async function startBuild(
+  options: BuildOptions,
+): Promise<{ ok: true; job: MobileBuildJob } | { ok: false; error: string }> {
+  const { appId, cwd, platform, profile = BUILD_PROFILE.direct, expoToken, submit = false } = options;
+  if (!cwd || !existsSync(cwd)) {
+    const error = 'This app has no folder on this computer yet — link one so the build has code to package.';
+    return { ok: false, error };
+  }
+  if (!expoToken) {
+    const error = "Connect your Expo account first. Builds run on your account, not Brimlet's.";
+    return { ok: false, error };
+  }
+  const args = ['eas-cli', 'build', '--platform', platform, '--profile', profile, '--non-interactive'];
+  const env = { ...(await expoEnv(expoToken)), ...credentialEnv(options) };
+  const job = jobs.startJob(
+    { appId, platform, profile, submitted: submit },
+    {
+      start: () => startNpx(submit ? [...args, '--auto-submit'] : args, { cwd, env, fetch: true }),
+      maxChars: MAX_OUTPUT,
+      limit: { ms: HARD_TIMEOUT_MS, error: 'The build ran for 45 minutes without finishing.' },
+      onOutput: (_, running) => noteAddresses(running, running.output),
+      judge: (ended) => judge(ended, cwd),
+      onChange(changed) {
+        if (changed.error?.includes('ENOENT'))
+          changed.error = "Couldn't run eas — is Node installed and on the PATH?";
+        report(changed, options.onEvent);
+      },
+    },
+  );
+  return { ok: true, job: shownJob(job) };
+}
+
+export function getBuild(appId: string, id: string): MobileBuildJob | undefined {
+  const job = jobs.getJob(id);
+  return job?.appId === appId ? shownJob(job) : undefined;
+}
+
+export const listBuildsForApp = (appId: string): MobileBuildJob[] =>
+  jobs
+    .listJobs()
+    .filter((job) => job.appId === appId)
+    .map(shownJob);
+
+export const cancelBuild = (appId: string, id: string) =>
+  jobs.getJob(id)?.appId === appId && jobs.cancelJob(id);
+
+function credentialEnv(options: BuildOptions): NodeJS.Dict<string> {
+  const { platform, credentialPath, ascKeyId, ascIssuerId, appleTeamId, appleTeamType } = options;
+  const env = {
+    [SUBMIT_ENV.ascKeyPath]: credentialPath,
+    [SUBMIT_ENV.googleServiceAccountPath]: credentialPath,
+    [SUBMIT_ENV.ascKeyId]: ascKeyId,
+    [SUBMIT_ENV.ascIssuerId]: ascIssuerId,
+    ...(platform === 'ios' &&
+      credentialPath && {
+        [BUILD_AUTH_ENV.ascApiKeyPath]: credentialPath,
+        [BUILD_AUTH_ENV.ascIssuerId]: ascIssuerId,
+        [BUILD_AUTH_ENV.appleTeamId]: appleTeamId,
+        [BUILD_AUTH_ENV.appleTeamType]: appleTeamType,
+      }),
+  };
+  return Object.fromEntries(Object.entries(env).filter(([, value]) => value));
+}
+
+/** An address is known once something stands behind it: output arrives in pieces. */
+const ARTIFACT_URL = /https:\/\/expo\.dev\/artifacts\/[^\s"'\x1b]+(?=[\s"'\x1b])/;
+const BUILD_URL = /https:\/\/expo\.dev\/accounts\/[^\s"'\x1b]+\/builds\/[^\s"'\x1b]+(?=[\s"'\x1b])/;
+
+function noteAddresses(job: Details, output: string): void {
+  job.artifactUrl ??= ARTIFACT_URL.exec(output)?.[0];
+  job.buildUrl ??= BUILD_URL.exec(output)?.[0];
+}
+
+async function judge(job: MobileBuildJob & { exitCode: number | null }, cwd: string) {
+  noteAddresses(job, `${job.output}\n`);
+  const { appId, platform, profile, artifactUrl, buildUrl, exitCode } = job;
+  if (exitCode !== 0) {
+    const reason = lastMeaningfulLine(job.output) ?? `eas exited with ${exitCode ?? 'unknown'}`;
+    return withCredentialGuidance(reason, platform, cwd);
+  }
+  // An iPhone can only load the file down; the page of the build is what installs it.
+  const installUrl = platform === 'ios' ? (buildUrl ?? artifactUrl) : (artifactUrl ?? buildUrl);
+  if (profile === BUILD_PROFILE.testApp && installUrl) {
+    // The build is there all the same when this can't be written down.
+    await recordDevClientBuild(appId, installUrl, runtimeIn(cwd)).catch((error) =>
+      console.warn('[Builds] Could not remember the test app:', error),
+    );
+  }
+  return undefined;
+}
+
+function runtimeIn(cwd: string): string | null {
+  try {
+    return runtimeVersionOf(readExpoConfig(JSON.parse(readFileSync(join(cwd, 'app.json'), 'utf8'))));
+  } catch {
+    return null;
+  }
+}
+
+const NEEDS_PERSON = /couldn't find any credentials suitable for internal distribution/i;
+
+/** The one failure that only a person at a terminal can end: Apple wants the phone registered once. */
+export const withCredentialGuidance = (message: string, platform: string, cwd: string) =>
+  platform === 'ios' && NEEDS_PERSON.test(message)
+    ? `${message}\n\nIn a terminal:\n\n  cd ${JSON.stringify(cwd)} && npx eas-cli build --platform ios --profile development`
+    : message;
+
+const DETAIL = {
+  succeeded: 'The build is ready.',
+  cancelled: 'The build was cancelled.',
+  failed: 'The build stopped and needs review.',
+};
+
+function report(job: MobileBuildJob, onEvent: BuildOptions['onEvent']): void {
+  const { id, appId, status, platform, profile, startedAt, finishedAt, artifactUrl, buildUrl } = job;
+  const { error } = shownJob(job);
+  const what = profile === BUILD_PROFILE.testApp ? 'the native test app' : 'an installable app';
+  recordCommandActivity({
+    ...{ id: `mobile-build:${id}`, kind: 'build', status, appId, error, startedAt, finishedAt },
+    title: `Build ${platform === 'ios' ? 'iOS' : 'Android'} app`,
+    detail: status === 'running' ? `Creating ${what} with Expo. You can wait.` : DETAIL[status],
+    externalUrl: artifactUrl ?? buildUrl,
+    updatedAt: finishedAt ?? startedAt,
+  });
+  onEvent?.({
+    ...{ kind: 'build', jobId: id, appId, platform, profile, status },
+    ...{ startedAt, finishedAt, artifactUrl, buildUrl, error },
+  });
+}

@@ -1,0 +1,102 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
+import { updateJsonFile } from '@/system/json-file';
+import { resolveInside } from '@/system/safe-path';
+import { writeWholeFile } from '@/system/whole-file';
+import { ensureEasProject } from './eas-cli';
+import {
+  applyPatch,
+  type ExpoConfigPatch,
+  ensureDevelopmentBuildProfile,
+  ensureOwnSlug,
+  ensureStoreBuildProfiles,
+  readExpoConfig,
+} from './expo-app-config';
+import { getTestAppState } from './test-app-state';
+
+/**
+ * The app's own files, put in order just before something is built of them: agents write them too, so no earlier moment
+ * is sure to be right.
+ */
+
+/** A file of the app that is no JSON. It stays as it is. */
+export class UnreadableFile extends Error {
+  constructor(readonly file: 'app.json' | 'eas.json') {
+    super(`This app's ${file} isn't valid JSON.`);
+  }
+}
+
+export const hasAppJson = (cwd: string) => existsSync(join(cwd, 'app.json'));
+
+export async function readAppJson(cwd: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(join(cwd, 'app.json'), 'utf8'));
+  } catch {
+    throw new UnreadableFile('app.json');
+  }
+}
+
+/** What the app says of itself; nothing when it can't be read. */
+export const readAppConfig = (cwd: string): Promise<ExpoAppConfig | undefined> =>
+  readAppJson(cwd).then(readExpoConfig, () => undefined);
+
+/** Merges into what the file holds now, not into what it held when somebody looked at it. */
+export const patchAppJson = (cwd: string, patch: ExpoConfigPatch) =>
+  change(cwd, 'app.json', (document) => applyPatch(document, patch));
+
+const change = (cwd: string, file: 'app.json' | 'eas.json', edit: (document: unknown) => unknown) =>
+  updateJsonFile<unknown>(
+    join(cwd, file),
+    (document) => {
+      if (document === undefined) throw new UnreadableFile(file);
+      return edit(document);
+    },
+    { trailingNewline: true },
+  );
+
+/** Keeps a picture as the app's icon, always under the same name. Answers how `app.json` names it. */
+export async function writeIcon(cwd: string, bytes: Buffer, extension: 'png' | 'jpg'): Promise<string> {
+  const icon = `./assets/icon.${extension}`;
+  const path = await resolveInside(cwd, icon);
+  if (!path) throw new Error("This app's assets folder lies outside the app. Move it into the project.");
+  await mkdir(dirname(path), { recursive: true });
+  await writeWholeFile(path, bytes);
+  await patchAppJson(cwd, { icon });
+  return icon;
+}
+
+/** Gives the app a name of its own at Expo, and answers what it says of itself. */
+async function ownSlug(cwd: string): Promise<ExpoAppConfig | undefined> {
+  if (!hasAppJson(cwd)) return undefined;
+  const document = await readAppJson(cwd);
+  if (ensureOwnSlug(document) === document) return readExpoConfig(document);
+  return readExpoConfig(await change(cwd, 'app.json', ensureOwnSlug));
+}
+
+/** Before a build. Answers why it can't begin. */
+export async function prepareBuild(
+  appId: string,
+  { cwd, profile, expoToken }: { cwd: string; profile: string; expoToken?: string },
+): Promise<string | undefined> {
+  // A missing `eas.json` stays missing: the build tool says how to make one.
+  if (profile !== BUILD_PROFILE.testApp && existsSync(join(cwd, 'eas.json')))
+    await change(cwd, 'eas.json', ensureStoreBuildProfiles);
+  const config = await ownSlug(cwd);
+  if (!config || config.easProjectId) return undefined;
+  const { account } = await getTestAppState(appId);
+  const linked = await ensureEasProject({ cwd, expoToken, account });
+  if (linked.ok) return undefined;
+  const accounts = linked.needsAccountChoice?.join(', ');
+  return accounts
+    ? `Your Expo token can create projects in more than one account (${accounts}). Under "Your test app", press Register and choose which one should own this app, then build again.`
+    : linked.error;
+}
+
+/** Before the test app is set up. Answers whether the app has its project at Expo. */
+export async function prepareSetup(cwd: string): Promise<{ linked: boolean }> {
+  const config = await ownSlug(cwd);
+  if (existsSync(join(cwd, 'eas.json'))) await change(cwd, 'eas.json', ensureDevelopmentBuildProfile);
+  return { linked: Boolean(config?.easProjectId) };
+}
