@@ -19,6 +19,7 @@ import { type ComposerHandle, TaskComposer } from './composer/task-composer';
 import { describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { useWaitingMessages } from './message-queue';
 import { checkCounts } from './panel/delivery-evidence.pure';
+import { isPanelTab } from './panel/panel-tabs.pure';
 import { type PageRequest, TaskArtifactPanel } from './panel/task-artifact-panel';
 import { TaskDecisionCard } from './plan-decision-card';
 import { planningRequest } from './planning-request.pure';
@@ -29,7 +30,12 @@ import { TaskAgentStatus } from './task-agent-status';
 import { TaskOpening } from './task-opening';
 import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { conversationTurnPath } from './task-send';
-import { taskHasLiveWork } from './thread/manager-rules.pure';
+import {
+  isBeingChecked,
+  planIsOverUnannounced,
+  taskHasLiveWork,
+  taskIsBusy,
+} from './thread/manager-rules.pure';
 import { TaskOutcomeSummary, TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
 import { addresseeOf, isFromUser } from './thread/turns.pure';
@@ -132,7 +138,11 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   // Teammates who are asked something write no plan.
   const { role, identity } = addresseeOf(talk.messages.findLast(isFromUser) ?? null);
   const filing = talk.running && !role && !identity;
-  const live = !isHalted(subtasks, talk) && taskHasLiveWork(task?.status, subtasks, talk.running);
+  const idle = !talk.running && talk.activeSubtaskIds?.length === 0;
+  const over = idle ? planIsOverUnannounced(task?.status, subtasks, talk.running) : null;
+  const halted = idle && (over !== null || subtasks.some(isHalted));
+  const live = !halted && taskHasLiveWork(task?.status, subtasks, talk.running);
+  const finished = task?.status === 'ready' || over?.failed === 0;
   const activeIds = useMemo(
     () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),
     [talk.activeSubtaskIds],
@@ -187,7 +197,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
         <Header
-          {...{ task, title, from, questions: pendingAsks.length, proposes, live, checks }}
+          {...{ task, title, from, questions: pendingAsks.length, proposes, live, finished, checks }}
+          checking={isBeingChecked(talk.steps)}
           onAction={(kind) => (kind === 'resume' ? resume() : thread.current?.scrollToBottom())}
           panelOpen={panelOpen}
           onPanel={() => setPanelOpen(!panelOpen)}
@@ -212,7 +223,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onOpenTab={openTab}
           onOpenPage={openPage}
           onOpenApp={openApp}
-          onOpenProjectTab={openProjectTab}
+          onOpenProjectTab={(kind) => (isPanelTab(kind) ? openTab(kind) : openProjectTab(kind))}
           onOpenEntity={(type, id) => openTab(`${type}/${id}`)}
           onLoadStepDetail={talk.loadStep}
           renderSubtaskBrief={(subtask) => (
@@ -225,7 +236,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           empty={task ? <TaskOpening {...{ task, decision }} onOpen={openAttachment} /> : undefined}
         />
         <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
-          {task?.status === 'ready' && !talk.running ? (
+          {task && finished && !taskIsBusy(subtasks, talk.running) ? (
             <ReviewBox
               {...{ projectId, task }}
               steps={talk.steps}
@@ -301,14 +312,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 const NO_SUBTASKS: readonly ProjectTask[] = [];
 const NO_APPS: readonly WorkspaceApp[] = [];
 
-/** The task itself counts as being worked on until its owner decides what becomes of a step that didn't finish. */
-function isHalted(
-  subtasks: readonly ProjectTask[],
-  { running, activeSubtaskIds }: { running: boolean; activeSubtaskIds: readonly string[] | null },
-): boolean {
-  if (running || activeSubtaskIds?.length !== 0) return false;
-  return subtasks.some(({ status, stoppedAt }) => status === 'failed' || stoppedAt !== null);
-}
+/** The task itself counts as being worked on until its owner decides what becomes of such a step. */
+const isHalted = ({ status, stoppedAt }: ProjectTask) => status === 'failed' || stoppedAt !== null;
 
 function Header({
   task,
@@ -317,6 +322,8 @@ function Header({
   questions,
   proposes,
   live,
+  finished,
+  checking,
   checks,
   onAction,
   panelOpen,
@@ -326,6 +333,8 @@ function Header({
   questions: number;
   proposes: boolean;
   live: boolean;
+  finished: boolean;
+  checking: boolean;
   checks: readonly ConversationStep[];
   onAction: (kind: string) => void;
   panelOpen: boolean;
@@ -338,9 +347,10 @@ function Header({
       steps: task.subtasks,
       questionCount: questions,
       planApprovalRequired: proposes,
-      executionActive: live,
+      executionActive: live && !checking,
+      reviewRequired: finished,
       approvalState: task.approvalState,
-      verification: checkCounts(checks),
+      verification: { ...checkCounts(checks), running: checking },
       canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
     });
   return (

@@ -3,7 +3,6 @@
 import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
-import { titleCase } from '@/common/text/title-case.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
@@ -13,6 +12,7 @@ import {
   type LocalArtifact,
   type MergedArtifact,
 } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+import { artifactKindMeta } from '@/src/components/tasks/steps/kind-meta';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
@@ -31,7 +31,7 @@ export function sizeLabel(bytes: number | null | undefined): string {
 
 function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): string {
   if (kind === 'url') return URL.parse(url)?.hostname || 'Link';
-  const label = titleCase((kind || type || 'file').replaceAll('_', ' '));
+  const { label } = artifactKindMeta(kind || type || 'file');
   const extension = /\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toUpperCase();
   return [label, extension === label.toUpperCase() ? '' : extension, sizeLabel(file_size ?? size)]
     .filter(Boolean)

@@ -1,4 +1,4 @@
-import type { TaskTarget } from '@/common/tasks/project-task';
+import { primaryApp, type TaskTarget } from '@/common/tasks/project-task';
 import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
 
 /** The tabs beside a task's conversation. */
@@ -43,13 +43,22 @@ export const targetTab = (target: TaskTarget): PanelTab => ({
 const SERVICES = ['api', 'api-hono', 'api-python'];
 const REQUESTS: PanelTab = { id: 'api-hono', kind: 'api-hono', title: 'Requests' };
 const ANALYSIS: PanelTab = { id: 'analysis', kind: 'analysis', title: 'Analysis' };
+const SERVER: PanelTab = { id: 'console', kind: 'console', title: 'Server' };
+const WALKTHROUGH: PanelTab = { id: 'walkthrough', kind: 'walkthrough', title: 'Walkthrough' };
 
 /** What can be opened beside a task, what it changes first. */
 export const offeredTabs = (targets: readonly TaskTarget[]): PanelTab[] => [
   ...new Map(targets.map(targetTab).map((tab) => [tab.id, tab])).values(),
   ...(serviceOf(targets) ? [REQUESTS] : []),
   ...(scriptsOf(targets) ? [ANALYSIS] : []),
+  ...(appsAmong(targets).length > 0 ? [SERVER] : []),
+  ...(screenOf(targets) ? [WALKTHROUGH] : []),
   ...COMMON_TABS,
+];
+
+/** The apps among them, each once, the main one first. */
+export const appsAmong = (targets: readonly TaskTarget[]): string[] => [
+  ...new Set([primaryApp(targets), ...targets].flatMap((target) => target?.appId ?? [])),
 ];
 
 /** The app among them that people look at. */
@@ -90,9 +99,9 @@ export function closeTab({ tabs, active }: PanelTabs, id: string): PanelTabs {
   return { tabs: left, active: active === id ? (left.at(-1)?.id ?? STEPS.id) : active };
 }
 
-/** Whether every task has such a kind of tab. */
+/** Whether such a kind of tab can be opened beside every task. */
 export const isPanelTab = (kind: string) =>
-  [...FIRST_TABS.tabs, ...COMMON_TABS].some((tab) => tab.kind === kind);
+  [...FIRST_TABS.tabs, WALKTHROUGH, ...COMMON_TABS].some((tab) => tab.kind === kind);
 
 /**
  * Brings a tab forward by its kind or its id, behind a slash with a record to open in it; unchanged when there is no
@@ -100,7 +109,9 @@ export const isPanelTab = (kind: string) =>
  */
 export function focusTab(state: PanelTabs, wanted: string, offered: readonly PanelTab[]): PanelTabs {
   const [name, record] = wanted.split('/', 2);
-  const tab = [...state.tabs, DELIVERED, ...offered].find(({ id, kind }) => id === name || kind === name);
+  const tab = [...state.tabs, DELIVERED, ...offered, WALKTHROUGH].find(
+    ({ id, kind }) => id === name || kind === name,
+  );
   return tab ? openTab(state, record ? { ...tab, record } : tab) : state;
 }
 

@@ -1,6 +1,7 @@
 'use client';
 
 import { ListChecks } from 'lucide-react';
+import type { ConversationStep } from '@/common/steps/conversation-records';
 import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
@@ -8,6 +9,8 @@ import { RoleIcon } from '@/src/components/command-deck/rows/marks';
 import { Button, EmptyState, type Status, StatusDot } from '@/src/components/kit';
 import { stepRunsOn } from '@/src/components/tasks/runner-line';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
+import { activityFrom, activityText } from '@/src/components/tasks/thread/activity.pure';
+import { workersAtWork } from '@/src/components/tasks/thread/manager-rules.pure';
 import { SubtaskControls, type SubtaskHandlers } from './subtask-controls';
 
 const DOT: Readonly<Record<string, Status>> = {
@@ -23,6 +26,8 @@ export interface SubtaskListProps extends SubtaskHandlers {
   subtasks: readonly ProjectTask[];
   approvalState: ProjectTask['approvalState'];
   activeIds?: ReadonlySet<string> | null;
+  /** What was done so far, for a word about what each step is at. */
+  steps?: readonly ConversationStep[];
   stopped: ReadonlySet<string>;
   /** What steps run on that name nothing of their own. */
   willRunOn?: Partial<TaskRunner>;
@@ -31,11 +36,14 @@ export interface SubtaskListProps extends SubtaskHandlers {
   planning?: boolean;
 }
 
+const NOTHING: readonly never[] = [];
+
 /** The plan of a task: every step, who is on it, and what the owner can do about it. */
 export function SubtaskList({
   subtasks,
   approvalState,
   activeIds,
+  steps = NOTHING,
   stopped,
   willRunOn,
   onRunOn,
@@ -63,6 +71,12 @@ export function SubtaskList({
       </EmptyState>
     );
   }
+  const atWork = new Map(
+    workersAtWork(subtasks, steps, activeIds).map((worker) => [
+      worker.subtask.id,
+      activityText(activityFrom(worker.steps)),
+    ]),
+  );
   return (
     <ol className="divide-y">
       {subtasks.map((subtask, index) => {
@@ -90,11 +104,11 @@ export function SubtaskList({
                 <RoleIcon role={subtask.role} size={13} />
                 <span className="truncate">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
                 <StatusDot status={status} size={6} className="ml-1" />
-                <span className="shrink-0">
+                <span className={active ? 'truncate' : 'shrink-0'}>
                   {stopped.has(subtask.id)
                     ? 'Stopped by you'
                     : active
-                      ? 'Working'
+                      ? (atWork.get(subtask.id) ?? 'Working')
                       : subtask.status === 'ready'
                         ? 'Finished' // The owner accepts the whole task, not each step.
                         : (STATUS_LABEL[subtask.status] ?? subtask.status)}

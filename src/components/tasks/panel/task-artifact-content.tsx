@@ -1,6 +1,7 @@
 'use client';
 
 import dynamic from 'next/dynamic';
+import type { ReactNode } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { Spinner } from '@/src/components/kit';
@@ -9,11 +10,11 @@ import { LocalPagePreview } from '@/src/components/tasks/local-page-preview';
 import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
-import { type PanelTab, screenOf, scriptsOf, serviceOf } from './panel-tabs.pure';
+import { appsAmong, type PanelTab, screenOf, scriptsOf, serviceOf } from './panel-tabs.pure';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
 
 export interface ArtifactContentProps
-  extends Omit<SubtaskListProps, 'subtasks' | 'approvalState'>,
+  extends Omit<SubtaskListProps, 'subtasks' | 'approvalState' | 'steps'>,
     ArtifactOpeners {
   projectId: string;
   task: TaskDetail;
@@ -57,6 +58,13 @@ const ReportPanel = dynamic(
   () => import('@/src/components/projects/apps/report-panel').then((module) => module.ReportPanel),
   { loading: opening },
 );
+const WalkthroughPanel = dynamic(
+  () => import('@/src/components/projects/apps/walkthrough-panel').then((module) => module.WalkthroughPanel),
+  { loading: opening },
+);
+const TaskServers = dynamic(() => import('./task-servers').then((module) => module.TaskServers), {
+  loading: opening,
+});
 const TaskDesign = dynamic(
   () => import('@/src/components/design/task-design').then((module) => module.TaskDesign),
   { loading: opening },
@@ -97,7 +105,13 @@ export function TaskArtifactContent({
         </div>
       );
     case 'target':
-      return tab.target ? <TargetBody projectId={projectId} target={tab.target} /> : null;
+      return tab.target ? (
+        <TargetBody projectId={projectId} target={tab.target} />
+      ) : (
+        <Nothing>
+          This artifact does not identify an app that Brimlet can preview. Open it on this computer instead.
+        </Nothing>
+      );
     case 'docs':
       return (
         <div className="min-h-full bg-surface p-4">
@@ -110,42 +124,57 @@ export function TaskArtifactContent({
         <div className="p-4">
           <ApiExplorer key={appId} projectId={projectId} appId={appId} />
         </div>
-      ) : null;
+      ) : (
+        <Nothing>This task is not about a service, so there is nothing to call.</Nothing>
+      );
+    }
+    case 'console':
+      return <TaskServers projectId={projectId} appIds={appsAmong(task.targets)} />;
+    case 'walkthrough': {
+      const appId = screenOf(task.targets);
+      return appId ? (
+        <div className="p-4">
+          <WalkthroughPanel key={appId} appId={appId} />
+        </div>
+      ) : (
+        <Nothing>This task doesn’t touch an app with pages to walk through.</Nothing>
+      );
     }
     case 'analysis': {
       const appId = scriptsOf(task.targets);
-      return (
+      return appId ? (
         <div className="p-4">
-          {appId ? (
-            <AnalysisPanel key={appId} appId={appId} />
-          ) : (
-            <p className="text-muted-foreground">This task is not about an app that can run an analysis.</p>
-          )}
+          <AnalysisPanel key={appId} appId={appId} />
         </div>
+      ) : (
+        <Nothing>This task is not about an app that can run an analysis.</Nothing>
       );
     }
     case 'report': {
       const appId = primaryApp(task.targets)?.appId;
-      return (
+      return appId ? (
         <div className="p-4">
-          {appId ? (
-            <ReportPanel appId={appId} />
-          ) : (
-            <p className="text-muted-foreground">
-              This task doesn’t touch an app, so there is nowhere for a report to live.
-            </p>
+          <ReportPanel appId={appId} />
+        </div>
+      ) : (
+        <Nothing>This task doesn’t touch an app, so there is nowhere for a report to live.</Nothing>
+      );
+    }
+    case 'design': {
+      const appId = screenOf(task.targets);
+      return (
+        <div className="flex h-full flex-col">
+          {appId ? null : (
+            <Nothing>
+              This task is not about an app with a screen, so there is nothing to design options for.
+            </Nothing>
           )}
+          <div className="min-h-0 flex-1">
+            <TaskDesign projectId={projectId} conversationId={task.conversationId} appId={appId} />
+          </div>
         </div>
       );
     }
-    case 'design':
-      return (
-        <TaskDesign
-          projectId={projectId}
-          conversationId={task.conversationId}
-          appId={screenOf(task.targets)}
-        />
-      );
     case 'files':
       return (
         <div className="h-full bg-surface p-4">
@@ -162,9 +191,16 @@ export function TaskArtifactContent({
       return tab.pagePath ? (
         <LocalPagePreview path={tab.pagePath} title={tab.title} />
       ) : (
-        <p className="p-4 text-muted-foreground">This page has no file path to preview.</p>
+        <Nothing>This page has no file path to preview.</Nothing>
       );
     default:
-      return <SubtaskList subtasks={task.subtasks} approvalState={task.approvalState} {...plan} />;
+      return (
+        <SubtaskList subtasks={task.subtasks} approvalState={task.approvalState} steps={steps} {...plan} />
+      );
   }
 }
+
+/** Why a tab has nothing to show for this task. */
+const Nothing = ({ children }: { children: ReactNode }) => (
+  <p className="p-4 text-muted-foreground">{children}</p>
+);

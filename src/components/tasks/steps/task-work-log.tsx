@@ -3,10 +3,12 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
+import { getFileIcon } from '@/src/components/common/file-icons';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cn } from '@/src/components/kit';
 import { useKeptState } from './kept-state';
 import { WORK_ICON } from './kind-meta';
+import { soleFileNameOf } from './step-files.pure';
 import { StepRow, type StepRowProps } from './step-row';
 import {
   groupKind,
@@ -91,13 +93,21 @@ export function StepGroup({
   ...passedOn
 }: PassedOn & { label: string; steps: readonly ConversationStep[] }) {
   const [open, setOpen] = useKeptState(`group:${steps[0]?.id}`, false);
-  const Icon = WORK_ICON[groupKind(steps)];
+  const kind = groupKind(steps);
+  const Icon = WORK_ICON[kind];
+  const file = kind === 'read' || kind === 'write' ? soleFileNameOf(steps) : null;
   return (
     <div>
       <Fold
         open={open}
         onToggle={() => setOpen(!open)}
-        icon={<Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />}
+        icon={
+          file ? (
+            getFileIcon(file)
+          ) : (
+            <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
+          )
+        }
       >
         {label}
       </Fold>

@@ -19,7 +19,7 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, cn } from '@/src/components/kit';
 import { useTick } from '@/src/components/shell/use-tick';
-import { type ActivityKind, activityFrom, stallText } from './activity.pure';
+import { type ActivityKind, activityFrom, activityText, stallText } from './activity.pure';
 import { stalledFor } from './manager-rules.pure';
 import type { SubtaskState } from './timeline.pure';
 
@@ -66,11 +66,11 @@ export function ActivityLine({
         )}
       />
       <span role="status" className={cn('truncate', silence ? 'text-warning' : 'text-muted-foreground')}>
-        {silence ? stallText(silence) : `${activity.text}${activity.settled ? '' : '…'}`}
+        {silence ? stallText(silence) : activityText(activity)}
       </span>
       {worked ? (
         <span
-          title={onStep ? `On this step for ${onStep}` : undefined}
+          title={onStep ? `How long the current step has been open: ${onStep}` : undefined}
           className="shrink-0 text-faint text-xs tabular-nums"
         >
           {worked}
@@ -86,7 +86,7 @@ export function ActivityLine({
         </span>
       ) : null}
       {onStop ? (
-        <Button variant="ghost" size="xs" onClick={onStop} className="ml-1">
+        <Button variant="ghost" size="xs" title="Stop this work" onClick={onStop} className="ml-1">
           <Square aria-hidden="true" className="fill-current" />
           {stopLabel}
         </Button>

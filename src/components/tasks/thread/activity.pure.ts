@@ -48,6 +48,9 @@ export function activityFrom(steps: readonly ConversationStep[], spoke = false):
   };
 }
 
+/** What it is at, or what it thinks about. */
+export const activityText = ({ text, settled }: Activity) => (settled ? text : `${text}…`);
+
 /** What the line says once it has gone on in silence for too long. */
 export const stallText = (silenceMs: number) =>
   `No activity for ${Math.round(silenceMs / 60_000)} min — it may be on a long step, or it may have stopped.`;

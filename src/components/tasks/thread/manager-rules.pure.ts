@@ -59,6 +59,12 @@ export function stalledFor(steps: readonly { created_at: string }[], now: number
   return Number.isFinite(silence) && silence >= STALL_AFTER_MS ? silence : null;
 }
 
+/** Nobody works any more: what was made is being checked. */
+export function isBeingChecked(steps: Steps): boolean {
+  const open = steps.filter((step) => !isSettledStep(step));
+  return open.length > 0 && open.every(({ ref_type }) => ref_type === 'verify');
+}
+
 /** A plan that is through while the task itself still reads as under way. */
 export function planIsOverUnannounced(
   status: string | null | undefined,

@@ -6,7 +6,7 @@ import type {
 } from '@/common/steps/conversation-records';
 import { type AskHistoryEntry, askHistory } from '@/src/components/tasks/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder } from '@/src/components/tasks/steps/work-log.pure';
-import { managerActivityEarnsItsPlace } from './manager-rules.pure';
+import { managerActivityEarnsItsPlace, managerLineEarnsItsPlace } from './manager-rules.pure';
 import { buildTimeline, stepsBySubtask } from './timeline.pure';
 import {
   artifactsByTurn,
@@ -155,6 +155,7 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
     if (turn.prompt) yield { kind: 'prompt', key: `prompt:${key}`, message: turn.prompt };
     const steps = stepsOf(turn, newest, replySteps);
     const live = newest && records.running;
+    const state = { running: live, subtasks, steps: own, active };
     const answer: AnswerRow = {
       kind: 'answer',
       key: `answer:${key}`,
@@ -164,16 +165,16 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
       asks: asks.get(turn.id) ?? NONE,
       pendingAsks: newest ? pendingAsks : NONE,
       live,
-      tells: live && managerActivityEarnsItsPlace({ running: live, subtasks, steps: own, active }),
+      tells: managerActivityEarnsItsPlace(state),
       decides: turn.id === anchor,
     };
-    if (hasAnswer(answer)) yield answer;
+    if (hasAnswer(answer) || managerLineEarnsItsPlace({ ...state, hasOutcome: turn.outcome !== null }))
+      yield answer;
   }
 }
 
-const hasAnswer = ({ turn, steps, artifacts, pendingAsks, live, decides }: AnswerRow) =>
+const hasAnswer = ({ turn, steps, artifacts, pendingAsks, decides }: AnswerRow) =>
   Boolean(turn.outcome) ||
-  live ||
   decides ||
   turn.narration.length + steps.length + artifacts.length + pendingAsks.length > 0;
 

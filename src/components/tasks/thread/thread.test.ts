@@ -4,6 +4,7 @@ import { activityFrom } from './activity.pure';
 import { extractLinks } from './link-extraction.pure';
 import { planIsOverUnannounced, retryOnAgent, stalledFor, subtaskRunningNow } from './manager-rules.pure';
 import { isLongSummary, subtaskCompletionSummary, summaryProse } from './summary-prose.pure';
+import { createThreadLayout } from './thread-rows.pure';
 import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
 import {
   addresseeOf,
@@ -193,6 +194,17 @@ it('knows what runs, what runs again, and what has gone silent', () => {
     total: 2,
   });
   expect(planIsOverUnannounced('working', [{ ...subtask, status: 'todo' }], false)).toBeNull();
+});
+
+it('leaves the telling to the teammates at work, until the manager does something too', () => {
+  const subtask = { id: 's', title: 's', status: 'working', startedAt: at(5) };
+  const step = { id: 'x', type: 'command', title: 'Look', status: 'in_progress', created_at: at(6) };
+  const records = { messages: [say('u', 'user')], artifacts: [], pendingAsks: [], deciding: false };
+  const rows = (steps: ConversationStep[], subtasks = [subtask]) =>
+    createThreadLayout()({ ...records, steps, subtasks, running: true }).map(({ kind }) => kind);
+  expect(rows([{ ...step, subtask_id: 's' }])).toEqual(['prompt', 'subtask']);
+  expect(rows([step])).toEqual(['prompt', 'answer', 'subtask']);
+  expect(rows([], [])).toEqual(['prompt', 'answer']);
 });
 
 it('says what an agent does now', () => {
