@@ -10,6 +10,9 @@ export interface Destination {
   pattern: RegExp;
 }
 
+/** The pages that stand beside the settings navigation. */
+export const SETTINGS_PAGES = /^\/(settings|workspace|bridge|configurations(?!\/connections))(\/|$)/;
+
 export const DESTINATIONS: (Destination & { id: DestinationId })[] = [
   { id: 'work', label: 'Work', href: '/home', icon: 'work', pattern: /^\/(home|dashboard)(\/|$)/ },
   {
@@ -31,7 +34,7 @@ export const DESTINATIONS: (Destination & { id: DestinationId })[] = [
     label: 'Settings',
     href: '/settings/general',
     icon: 'settings',
-    pattern: /^\/(settings|configurations\/(browser|terminal|desktop|filesystem)|workspace|bridge)(\/|$)/,
+    pattern: SETTINGS_PAGES,
   },
 ];
 
@@ -118,14 +121,6 @@ export const PROJECT_SURFACES = [
     keywords: 'agents running live activity monitor',
   },
   {
-    id: 'design',
-    label: 'Design board',
-    short: 'Design',
-    icon: 'design',
-    hint: 'Every page your team draws, live and side by side',
-    keywords: 'canvas pages screens mockups brand colours colors images pictures',
-  },
-  {
     id: 'memory',
     label: 'Project memory',
     short: 'Memory',
@@ -140,6 +135,14 @@ export const PROJECT_SURFACES = [
     icon: 'team',
     hint: 'Who does what, on which agent',
     keywords: 'roles agents models skills people',
+  },
+  {
+    id: 'design',
+    label: 'Design board',
+    short: 'Design',
+    icon: 'design',
+    hint: 'Every page your team draws, live and side by side',
+    keywords: 'canvas pages screens mockups brand colours colors images pictures',
   },
   {
     id: 'videos',
@@ -159,7 +162,7 @@ const RESERVED = ['home', 'settings'];
  */
 export function sidebarProject(path: string, currentProjectId: string): string | null {
   const [, area, first] = path.split('/');
-  if (area === 'settings' || area === 'bridge') return currentProjectId || null;
+  if (SETTINGS_PAGES.test(path)) return currentProjectId || null;
   if (area !== 'projects') return null;
   const named = first && !RESERVED.includes(first);
   return named ? decodeURIComponent(first) : currentProjectId || null;

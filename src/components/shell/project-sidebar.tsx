@@ -12,10 +12,11 @@ import { AccountMenu } from './account-menu';
 import { ChannelDialog, ChannelRow, DeleteChannelDialog } from './channel-dialogs';
 import { itemActivity } from './item-activity.pure';
 import { NavHeading, NavItem } from './nav-item';
-import { PROJECT_SURFACES } from './navigation.pure';
+import { PROJECT_SURFACES, SETTINGS_PAGES } from './navigation.pure';
 import { buildItem, useRecentWork } from './recent-work';
 import { ShellIcon } from './shell-icon';
 import { NewWork, RecentRow } from './sidebar';
+import { useNumberKeys } from './use-number-keys';
 import { useProjectChannels } from './use-project-channels';
 import { useTick } from './use-tick';
 
@@ -54,14 +55,14 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
       </nav>
       <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-3 pt-4 pb-2">
         <Channels projectId={projectId} collapsed={collapsed} />
-        {collapsed ? null : <Apps projectId={projectId} />}
+        <Apps projectId={projectId} collapsed={collapsed} />
       </div>
       <nav aria-label="Settings" className="px-3 pb-1">
         <NavItem
           href="/settings/project"
           label="Settings"
           icon={<ShellIcon name="settings" />}
-          active={/^\/(settings|bridge)(\/|$)/.test(path)}
+          active={SETTINGS_PAGES.test(path)}
           collapsed={collapsed}
         />
       </nav>
@@ -139,20 +140,29 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
   );
 }
 
-function Apps({ projectId }: { projectId: string }) {
+function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
   const { apps, quarnAvailable } = useRecentWork();
   const { data: feed } = useConsoleFeed(projectId);
   const now = useTick(Boolean(feed?.apps.some(({ agent }) => agent)));
   const [adding, setAdding] = useState(false);
+  const items = apps.map((app) => buildItem(app, projectId));
+  useNumberKeys(items);
   if (!quarnAvailable) return null;
   return (
     <section aria-label="Apps" className="flex flex-col gap-px">
-      <NavHeading action={<AddButton label="New app" onClick={() => setAdding(true)} />}>Apps</NavHeading>
-      {apps.map((app) => {
-        const item = buildItem(app, projectId);
-        return <RecentRow key={item.id} item={item} activity={itemActivity(item, feed, now)} />;
-      })}
-      {apps.length === 0 ? <p className="px-2 text-faint text-xs">No apps yet.</p> : null}
+      {collapsed ? null : (
+        <NavHeading action={<AddButton label="New app" onClick={() => setAdding(true)} />}>Apps</NavHeading>
+      )}
+      {items.map((item, index) => (
+        <RecentRow
+          key={item.id}
+          item={item}
+          activity={itemActivity(item, feed, now)}
+          shortcut={index < 9 ? index + 1 : undefined}
+          collapsed={collapsed}
+        />
+      ))}
+      {apps.length === 0 && !collapsed ? <p className="px-2 text-faint text-xs">No apps yet.</p> : null}
       {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
     </section>
   );

@@ -10,6 +10,8 @@ test.each([
   ['/projects/settings/x', 'now', 'now'],
   ['/settings/general', 'now', 'now'],
   ['/settings/general', '', null],
+  ['/workspace/agents', 'now', 'now'],
+  ['/configurations/connections', 'now', null],
   ['/home', 'now', null],
 ])('%s with "%s" open shows the sidebar of %s', (path, open, shown) => {
   expect(sidebarProject(path, open)).toBe(shown);

@@ -27,6 +27,7 @@ import {
 import { OrganizationSwitcher } from './organization-switcher';
 import { type RecentItem, useRecentWork } from './recent-work';
 import { ShellIcon } from './shell-icon';
+import { useNumberKeys } from './use-number-keys';
 import { useTick } from './use-tick';
 
 /** The left column while no project's own pages are open. */
@@ -142,27 +143,29 @@ function RecentList({
 }) {
   const { data } = useConsoleFeed(projectId);
   const now = useTick(Boolean(data?.apps.some(({ agent }) => agent)));
-  if (collapsed) return <div className="min-h-0 flex-1" />;
+  useNumberKeys(items);
   return (
     <section
       aria-label="Recent"
       className="flex min-h-0 flex-1 flex-col gap-px overflow-y-auto px-3 pt-4 pb-2"
     >
-      <NavHeading>Recent</NavHeading>
-      {items.map((item) => (
+      {collapsed ? null : <NavHeading>Recent</NavHeading>}
+      {items.map((item, index) => (
         <RecentRow
           key={item.id}
           item={item}
           activity={itemActivity(item, data as ConsolePayload | null, now)}
+          shortcut={index + 1}
+          collapsed={collapsed}
         />
       ))}
-      {loading && items.length === 0 ? (
+      {loading && items.length === 0 && !collapsed ? (
         <div className="space-y-2 px-2 pt-1">
           <Skeleton className="h-3.5 w-32" />
           <Skeleton className="h-3.5 w-24" />
         </div>
       ) : null}
-      {!loading && items.length === 0 ? (
+      {!loading && items.length === 0 && !collapsed ? (
         <p className="px-2 text-faint text-xs">What you and your agents work on shows up here.</p>
       ) : null}
     </section>
@@ -172,7 +175,9 @@ function RecentList({
 interface RecentRowProps {
   item: Pick<RecentItem, 'title' | 'href' | 'status' | 'appType' | 'subtitle' | 'detail'>;
   activity: ItemActivity | null;
+  /** The digit that opens it with Cmd or Ctrl. */
   shortcut?: number;
+  collapsed?: boolean;
 }
 
 /** A task or an app; marked while its page is open. */
@@ -190,13 +195,14 @@ function RowOfPage(props: RecentRowProps) {
   return <Row {...props} active={here === props.item.href} />;
 }
 
-function Row({ item, activity, shortcut, active }: RecentRowProps & { active: boolean }) {
+function Row({ item, activity, shortcut, active, collapsed }: RecentRowProps & { active: boolean }) {
   const words = activity?.subtitle ?? item.subtitle ?? item.detail;
   const status = activity?.status ?? (item.appType ? null : item.status);
   return (
     <NavItem
       href={item.href}
       active={active}
+      collapsed={collapsed}
       label={item.title}
       tooltip={`${item.title} — ${words}${shortcut ? `  ·  ${shortcutLabel(String(shortcut))}` : ''}`}
       icon={
