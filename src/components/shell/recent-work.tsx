@@ -1,12 +1,13 @@
 'use client';
 
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { trackTaskCompleted, trackTaskFailed } from '@/src/components/common/analytics';
 import { cloudTaskHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import type { Status } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -119,7 +120,8 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
 }
 
-const LIVE = ['in_progress', 'waiting_human'];
+/** Also those that wait for their agent: nobody tells when it begins. */
+const LIVE = ['pending', 'in_progress', 'waiting_human'];
 
 function useProjectTasks(projectId: string, limit: number) {
   const read = () => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
@@ -128,6 +130,7 @@ function useProjectTasks(projectId: string, limit: number) {
   // Only work that goes on can change by itself.
   const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;
   useCloudRead(live ? key : null, read, 10_000);
+  useCountedEnds(first.data);
   return useMemo(
     () => ({
       rows: (first.data ?? []).filter((task) => !task.trigger_id),
@@ -136,4 +139,18 @@ function useProjectTasks(projectId: string, limit: number) {
     }),
     [first.data, first.loading, first.reload],
   );
+}
+
+/** Counts how the tasks end that went on while the app was open. */
+function useCountedEnds(tasks: readonly AiAgentTask[] | null): void {
+  const live = useRef(new Set<string>());
+  useEffect(() => {
+    for (const { id, status, project_id } of tasks ?? []) {
+      if (LIVE.includes(status)) live.current.add(id);
+      else if (live.current.delete(id)) {
+        if (status === 'completed') trackTaskCompleted({ task_id: id, project_id });
+        if (status === 'failed') trackTaskFailed({ task_id: id, project_id });
+      }
+    }
+  }, [tasks]);
 }
