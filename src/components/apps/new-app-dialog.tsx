@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { APP_TYPE_BLURB, appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { ErrorNote, Input, Modal, PrimaryAction, QuietAction } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -118,9 +118,11 @@ export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progr
 
 function KindButton({ choice, onClick }: { choice: NewAppChoice; onClick: () => void }) {
   const { type, framework, label, experimental, description, examples } = choice;
+  const kind = resolveAppTypeKey(type, framework);
   return (
     <button
       type="button"
+      title={kind ? APP_TYPE_BLURB[kind] : undefined}
       onClick={onClick}
       className="bm-focus flex w-full items-start gap-3 rounded-lg border px-3.5 py-3 text-left transition-colors hover:border-input hover:bg-accent"
     >

@@ -8,6 +8,7 @@ import { roleMeta } from '@/common/tasks/roles.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, EmptyState, InlineStatus, Mono, Spinner } from '@/src/components/kit';
+import { AgentUsageSection } from '@/src/components/shell/agent-usage-section';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
 import { useTick } from '@/src/components/shell/use-tick';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -85,6 +86,9 @@ export function DaemonMonitor() {
           ) : null}
         </div>
       </section>
+      <div className="rounded-lg border bg-raised p-2 empty:hidden">
+        <AgentUsageSection enabled standalone />
+      </div>
       {data.approvals.length ? (
         <SettingsGroup title="Waiting for your approval">
           {data.approvals.map((approval) => (

@@ -21,7 +21,12 @@ export function GeneralSettings() {
       <Account />
       <Appearance />
       {inApp ? <Desktop /> : null}
-      <SettingsGroup title="Access">
+      <SettingsGroup title="Agents">
+        <SettingsRow label="Your agents" hint="The main agent, its backup and subagents, and their models">
+          <Link href="/quarn/agents" className={buttonVariants({ size: 'sm', variant: 'outline' })}>
+            Change agents
+          </Link>
+        </SettingsRow>
         <SettingsRow label="Agent tools" hint="What agents in the cloud may do on this computer">
           <Link href="/settings/agent-tools" className={buttonVariants({ size: 'sm', variant: 'outline' })}>
             Choose tools
