@@ -7,6 +7,20 @@ export interface BrowserProfile {
   shortcutName: string | null;
 }
 
+/** An extension of the owner's browser that has shown the token of this start. */
+export interface BrowserExtension {
+  id: string;
+  version: string;
+}
+
+export interface ExtensionStatus {
+  /** Whether an extension could connect at all. */
+  listening: boolean;
+  connected?: BrowserExtension;
+  /** It wants to connect, and its owner hasn't let it in. */
+  waiting?: BrowserExtension;
+}
+
 /** Pictures in this family of answers are bare base64 PNG, without `data:` in front. */
 export interface WindowThumbnail {
   title: string;
@@ -104,6 +118,12 @@ export interface PermissionRequestResults {
 export interface DesktopRequests {
   'browser:listProfiles': (userDataDir: string) => { profiles: BrowserProfile[]; error: string | null };
   'open-chrome-extensions-page': () => void;
+  /** Opens the page of a shop for extensions, in a browser that takes them. */
+  'browser:open-extension-shop': (url: string) => Done;
+  'browser-extension:getStatus': () => ExtensionStatus;
+  /** Lets the extension in that waits. */
+  'browser-extension:connect': () => ExtensionStatus;
+  'browser-extension:disconnect': () => ExtensionStatus;
 
   /** Whether the voice agent may do this: what agents call the operation, and what they would pass to it. */
   'voice:permit': (tool: string, params: Record<string, unknown>) => Done;
@@ -146,6 +166,7 @@ export interface DesktopRequests {
 }
 
 export interface DesktopPushes {
+  'browser-extension:changed': ExtensionStatus;
   'voice-agent:speak': { message: string };
   'voice-agent:ask': { question: string; context: string };
   'voice-agent:context': { context: string };
