@@ -30,14 +30,15 @@ export function ApprovalFallback() {
   return (
     <section
       aria-label="Approvals waiting for you"
-      className="fixed right-4 bottom-4 z-40 flex max-h-[80vh] w-96 max-w-[calc(100vw-2rem)] flex-col gap-2 overflow-y-auto"
+      // The room around the cards is their shadows'; what lies under it can still be pressed.
+      className="pointer-events-none fixed right-0 bottom-0 z-40 flex max-h-[80vh] w-104 max-w-full flex-col gap-2 overflow-y-auto p-4"
     >
       {open.map((decision, place) => (
         <DecisionCard
           key={decision.id}
           place={place}
           decision={decision}
-          className="rounded-lg bg-raised shadow-lg"
+          className="pointer-events-auto shrink-0 rounded-lg bg-raised shadow-lg"
           onApprove={() => respond(decision.id, true)}
           onDeny={() => respond(decision.id, false)}
         />

@@ -19,7 +19,7 @@ export function OrganizationsPage() {
   const [editing, setEditing] = useState<Editing | null>(null);
 
   return (
-    <div className="mx-auto w-full max-w-3xl px-8 pt-8 pb-16">
+    <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
       <header className="mb-5 flex items-center justify-between gap-4">
         <h1 className="font-semibold text-2xl">Organizations</h1>
         <Button size="sm" onClick={() => setEditing({ kind: 'new' })}>
