@@ -7,6 +7,7 @@ import { readProjectTask } from '@/common/tasks/project-task';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { isResult } from './artifacts/deliverables.pure';
 import type { Attempt } from './panel/delivery-evidence.pure';
 
 export { useSharedTaskDetail as useTaskDetail } from './task-detail-store';
@@ -33,7 +34,7 @@ export function useTaskArtifacts(taskId: string | null | undefined, live = false
     query: { scope: 'all' },
     refreshMs: live ? LIVE_MS : undefined,
   });
-  return { ...state, artifacts: data ?? NONE };
+  return { ...state, artifacts: useMemo(() => data?.filter(isResult) ?? NONE, [data]) };
 }
 
 type StepAttempt = Attempt & { id: string; subtask_id: string };

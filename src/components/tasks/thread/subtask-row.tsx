@@ -6,6 +6,7 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { RoleIcon } from '@/src/components/command-deck/rows/marks';
 import { Button, StatusDot } from '@/src/components/kit';
+import { isResult } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
 import { RunnerLine } from '@/src/components/tasks/runner-line';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
@@ -115,7 +116,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         <div className="mt-2 empty:hidden">
           <SubtaskArtifacts
             variant="cards"
-            artifacts={artifacts.filter(({ kind }) => kind !== 'summary')}
+            artifacts={artifacts.filter((artifact) => artifact.kind !== 'summary' && isResult(artifact))}
             cwd={thread.cwd}
             onOpenTab={thread.onOpenTab}
             onOpenPage={thread.onOpenPage}
