@@ -288,7 +288,9 @@ test('checks paths, command text and approval before a capability runs', async (
     denied(/^User denied the request$/),
     { type: 'response', status: 'error', error: expect.stringContaining('Timeout') },
   ]);
-  expect(ran.mock.calls).toEqual([[{ command: 'ls', apiKey: 'live-key' }]]);
+  expect(ran.mock.calls.map(([params]: unknown[]) => params)).toEqual([
+    { command: 'ls', apiKey: 'live-key' },
+  ]);
   expect(asked).toHaveLength(2);
   expect(entries[4]).toMatchObject({
     method: 'runCommand',

@@ -12,11 +12,13 @@ import type {
   ToolResolution,
 } from '@/common/bridge/bridge-types';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
+import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
 import { BridgeSecurity } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
+import type { ProjectSettings } from './capabilities/types';
 import {
   type ApprovalPort,
   executeCapability,
@@ -26,6 +28,7 @@ import {
   runCommand,
   type Workshop,
 } from './command-pipeline';
+import type { ConfigurationStore } from './configuration-store';
 
 const INITIAL_RECONNECT_DELAY = 1_000;
 const MAX_RECONNECT_DELAY = 30_000;
@@ -50,6 +53,8 @@ export interface BridgeServices {
   logPath: string;
   capabilities: CapabilityRouter;
   approvals: ApprovalPort;
+  /** What the owner set for single projects. */
+  configurations?: Pick<ConfigurationStore, 'of'>;
 }
 
 interface BridgeEvents {
@@ -92,7 +97,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     super();
     const { capabilities, approvals } = services;
     this.security = new BridgeSecurity(config.security);
-    this.workshop = { capabilities, approvals, security: this.security };
+    const settingsOf = (projectId?: string) => this.settingsOf(projectId);
+    this.workshop = { capabilities, approvals, security: this.security, settingsOf };
     this.auth = new BridgeAuth(config, (bridge) => services.configManager.updateConfig({ bridge }));
     this.logger = new BridgeLogger(services.logPath);
     if (config.alwaysAllowRules) this.services.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
@@ -225,13 +231,18 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   }
 
   /** The checks for a tool call of a local agent; the caller asks for the approval. */
-  resolveToolCall(name: string, params: CapabilityParams): ToolResolution {
-    return resolveToolCall(name, params, this.workshop);
+  resolveToolCall(name: string, params: CapabilityParams, projectId?: string): ToolResolution {
+    return resolveToolCall(name, params, this.workshop, projectId);
   }
 
   /** Runs a call that `resolveToolCall` has let through. */
-  executeCapability(capability: string, method: string, params: CapabilityParams): Promise<unknown> {
-    return executeCapability({ capability, method, params }, this.workshop);
+  executeCapability(
+    capability: string,
+    method: string,
+    params: CapabilityParams,
+    projectId?: string,
+  ): Promise<unknown> {
+    return executeCapability({ capability, method, params }, this.workshop, projectId);
   }
 
   /** Keeps what an agent did here, and tells the pages. Answers the entry as it is kept. */
@@ -247,6 +258,13 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   async destroy(): Promise<void> {
     this.disconnect();
     await Promise.all([this.services.capabilities.cleanup(), this.logger.flush()]);
+  }
+
+  /** The project of the call, else the one this computer is signed in to, else the one that is open. */
+  private settingsOf(wanted?: string): ProjectSettings {
+    const { userId } = this.config;
+    const projectId = wanted ?? this.config.projectId ?? getActiveScope().projectId;
+    return { ...this.services.configurations?.of({ userId, projectId }), projectId };
   }
 
   private listen(socket: WebSocket): void {

@@ -14,6 +14,8 @@ import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
 import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
+import type { ProjectSettings } from './capabilities/types';
+import { asksEachTime, emptyListRefusal, refusalIn, securityIn } from './project-rules';
 import { trustedToolLine } from './trusted-tool.pure';
 
 /** How the owner is asked before a command of the cloud runs. A question that can't be put is a "deny". */
@@ -27,6 +29,8 @@ export interface Workshop {
   capabilities: CapabilityRouter;
   approvals: ApprovalPort;
   security: BridgeSecurity;
+  /** What the owner set for a project; by default the one that this computer is signed in to. */
+  settingsOf(projectId?: string): ProjectSettings;
 }
 
 /** One message of the cloud asking this computer for something. */
@@ -104,7 +108,7 @@ export async function runCommand(command: BridgeCommand, workshop: Workshop): Pr
     }
     const rate = security.checkRateLimit();
     if (!rate.allowed) return denied(rate.reason);
-    const refusal = refusalOf(request, security);
+    const refusal = refusalOf(request, security, workshop.settingsOf());
     if (refusal) return denied(refusal);
 
     if (needsQuestion(request, workshop)) {
@@ -127,14 +131,20 @@ export async function runCommand(command: BridgeCommand, workshop: Workshop): Pr
 }
 
 /** The same hard checks for a tool call of a local agent; its caller asks for the approval. */
-export function resolveToolCall(name: string, params: CapabilityParams, workshop: Workshop): ToolResolution {
+export function resolveToolCall(
+  name: string,
+  params: CapabilityParams,
+  workshop: Workshop,
+  projectId?: string,
+): ToolResolution {
   const { security } = workshop;
+  const settings = workshop.settingsOf(projectId);
   const tool = findToolByName(name, offeredTools(workshop));
   if (!tool) return { status: 'error', reason: unsupportedTool(name) };
   const { capability, method } = tool;
   const rate = security.checkRateLimit();
   if (!rate.allowed) return { status: 'error', reason: rate.reason };
-  const refusal = refusalOf({ capability, method, params }, security);
+  const refusal = refusalOf({ capability, method, params }, security, settings);
   if (refusal) return { status: 'error', reason: refusal };
 
   const call = { status: 'ok', capability, method } as const;
@@ -144,13 +154,18 @@ export function resolveToolCall(name: string, params: CapabilityParams, workshop
     const { args: _inTheLine, ...others } = params;
     return { ...call, params: { ...others, command: line }, requiresApproval: false };
   }
-  return { ...call, params, requiresApproval: requiresApproval({ capability, method, params }, security) };
+  const everyTime = asksEachTime(settings, capability);
+  return {
+    ...{ ...call, params, everyTime },
+    requiresApproval: everyTime || requiresApproval({ capability, method, params }, security),
+  };
 }
 
 /** Runs a call that has passed its checks. */
 export async function executeCapability(
   { capability, method, params }: Omit<CapabilityRequest, 'id'>,
-  { capabilities, approvals }: Workshop,
+  { capabilities, approvals, settingsOf }: Workshop,
+  projectId?: string,
 ): Promise<unknown> {
   // An agent that moves the mouse now could press "Allow" itself.
   if (capability === 'input-control' && (approvals.isAsking() || listPendingApprovals().length > 0)) {
@@ -158,7 +173,7 @@ export async function executeCapability(
       'The owner is being asked to allow something, so mouse and keyboard are theirs. Try again once that is answered.',
     );
   }
-  return capabilities.execute(capability, method, params);
+  return capabilities.execute(capability, method, params, settingsOf(projectId));
 }
 
 /** Only what can be done here: an agent believes what it is offered. */
@@ -174,12 +189,11 @@ const APPROVAL_ACTIONS = {
 const unsupportedTool = (name: string) => `Tool '${name}' is not supported`;
 
 /** Nobody is asked to allow something that this computer can't do anyway. */
-function needsQuestion(request: CapabilityRequest, { capabilities, approvals, security }: Workshop): boolean {
-  return (
-    requiresApproval(request, security) &&
-    capabilities.getHandler(request.capability, request.method) !== undefined &&
-    !approvals.isAlwaysAllowed(request)
-  );
+function needsQuestion(request: CapabilityRequest, workshop: Workshop): boolean {
+  const { capabilities, approvals, security, settingsOf } = workshop;
+  if (!capabilities.getHandler(request.capability, request.method)) return false;
+  if (asksEachTime(settingsOf(), request.capability)) return true;
+  return requiresApproval(request, security) && !approvals.isAlwaysAllowed(request);
 }
 
 /**
@@ -222,23 +236,32 @@ function requiresApproval(
   );
 }
 
-/** Why the policy refuses the paths, the file or the command text of a request, if it does. */
-function refusalOf(request: Omit<CapabilityRequest, 'id'>, security: BridgeSecurity): string | undefined {
+/** Why the owner's rules refuse the paths, the file or the command text of a request, if they do. */
+function refusalOf(
+  request: Omit<CapabilityRequest, 'id'>,
+  policy: BridgeSecurity,
+  settings: ProjectSettings,
+): string | undefined {
   const { capability, method, params } = request;
-  for (const path of extractFilePaths(capability, params)) {
+  const security = securityIn(policy, settings);
+  const paths = extractFilePaths(capability, params);
+  const text = capability === 'shell' ? extractCommandText(method, params) : undefined;
+  for (const path of paths) {
     const verdict = security.validateFilePath(path);
     if (!verdict.valid) return verdict.reason;
   }
+  const refusal = refusalIn(settings, request, paths, text, policy);
+  if (refusal) return refusal;
   if (capability === 'filesystem') {
     const verdict = security.validateFileSize(contentSize(method, params));
     const instead = method === 'readFile' ? '. Read the part that you need with shell.runCommand.' : '';
     return verdict.valid ? undefined : verdict.reason + instead;
   }
   if (capability !== 'shell') return undefined;
-  const folder = folderIn(method === 'runCommand' ? params : {});
+  const folder = folderIn(method === 'runCommand' ? params : {}, settings);
   if (security.isProtected(folder)) return `Command runs in a protected folder: ${folder}`;
-  const text = extractCommandText(method, params);
-  return text === undefined ? undefined : security.validateCommand(text, folder).reason;
+  if (text === undefined) return undefined;
+  return security.validateCommand(text, folder).reason ?? emptyListRefusal(settings, policy);
 }
 
 /** The parameters that name files of this computer. A file that a page is given leaves it. */

@@ -5,6 +5,8 @@ import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
+import { registerConfigurationChannels } from '@/bridge/configuration-ipc';
+import { ConfigurationStore } from '@/bridge/configuration-store';
 import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
@@ -74,14 +76,19 @@ let daemonStart: Promise<void> | undefined;
  */
 export async function startServices(localhostUrl: string): Promise<void> {
   await step('Configuration', () => configManager.loadConfig());
-  await step('Cloud bridge', () => {
+  await step('Cloud bridge', async () => {
     const settings = configManager.cached!.bridge;
+    const configurations = await ConfigurationStore.open(
+      join(app.getPath('userData'), 'desktop-configurations.json'),
+    );
     const bridge = setupBridgeIPC(settings, {
+      configurations,
       configManager,
       logPath: join(app.getPath('userData'), activityLogName()),
       capabilities: new CapabilityRouter(CAPABILITIES),
       approvals,
     });
+    registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
   });
   void step('Copies of browser profiles', removeAbandonedProfiles);

@@ -1,5 +1,5 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import type { CapabilityModule, CapabilityOperation } from './types';
+import type { CapabilityModule, CapabilityOperation, ProjectSettings } from './types';
 
 /**
  * Leads a capability and a method to the operation behind them (`capability-table` lists them all). It judges nothing:
@@ -14,10 +14,15 @@ export class CapabilityRouter {
     return Object.hasOwn(operations, method) ? operations[method] : undefined;
   }
 
-  async execute(capability: string, method: string, params: CapabilityParams): Promise<unknown> {
+  async execute(
+    capability: string,
+    method: string,
+    params: CapabilityParams,
+    settings: ProjectSettings = {},
+  ): Promise<unknown> {
     const operation = this.getHandler(capability, method);
     if (!operation) throw new Error(`Unknown capability: ${capability}.${method}`);
-    return operation(params);
+    return operation(params, settings);
   }
 
   listCapabilities(): Map<string, string[]> {

@@ -1,5 +1,5 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import { checkCommand } from '@/bridge/guardrails';
@@ -8,7 +8,7 @@ import { withoutOwnMode } from '@/quarn/cli/agent-path';
 import { execCommandLine, userShell } from '@/system/login-shell';
 import { type RunOptions, runProcess } from '@/system/run-process';
 import { requiredText, textOr } from './params.pure';
-import type { CapabilityModule } from './types';
+import type { CapabilityModule, ProjectSettings } from './types';
 
 const DEFAULT_TIMEOUT = 30_000;
 /** A timer can't wait longer. */
@@ -28,22 +28,23 @@ export interface ShellResult {
 
 /** Command lines and scripts, run as in the user's own terminal. What happens to them is told in the result. */
 export const shell = {
-  async runCommand(params): Promise<ShellResult> {
+  async runCommand(params, settings = {}): Promise<ShellResult> {
     const args = params.args ?? [];
     if (!Array.isArray(args)) throw new Error('The parameter "args" must be a list of texts.');
     const line = [requiredText(params, 'command'), ...args].join(' ');
-    const timeoutMs = timeoutIn(params);
-    return refusalOf(line) ?? runInShell(line, folderIn(params), timeoutMs);
+    const timeoutMs = timeoutIn(params, settings);
+    return refusalOf(line) ?? runInShell(line, folderIn(params, settings), timeoutMs, settings);
   },
 
-  runPython: (params) =>
-    runScript(params, process.platform === 'win32' ? 'python' : 'python3', 'bridge_py_', '.py'),
+  runPython: (params, settings = {}) =>
+    runScript(params, settings, process.platform === 'win32' ? 'python' : 'python3', 'bridge_py_', '.py'),
 
-  runNode: (params) => runScript(params, 'node', 'bridge_node_', '.js'),
+  runNode: (params, settings = {}) => runScript(params, settings, 'node', 'bridge_node_', '.js'),
 } satisfies CapabilityModule;
 
 /** Where a command runs. */
-export const folderIn = ({ cwd }: CapabilityParams): string => resolvePath(textOr(cwd, '') || '~');
+export const folderIn = ({ cwd }: CapabilityParams, { terminal }: ProjectSettings = {}): string =>
+  resolvePath(textOr(cwd, '') || terminal?.shell.workingDirectory || '~');
 
 /** What no approval lets through. A script is judged by its source: the line that runs it only names a file. */
 function refusalOf(text: string): ShellResult | undefined {
@@ -55,37 +56,72 @@ function refusalOf(text: string): ShellResult | undefined {
 
 async function runScript(
   params: CapabilityParams,
+  settings: ProjectSettings,
   interpreter: string,
   prefix: string,
   extension: string,
 ): Promise<ShellResult> {
   const code = requiredText(params, 'code');
-  const timeoutMs = timeoutIn(params);
+  const timeoutMs = timeoutIn(params, settings);
   const refusal = refusalOf(code);
   if (refusal) return refusal;
   // In a folder of its own, or the script would import what other users left beside it.
-  const folder = await mkdtemp(join(tmpdir(), `${prefix}${Date.now()}`));
+  const folder = await mkdtemp(join(temporary(settings), `${prefix}${Date.now()}`));
   try {
     const path = join(folder, `script${extension}`);
     await writeFile(path, code);
-    return await runInShell(`${interpreter} "${path}"`, homedir(), timeoutMs);
+    return await runInShell(`${interpreter} "${path}"`, folderIn({}, settings), timeoutMs, settings);
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }
 
-function timeoutIn({ timeout }: CapabilityParams): number {
-  const wanted = Number(timeout) || DEFAULT_TIMEOUT;
+const temporary = ({ filesystem }: ProjectSettings) =>
+  filesystem?.storage.tempDirectory ? resolvePath(filesystem.storage.tempDirectory) : tmpdir();
+
+function timeoutIn({ timeout }: CapabilityParams, { terminal }: ProjectSettings = {}): number {
+  const usual = terminal ? terminal.shell.commandTimeoutSeconds * 1000 : DEFAULT_TIMEOUT;
+  const wanted = Number(timeout) || usual;
   if (wanted < 0) throw new Error('The parameter "timeout" must not be negative.');
   return Math.min(wanted, MAX_TIMEOUT);
 }
 
-async function runInShell(line: string, cwd: string, timeoutMs: number): Promise<ShellResult> {
+let running = 0;
+
+/** Refused and not queued: a command may wait for another that it started itself. */
+async function runInShell(...given: Parameters<typeof startInShell>): Promise<ShellResult> {
+  const most = given[3]?.terminal?.shell.maxConcurrentCommands ?? Number.POSITIVE_INFINITY;
+  if (running >= most) {
+    throw new Error(
+      `As many commands as the owner allows at once are running (${most}). Wait until one has ended.`,
+    );
+  }
+  running += 1;
+  try {
+    return await startInShell(...given);
+  } finally {
+    running -= 1;
+  }
+}
+
+/** What a program needs to find its way around, and nothing that the owner may have stored there. */
+const PLAIN_ENVIRONMENT =
+  /^(?:PATH|HOME|USER|LOGNAME|SHELL|LANG|LC_\w+|TERM|TZ|TMPDIR|TEMP|TMP|SystemRoot|SystemDrive|ComSpec|PATHEXT|USERPROFILE|USERNAME|APPDATA|LOCALAPPDATA|ProgramFiles.*|WINDIR)$/i;
+
+async function startInShell(
+  line: string,
+  cwd: string,
+  timeoutMs: number,
+  { terminal }: ProjectSettings = {},
+): Promise<ShellResult> {
   const tooMuch = new AbortController();
   const bytes = { stdout: 0, stderr: 0 };
   const options: RunOptions = {
     cwd,
-    env: withoutOwnMode(process.env),
+    env:
+      terminal?.shell.inheritSystemEnvironment === false
+        ? Object.fromEntries(Object.entries(process.env).filter(([name]) => PLAIN_ENVIRONMENT.test(name)))
+        : withoutOwnMode(process.env),
     endSignal: 'SIGHUP',
     timeoutMs,
     maxChars: MAX_OUTPUT,
@@ -98,7 +134,7 @@ async function runInShell(line: string, cwd: string, timeoutMs: number): Promise
   // Interactive too: many set their PATH in the file that only such a shell reads.
   const result = await (process.platform === 'win32'
     ? execCommandLine(line, options)
-    : runProcess(userShell(), ['-l', '-i', '-c', line], options));
+    : runProcess(terminal?.shell.defaultShell || userShell(), ['-l', '-i', '-c', line], options));
   const { stdout, timedOut } = result;
   const stderr = result.stderr.replace(NO_TERMINAL, '');
   if (timedOut) return { exitCode: -1, stdout, stderr: 'Command timed out', timedOut };

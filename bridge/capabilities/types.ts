@@ -1,10 +1,16 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import type { DesktopConfiguration } from '@/common/bridge/desktop-configuration';
+
+/** How the owner wants this computer used in the project that a call comes from. */
+export interface ProjectSettings extends DesktopConfiguration {
+  projectId?: string;
+}
 
 /**
  * One thing this computer does for an agent. It reads and converts what it needs of the parameters itself: they come
  * from outside, unchecked. A failure is thrown, with a message that the agent gets word for word.
  */
-export type CapabilityOperation = (params: CapabilityParams) => Promise<unknown>;
+export type CapabilityOperation = (params: CapabilityParams, settings?: ProjectSettings) => Promise<unknown>;
 
 /** The operations of one capability by name, in the order in which they are listed. */
 export type CapabilityModule = Readonly<Record<string, CapabilityOperation>>;

@@ -112,6 +112,8 @@ export type ToolResolution =
       method: string;
       params: CapabilityParams;
       requiresApproval: boolean;
+      /** The owner wants to be asked each time, whatever they allowed before. */
+      everyTime?: boolean;
     }
   | { status: 'error'; reason: string };
 

@@ -5,6 +5,13 @@ import type {
   BridgeStatus,
   SecurityPolicy,
 } from '@/common/bridge/bridge-types';
+import type {
+  ConfigurationArea,
+  ConfigurationOwner,
+  DesktopConfiguration,
+  DetectedBrowser,
+  FolderCheck,
+} from '@/common/bridge/desktop-configuration';
 
 /** Without a bridge client the two reads answer null. */
 export interface BridgeRequests {
@@ -19,6 +26,20 @@ export interface BridgeRequests {
   'bridge:updateSecurity': (policy: Partial<SecurityPolicy>) => BridgeResult;
   'bridge:getSecurity': () => SecurityPolicy | null;
   'bridge:setEnabled': (enabled: boolean) => BridgeResult;
+
+  'configuration:read': (owner: ConfigurationOwner) => ConfigurationView;
+  /** Replaces one area whole. */
+  'configuration:save': (owner: ConfigurationOwner, changes: DesktopConfiguration) => ConfigurationView;
+  'configuration:blockCommand': (owner: ConfigurationOwner, command: string) => ConfigurationView;
+  'configuration:unblockCommand': (owner: ConfigurationOwner, commandId: string) => ConfigurationView;
+  'configuration:allowFolder': (owner: ConfigurationOwner, path: string) => ConfigurationView;
+  'configuration:checkFolders': (paths: string[]) => FolderCheck[];
+  'configuration:detectBrowsers': () => { browsers: DetectedBrowser[] };
+}
+
+/** Every area with its values, and which of them hold because they were saved. */
+export interface ConfigurationView extends Required<DesktopConfiguration> {
+  saved: ConfigurationArea[];
 }
 
 export interface BridgePushes {

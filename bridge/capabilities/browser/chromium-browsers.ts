@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
+import type { DetectedBrowser } from '@/common/bridge/desktop-configuration';
 
 /** A browser that agents can be given: only those built on Chromium take the commands that drive one. */
 export interface ChromiumBrowser {
@@ -61,6 +62,23 @@ export function listChromiumExecutables(platform = process.platform): ChromiumBr
   });
 }
 
+export interface InstalledBrowser {
+  id: string;
+  name: string;
+  /** The program that opens an address in it, and what comes before the address. */
+  opener: [program: string, ...args: string[]];
+}
+
+/** The browsers of this computer, the most preferred first, also those that agents couldn't start. */
+export const listChromiumBrowsers = (platform = process.platform): InstalledBrowser[] =>
+  platform === 'darwin'
+    ? MAC_APPS.flatMap(({ id, name, places: [bundle = ''] }) =>
+        folderOf(bundle) ? [{ id, name, opener: ['open', '-a', bundle.slice(0, -'.app'.length)] }] : [],
+      )
+    : listChromiumExecutables(platform).map(({ id, name, executablePath }) => ({
+        ...{ id, name, opener: [executablePath] },
+      }));
+
 /** `preferredId` is the owner's default browser; when it can't be driven, the first that can will do. */
 export const pickChromiumForAutomation = (
   preferredId: string | undefined,
@@ -77,10 +95,11 @@ function firstOf<T, R>(all: readonly T[], find: (each: T) => R | undefined): R |
 
 const existing = (path: string) => (existsSync(path) ? path : undefined);
 
+const folderOf = (bundle: string) =>
+  firstOf(['/Applications', join(homedir(), 'Applications')], (root) => existing(join(root, bundle)));
+
 function inBundle(bundle: string): string | undefined {
-  const folder = firstOf(['/Applications', join(homedir(), 'Applications')], (root) =>
-    existing(join(root, bundle)),
-  );
+  const folder = folderOf(bundle);
   if (!folder) return undefined;
   const programs = join(folder, 'Contents/MacOS');
   const own = existing(join(programs, bundle.slice(0, -'.app'.length)));
@@ -104,3 +123,29 @@ const onPath = (command: string) =>
   firstOf((process.env.PATH ?? '').split(':').filter(Boolean), (folder) =>
     existing(posix.join(folder, command)),
   );
+
+/** Where browsers keep what their user is signed in to, below the folder that the system has for it. */
+const DATA_FOLDERS: Readonly<Record<string, readonly [mac: string, windows: string, linux: string]>> = {
+  chrome: ['Google/Chrome', 'Google\\Chrome\\User Data', 'google-chrome'],
+  chromium: ['Chromium', 'Chromium\\User Data', 'chromium'],
+  edge: ['Microsoft Edge', 'Microsoft\\Edge\\User Data', 'microsoft-edge'],
+  brave: [
+    'BraveSoftware/Brave-Browser',
+    'BraveSoftware\\Brave-Browser\\User Data',
+    'BraveSoftware/Brave-Browser',
+  ],
+  vivaldi: ['Vivaldi', 'Vivaldi\\User Data', 'vivaldi'],
+};
+
+/** The browsers of this computer, each with its owner's data where that is. */
+export function detectBrowsers(platform = process.platform): DetectedBrowser[] {
+  const [root, place] = {
+    darwin: [join(homedir(), 'Library/Application Support'), 0] as const,
+    win32: [process.env.LOCALAPPDATA ?? homedir(), 1] as const,
+  }[platform as string] ?? [process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 2];
+  return listChromiumExecutables(platform).map(({ id, name, executablePath }) => {
+    const data = DATA_FOLDERS[id]?.[place];
+    const userDataDirectory = data && existing(join(root, data));
+    return { type: id, name, executablePath, ...(userDataDirectory && { userDataDirectory }) };
+  });
+}

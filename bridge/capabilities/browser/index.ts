@@ -5,6 +5,7 @@ import { borderMethods } from './border';
 import { lifecycle } from './lifecycle';
 import { listBrowserProfiles } from './profiles';
 import { reading } from './read';
+import { chooseStandardBrowser } from './standard-browser';
 import { uploads } from './uploads';
 
 /** What only the Brimlet extension in the owner's browser can do. */
@@ -50,9 +51,10 @@ const operations = {
 /** The automation library colours its messages for a terminal. */
 const withPlainErrors =
   (operation: CapabilityOperation): CapabilityOperation =>
-  async (params) => {
+  async (params, settings) => {
+    chooseStandardBrowser(settings);
     try {
-      return await operation(params);
+      return await operation(params, settings);
     } catch (error) {
       if (error instanceof Error) error.message = stripVTControlCharacters(error.message).trim();
       throw error;

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import type { Browser, BrowserContext, BrowserType, LaunchOptions, Page } from 'playwright-core';
 import { autoInjectBorder, cleanupBorderListener, removeAgentBorder } from './border';
 import { detectDefaultBrowser, NoBrowserForAutomationError, resolveChromiumTarget } from './discovery';
@@ -12,6 +13,7 @@ import {
   makeCurrent,
   openPage,
   pagesOf,
+  type StandardBrowser,
   session,
 } from './state';
 
@@ -79,14 +81,14 @@ export async function getPageToNavigate(): Promise<Page> {
 
 async function doLaunchBrowser(): Promise<Browser> {
   forgetBrowser();
-  const { executablePath, userDataDir, profileDirectory } = session.launchOverrides;
+  const { executablePath, userDataDir, profileDirectory, headless, lastingProfile } = wishes();
   const { engine, browserId } = await chooseEngine();
   session.currentEngine = engine;
   const launcher = (await engines())[engine]!;
   const target = !executablePath && engine === 'chromium' ? resolveChromiumTarget(browserId) : undefined;
   const options: LaunchOptions = {
     executablePath: executablePath ?? target?.executablePath,
-    headless: session.launchOverrides.headless ?? !hasDisplay(),
+    headless: headless ?? !hasDisplay(),
     // It opens pages of strangers. Only the superuser's browser can't shut them in.
     chromiumSandbox: process.getuid?.() !== 0,
     // The app itself decides what a signal ends; the browser goes with it either way.
@@ -103,7 +105,7 @@ async function doLaunchBrowser(): Promise<Browser> {
   console.log(`[browser] Launching browser (${facts.filter(Boolean).join(', ')})`);
 
   const farewell = 'Browser disconnected';
-  if (!userDataDir && !executablePath) {
+  if (!userDataDir && !executablePath && !lastingProfile) {
     const browser = await launcher.launch(options);
     beginSession({ browser, farewell });
     return browser;
@@ -116,6 +118,10 @@ async function doLaunchBrowser(): Promise<Browser> {
       console.log(`[browser] Using cloned profile: ${folder} (source: ${userDataDir})`);
       // Copied sign-ins open only with the key of the owner's keychain.
       options.ignoreDefaultArgs = ['--use-mock-keychain', '--password-store=basic'];
+    } else if (lastingProfile) {
+      folder = lastingProfile;
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      console.log(`[browser] Using the project's own profile: ${folder}`);
     } else {
       folder = await makeTempProfile();
       console.log(`[browser] Using fresh temp profile (no source to clone): ${folder}`);
@@ -132,8 +138,17 @@ async function doLaunchBrowser(): Promise<Browser> {
   }
 }
 
+/** An agent that names a browser or a profile gets that one; for anything else the owner's choice stands. */
+function wishes(): StandardBrowser {
+  const { launchOverrides: asked, standard } = session;
+  const headless = asked.headless ?? standard.headless;
+  return asked.engine || asked.executablePath || asked.userDataDir
+    ? { ...asked, headless }
+    : { ...standard, headless };
+}
+
 async function chooseEngine(): Promise<{ engine: Engine; browserId?: string }> {
-  const { engine: wanted, executablePath } = session.launchOverrides;
+  const { engine: wanted, executablePath } = wishes();
   const standard = await detectDefaultBrowser();
   const engine = wanted ?? (executablePath ? 'chromium' : standard.engine);
   const all = await engines();

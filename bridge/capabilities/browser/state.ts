@@ -13,6 +13,12 @@ export interface LaunchOverrides {
   headless?: boolean;
 }
 
+/** How the owner wants the browser to be when an agent asks for nothing else. */
+export interface StandardBrowser extends LaunchOverrides {
+  /** Where sign-ins and cookies last. */
+  lastingProfile?: string;
+}
+
 interface Session {
   browserInstance?: Browser;
   /** Where new pages open. */
@@ -23,6 +29,7 @@ interface Session {
   refMap: ReadonlyMap<string, RefEntry>;
   currentEngine: Engine;
   launchOverrides: LaunchOverrides;
+  standard: StandardBrowser;
   /** The browser is the owner's own, joined with their tabs in it. */
   isOwners: boolean;
   /** Tabs that were opened for agents. */
@@ -36,6 +43,7 @@ export const session: Session = {
   refMap: new Map(),
   currentEngine: 'chromium',
   launchOverrides: {},
+  standard: {},
   isOwners: false,
   agentTabs: new WeakSet(),
   borderActive: false,

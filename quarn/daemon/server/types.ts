@@ -105,9 +105,14 @@ export interface DaemonPorts {
 /** What agents can do on this computer. The cloud's agents use the same one, so both share its browser. */
 export interface ToolEngine {
   getTools(): ToolDefinition[];
-  /** Checks a call against the owner's rules. It asks nobody. */
-  resolveToolCall(name: string, params: CapabilityParams): ToolResolution;
-  executeCapability(capability: string, method: string, params: CapabilityParams): Promise<unknown>;
+  /** Checks a call against the owner's rules, also those of the caller's project. It asks nobody. */
+  resolveToolCall(name: string, params: CapabilityParams, projectId?: string): ToolResolution;
+  executeCapability(
+    capability: string,
+    method: string,
+    params: CapabilityParams,
+    projectId?: string,
+  ): Promise<unknown>;
   recordActivity(entry: BridgeActivityEntry): unknown;
 }
 

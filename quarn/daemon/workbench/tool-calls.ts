@@ -33,7 +33,7 @@ export async function callTool(
   const log = (entry: Omit<BridgeActivityEntry, 'timestamp' | 'caller' | 'executionTimeMs'>) =>
     engine.recordActivity({ ...entry, timestamp, caller: 'local', executionTimeMs: Date.now() - timestamp });
 
-  const call = engine.resolveToolCall(name, given);
+  const call = engine.resolveToolCall(name, given, run?.projectId);
   const shut = call.status === 'ok' && !isCurated(call.capability, call.method);
   if (call.status === 'error' || shut) {
     const message =
@@ -48,7 +48,7 @@ export async function callTool(
     method,
     params,
   };
-  if (mustPromptForApproval(call.requiresApproval, run)) {
+  if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
     const decision = await requestApproval(
       {
         action: `tool.${capability}.${method}`,
@@ -65,7 +65,7 @@ export async function callTool(
     }
   }
   try {
-    const data = await engine.executeCapability(capability, method, params);
+    const data = await engine.executeCapability(capability, method, params, run?.projectId);
     log({ ...entry, result: 'success' });
     return { ok: true, data };
   } catch (error) {

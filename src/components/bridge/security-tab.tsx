@@ -1,11 +1,15 @@
 'use client';
 
+import Link from 'next/link';
 import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { APPROVAL_KEYS } from '@/common/bridge/security-defaults.pure';
+import { readConfiguration } from '@/src/actions/desktop-configuration';
 import { Button, Checkbox, Field, Input, Spinner, Textarea } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
 
 const MEBIBYTE = 1024 * 1024;
 const SAVED_MS = 2000;
@@ -48,6 +52,7 @@ export function SecurityTab() {
   return (
     <section className="space-y-6">
       <h2 className="font-medium">Security Settings</h2>
+      <ProjectFolders />
       <div className="grid grid-cols-2 gap-5">
         {LISTS.map(([key, label, placeholder]) => (
           <Field key={key} label={label}>
@@ -113,6 +118,30 @@ export function SecurityTab() {
         ) : null}
       </div>
     </section>
+  );
+}
+
+/** Folders and the largest file can be set for one project, and then hold there instead of these. */
+function ProjectFolders() {
+  const userId = useBrimletUserStore(({ id }) => id);
+  const { id: projectId, name } = useProjectStore();
+  const [own, setOwn] = useState(false);
+  useEffect(() => {
+    if (!userId || !projectId) return;
+    readConfiguration({ userId, projectId }).then(
+      ({ saved }) => setOwn(saved.includes('filesystem')),
+      () => {},
+    );
+  }, [userId, projectId]);
+  if (!own) return null;
+  return (
+    <p className="rounded-lg border bg-sunken px-4 py-3 text-muted-foreground">
+      {name} has its own allowed folders and largest file, which hold there instead of these. See{' '}
+      <Link href="/configurations/filesystem" className="text-link underline-offset-4 hover:underline">
+        Files and folders
+      </Link>
+      .
+    </p>
   );
 }
 

@@ -1,0 +1,126 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { parse } from 'node:path';
+import type { SecurityPolicy } from '@/common/bridge/bridge-types';
+import type {
+  ConfigurationArea,
+  ConfigurationOwner,
+  DesktopConfiguration,
+  FolderCheck,
+} from '@/common/bridge/desktop-configuration';
+import type { ConfigurationView } from '@/common/channels/bridge';
+import { pageChannels } from '@/system/page-channels';
+import { resolvePath } from './bridge-security';
+import { detectBrowsers } from './capabilities/browser/chromium-browsers';
+import type { ConfigurationStore } from './configuration-store';
+import { foldersOfPolicy } from './project-rules';
+
+const MEBIBYTE = 1024 * 1024;
+
+/** Lets the pages read and change what agents may do on this computer, one project at a time. */
+export function registerConfigurationChannels(
+  store: Pick<ConfigurationStore, 'of' | 'change'>,
+  policy: () => SecurityPolicy,
+): void {
+  const { handle } = pageChannels();
+  const view = (saved: DesktopConfiguration): ConfigurationView => ({
+    ...standard(policy()),
+    ...saved,
+    saved: Object.keys(saved) as ConfigurationArea[],
+  });
+  /** Changes one area, which begins with what the page shows for it. */
+  const change = async (
+    owner: ConfigurationOwner,
+    changes: (current: ConfigurationView) => DesktopConfiguration,
+  ) => view(await store.change(owner, (current) => ({ ...current, ...changes(view(current)) })));
+
+  handle('configuration:read', (_page, owner) => view(store.of(owner)));
+  handle('configuration:save', (_page, owner, changes) => change(owner, () => changes));
+  handle('configuration:blockCommand', (_page, owner, command) =>
+    change(owner, ({ terminal }) => {
+      const { blockedCommands } = terminal.commandAccessControl;
+      const known = blockedCommands.some((entry) => entry.command === command);
+      const added = known ? [] : [{ id: randomUUID(), command }];
+      return { terminal: withBlocked(terminal, [...blockedCommands, ...added]) };
+    }),
+  );
+  handle('configuration:unblockCommand', (_page, owner, commandId) =>
+    change(owner, ({ terminal }) => {
+      const { blockedCommands } = terminal.commandAccessControl;
+      const kept = blockedCommands.filter(({ id }) => id !== commandId);
+      return { terminal: withBlocked(terminal, kept) };
+    }),
+  );
+  handle('configuration:allowFolder', (_page, owner, path) =>
+    change(owner, ({ filesystem }) => {
+      const { allowedDirectories } = filesystem;
+      if (allowedDirectories.some((folder) => folder.path === path)) return { filesystem };
+      const added = { id: randomUUID(), path, permission: 'read_only' } as const;
+      return { filesystem: { ...filesystem, allowedDirectories: [...allowedDirectories, added] } };
+    }),
+  );
+  handle('configuration:checkFolders', (_page, paths) => Promise.all(paths.map(checkFolder)));
+  handle('configuration:detectBrowsers', () => ({ browsers: detectBrowsers() }));
+}
+
+type Terminal = ConfigurationView['terminal'];
+
+const withBlocked = (
+  terminal: Terminal,
+  blockedCommands: Terminal['commandAccessControl']['blockedCommands'],
+): Terminal => ({
+  ...terminal,
+  commandAccessControl: { ...terminal.commandAccessControl, blockedCommands },
+});
+
+/** What a page begins with while nothing is saved. Saving it as it is takes nothing away from agents. */
+function standard({
+  allowedPaths,
+  allowedCommands,
+  maxFileSizeBytes,
+}: SecurityPolicy): Required<DesktopConfiguration> {
+  return {
+    terminal: {
+      shell: {
+        defaultShell: '',
+        workingDirectory: '',
+        commandTimeoutSeconds: 120,
+        maxConcurrentCommands: 3,
+        inheritSystemEnvironment: true,
+      },
+      commandAccessControl: {
+        mode: allowedCommands.length > 0 ? 'allowlist' : 'blocklist',
+        blockedCommands: [],
+      },
+      safety: { allowSudo: true, allowElevatedPrivileges: true },
+    },
+    desktop: {
+      controls: {
+        mouseControl: true,
+        keyboardControl: true,
+        screenCapture: true,
+        confirmBeforeActions: false,
+      },
+    },
+    filesystem: {
+      allowedDirectories: foldersOfPolicy(allowedPaths, parse(homedir()).root).map((path) => ({
+        id: path,
+        path,
+        permission: 'read_write',
+      })),
+      storage: { tempDirectory: '', maxFileSizeMb: Math.round(maxFileSizeBytes / MEBIBYTE) },
+    },
+    browser: { browserType: 'chromium', headlessMode: false, persistSession: false },
+  };
+}
+
+async function checkFolder(path: string): Promise<FolderCheck> {
+  const can = (mode: number) =>
+    access(resolvePath(path.replace(/\*+$/, '')), mode).then(
+      () => true,
+      () => false,
+    );
+  return { path, exists: await can(constants.F_OK), accessible: await can(constants.R_OK) };
+}

@@ -1,0 +1,131 @@
+import { join, sep } from 'node:path';
+import type { CapabilityRequest } from '@/common/bridge/bridge-types';
+import type { AllowedDirectory, DesktopConfiguration } from '@/common/bridge/desktop-configuration';
+import { resolveInsideSync } from '@/system/safe-path';
+import { BridgeSecurity, resolvePath } from './bridge-security';
+
+type Call = Omit<CapabilityRequest, 'id'>;
+
+const MEBIBYTE = 1024 * 1024;
+
+/**
+ * The policy as it holds in one project. Blocked commands join those of the policy; folders and the largest file, once
+ * chosen for the project, take the place of the policy's. Protected paths are protected everywhere.
+ */
+export function securityIn(security: BridgeSecurity, configuration: DesktopConfiguration): BridgeSecurity {
+  const { terminal, filesystem } = configuration;
+  if (!terminal && !filesystem) return security;
+  const policy = security.getPolicy();
+  const blocked = terminal?.commandAccessControl.blockedCommands.map(({ command }) => command) ?? [];
+  return new BridgeSecurity({
+    ...policy,
+    blockedCommands: [...policy.blockedCommands, ...blocked],
+    ...(filesystem && {
+      allowedPaths: [],
+      maxFileSizeBytes: filesystem.storage.maxFileSizeMb * MEBIBYTE,
+    }),
+  });
+}
+
+/** Whether the owner confirms every single move of mouse and keyboard. */
+export const asksEachTime = ({ desktop }: DesktopConfiguration, capability: string): boolean =>
+  capability === 'input-control' && desktop?.controls.confirmBeforeActions === true;
+
+const OFF = (what: string) => `The owner of this computer doesn't let agents ${what} in this project.`;
+
+/** Each switch of the desktop page, and what it takes away. */
+const CONTROLS: readonly [
+  key: 'mouseControl' | 'keyboardControl' | 'screenCapture',
+  operations: RegExp,
+  reason: string,
+][] = [
+  ['mouseControl', /^input-control\.(mouse(?!GetPosition)|clickOnRef|handleNative)/, OFF('use the mouse')],
+  ['keyboardControl', /^input-control\.(keyboard|handleNative)/, OFF('type on the keyboard')],
+  [
+    'screenCapture',
+    /^(screenshot\.|screen-capture\.(?!getScreenSize|listDisplays)|window-context\.(captureWindowScreenshot|focusAndCaptureWindow))/,
+    OFF('see the screen'),
+  ],
+];
+
+/** Why the owner's settings of the project refuse a call, if they do. `paths` are the files it names. */
+export function refusalIn(
+  configuration: DesktopConfiguration,
+  call: Call,
+  paths: readonly string[],
+  commandText: string | undefined,
+  security: BridgeSecurity,
+): string | undefined {
+  const { desktop, filesystem, terminal } = configuration;
+  const key = `${call.capability}.${call.method}`;
+  for (const [control, operations, reason] of CONTROLS) {
+    if (desktop?.controls[control] === false && operations.test(key)) return reason;
+  }
+  if (filesystem) {
+    for (const path of paths) {
+      const refusal = folderRefusal(filesystem.allowedDirectories, path, call, security);
+      if (refusal) return refusal;
+    }
+  }
+  if (!terminal || commandText === undefined) return undefined;
+  const { allowSudo, allowElevatedPrivileges } = terminal.safety;
+  if (!allowSudo && SUDO.test(commandText)) return OFF('use sudo');
+  return !allowElevatedPrivileges && ELEVATED.test(commandText)
+    ? OFF('run anything as another user or as administrator')
+    : undefined;
+}
+
+/** The policy takes an empty list for no list at all; an owner who asked for one means it. */
+export const emptyListRefusal = (
+  { terminal }: DesktopConfiguration,
+  security: BridgeSecurity,
+): string | undefined =>
+  terminal?.commandAccessControl.mode === 'allowlist' && security.getPolicy().allowedCommands.length === 0
+    ? 'The owner of this computer lets agents run only commands of a list, and that list is empty. Ask them to add this one.'
+    : undefined;
+
+/** As a word of its own, wherever it stands: in a script it may be a part of a string. */
+const SUDO = /(?<![\w.-])sudo(?![\w.-])/;
+const ELEVATED = /(?<![\w.-])(?:su|doas|pkexec|runas)(?=\s)|with administrator privileges|-verb\s+runas/i;
+
+const WRITES = new Set(['writeFile', 'createDirectory', 'deleteFile', 'moveFile', 'organizeFiles']);
+/** With the folder itself its name would be free for anything else. */
+const TAKES_AWAY = new Set(['deleteFile', 'moveFile']);
+
+function folderRefusal(
+  folders: readonly AllowedDirectory[],
+  named: string,
+  { capability, method }: Call,
+  security: BridgeSecurity,
+): string | undefined {
+  const path = resolvePath(named);
+  const holding = folders.filter((folder) => holds(folder.path, path, security));
+  if (holding.length === 0) {
+    const allowed = folders.map((folder) => folder.path).join(', ') || 'none';
+    return `The owner of this computer doesn't let agents into this folder: ${named}. Allowed in this project: ${allowed}.`;
+  }
+  if (capability !== 'filesystem' || !WRITES.has(method)) return undefined;
+  // The nearest folder decides, so that a part of an open one can be kept as it is.
+  const nearest = holding.reduce((one, other) =>
+    resolvePath(other.path).length > resolvePath(one.path).length ? other : one,
+  );
+  if (nearest.permission === 'read_only') return `The owner lets agents only read here: ${nearest.path}`;
+  return TAKES_AWAY.has(method) && resolvePath(nearest.path) === path
+    ? `This folder is where agents may work, so it stays: ${nearest.path}`
+    : undefined;
+}
+
+/** The folder and all below it, by where links lead. A `*` at the end is a pattern, as in the policy. */
+function holds(folder: string, path: string, security: BridgeSecurity): boolean {
+  if (!folder.endsWith('*')) return resolveInsideSync(resolvePath(folder), path) !== undefined;
+  const pattern = new BridgeSecurity({ ...security.getPolicy(), allowedPaths: [folder] });
+  return pattern.validateFilePath(path).valid;
+}
+
+/** The policy's folders, as the page first shows them. */
+export const foldersOfPolicy = (allowedPaths: readonly string[], root: string): string[] =>
+  allowedPaths.length === 0
+    ? [root]
+    : allowedPaths.map((pattern) =>
+        pattern.endsWith(join(sep, '**')) ? pattern.slice(0, -join(sep, '**').length) : pattern,
+      );

@@ -1,0 +1,5 @@
+import { BrowserConfigurationPage } from '@/src/components/configuration/browser-configuration';
+
+export default function Page() {
+  return <BrowserConfigurationPage />;
+}

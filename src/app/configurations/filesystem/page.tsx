@@ -1,0 +1,5 @@
+import { FilesystemConfigurationPage } from '@/src/components/configuration/filesystem-configuration';
+
+export default function Page() {
+  return <FilesystemConfigurationPage />;
+}
