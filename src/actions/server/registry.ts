@@ -6,6 +6,7 @@ import * as auth from './auth';
 import * as automations from './automations';
 import * as bridgeDevices from './bridge-devices';
 import * as composio from './composio';
+import * as contact from './contact';
 import * as genui from './genui';
 import * as memory from './memory';
 import * as organizations from './organizations';
@@ -27,6 +28,7 @@ export const ACTIONS = {
   automations,
   'bridge-devices': bridgeDevices,
   composio,
+  contact,
   genui,
   memory,
   organizations,

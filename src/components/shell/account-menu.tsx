@@ -80,8 +80,8 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
             <BookOpen /> Documentation
           </MenuItem>
         ) : null}
-        {OUTSIDE_PAGES.contact ? (
-          <MenuItem onSelect={() => openExternalUrl(OUTSIDE_PAGES.contact)}>
+        {hasPage('/contact') ? (
+          <MenuItem onSelect={go('/contact')}>
             <MessageCircle /> Contact us
           </MenuItem>
         ) : null}

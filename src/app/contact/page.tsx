@@ -1,0 +1,5 @@
+import { ContactPage } from '@/src/components/contact/contact-page';
+
+export default function Page() {
+  return <ContactPage />;
+}

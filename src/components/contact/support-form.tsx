@@ -1,0 +1,87 @@
+'use client';
+
+import { LoaderCircle } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { toast } from 'sonner';
+import { contactSales } from '@/src/actions/contact';
+import { Button, Card, Field, Input, Textarea } from '@/src/components/kit';
+import { isEmailAddress } from './inquiry.pure';
+
+export function SupportForm() {
+  const [email, setEmail] = useState('');
+  const [message, setMessage] = useState('');
+  const [sending, setSending] = useState(false);
+
+  const send = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!isEmailAddress(email)) return void toast.error('Please enter a valid email address');
+    if (!message.trim()) return void toast.error('Please enter your message');
+    setSending(true);
+    try {
+      await contactSales(email, message);
+      toast.success("Message sent. We'll get back to you soon.");
+      setEmail('');
+      setMessage('');
+    } catch (error) {
+      console.error('Failed to send message:', error);
+      toast.error('Failed to send message. Please try again.');
+    } finally {
+      setSending(false);
+    }
+  };
+
+  return (
+    <Card className="p-5">
+      <form noValidate onSubmit={send} className="space-y-4">
+        <div>
+          <h2 className="font-medium">Send us a message</h2>
+          <p className="text-muted-foreground">Fill out the form and we’ll get back to you.</p>
+        </div>
+        <Field label="Email address">
+          {(control) => (
+            <Input
+              {...control}
+              type="email"
+              autoComplete="email"
+              placeholder="Enter your email address"
+              disabled={sending}
+              value={email}
+              onChange={({ target }) => setEmail(target.value)}
+            />
+          )}
+        </Field>
+        <Field label="Message">
+          {(control) => (
+            <Textarea
+              {...control}
+              rows={5}
+              className="max-h-96 min-h-28"
+              placeholder="Tell us about your project, questions, or how we can help…"
+              disabled={sending}
+              value={message}
+              onChange={({ target }) => setMessage(target.value)}
+            />
+          )}
+        </Field>
+        <SendButton sending={sending} label="Send message" disabled={!email.trim() || !message.trim()} />
+      </form>
+    </Card>
+  );
+}
+
+export function SendButton({
+  sending,
+  label,
+  disabled,
+}: {
+  sending: boolean;
+  label: string;
+  disabled?: boolean;
+}) {
+  return (
+    <Button type="submit" disabled={sending || disabled}>
+      {sending ? <LoaderCircle aria-hidden="true" className="animate-spin" /> : null}
+      {sending ? 'Sending…' : label}
+    </Button>
+  );
+}
