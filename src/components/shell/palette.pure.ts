@@ -145,6 +145,9 @@ export function searchIndex({ project, projects, channels, apps, work }: Palette
             texts: found(surface.label, surface.hint, surface.keywords),
           })),
           BUSINESS,
+          LIBRARY,
+          ...PLACES,
+          ...DASHBOARD_SECTIONS.map((section) => dashboardEntry(id, section)),
         ]
       : [],
     projects: projects
@@ -219,6 +222,70 @@ const BUSINESS: PaletteEntry = {
   href: '/quarn/business',
   texts: found('Business', ...BUSINESS_SECTIONS.map(({ label }) => label)),
 };
+
+const LIBRARY: PaletteEntry = {
+  id: 'surface-library',
+  title: 'Library',
+  hint: 'Every app, table and file that was made here',
+  icon: 'library',
+  href: '/library',
+  texts: found('Library', 'files documents deliverables outputs artifacts'),
+};
+
+/** Beside the project's own pages; they come into the list once somebody looks for them. */
+const PLACES: PaletteEntry[] = [
+  {
+    id: 'place-automations',
+    title: 'Automations',
+    hint: 'Workflows that do the same steps each time',
+    icon: 'automations',
+    href: '/quarn/workflow',
+    texts: found('Automations', 'workflows schedules triggers'),
+  },
+  {
+    id: 'place-chat-apps',
+    title: 'Chat apps',
+    hint: 'Agents that answer where people write to you',
+    icon: 'automations',
+    href: '/chat-apps',
+    texts: found('Chat apps', 'messengers webhooks LINE Telegram Discord Slack'),
+  },
+  {
+    id: 'place-projects',
+    title: 'All projects',
+    hint: 'Open, add or delete a project',
+    icon: 'projects',
+    href: '/projects',
+    texts: found('All projects', 'new project', 'switch project'),
+  },
+  {
+    id: 'place-organizations',
+    title: 'Organizations',
+    hint: 'Those you belong to',
+    icon: 'projects',
+    href: '/organization',
+    texts: found('Organizations', 'workspace company'),
+  },
+];
+
+const DASHBOARD_SECTIONS = [
+  ...(['overview', 'deploy', 'domains', 'env', 'database', 'auth', 'storage'] as const),
+  ...(['chat-channels', 'payments', 'functions', 'ai-gateway'] as const),
+];
+
+/** What all apps of a project share, section by section, also under its older names. */
+function dashboardEntry(projectId: string, section: (typeof DASHBOARD_SECTIONS)[number]): PaletteEntry {
+  const { label, description, formerly }: QuarnResource = QUARN_RESOURCES[section];
+  const title = section === 'overview' ? 'Apps' : label;
+  return {
+    id: `dashboard-${section}`,
+    title,
+    hint: description,
+    icon: 'build',
+    href: dashboardHref(projectId, section),
+    texts: found(title, description, formerly),
+  };
+}
 
 const SETUP: PaletteEntry[] = [
   {

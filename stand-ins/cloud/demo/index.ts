@@ -278,13 +278,18 @@ async function addBusiness({ store }: Cloud, ask: Send, projectId: string): Prom
 /** A month of small charges. They can't be made by requests, which always happen now. */
 function addUsage({ store }: Cloud, organization: string, project_id: string): void {
   const models = ['openrouter/deepseek/deepseek-v4-flash-0731', 'openrouter/deepseek/deepseek-v4-pro'];
+  const tasks = {
+    quarn: store.list('project_task', { project: project_id }),
+    computer: store.list('ai_task', { project: project_id }),
+  };
   for (let day = 30; day > 0; day--) {
+    const surface = day % 3 ? 'quarn' : 'computer';
     const row = settleCharge(store, organization, {
       turn_id: `example-${project_id}-${day}`,
-      surface: day % 3 ? 'quarn' : 'computer',
+      surface,
       model: models[day % 2]!,
       costUsd: 0.02 + (day % 7) / 100,
-      task_id: null,
+      task_id: tasks[surface][day % tasks[surface].length]?.id ?? null,
       project_id,
       remark: 'Example turn',
       measured: {

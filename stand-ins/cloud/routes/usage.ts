@@ -162,7 +162,7 @@ function logs(call: Call) {
   };
   const rows = between(call, askedTime(call, 'from'), askedTime(call, 'to'), more)
     .filter((row) => Number(row.creditsSpent) >= least && (!cursor || row.created_at < cursor))
-    .reverse();
+    .sort((a, b) => b.created_at.localeCompare(a.created_at));
   const page = rows.slice(0, limit).map((row) => ({
     id: row.id,
     at: row.created_at,

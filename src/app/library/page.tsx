@@ -1,0 +1,5 @@
+import { LibraryPage } from '@/src/components/library/library-page';
+
+export default function Page() {
+  return <LibraryPage />;
+}

@@ -1,0 +1,5 @@
+import { CreditsUsagePage } from '@/src/components/usage/credits-usage-page';
+
+export default function Page() {
+  return <CreditsUsagePage />;
+}

@@ -1,0 +1,90 @@
+import { fileAddressOf } from '@/common/files/path-text.pure';
+import { previewKindOf } from '@/common/files/preview-kind.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { readTime } from '@/common/text/relative-time.pure';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import {
+  ARTIFACT_FILTERS,
+  type TaskArtifactFilter,
+} from '@/src/components/tasks/artifacts/artifact-days.pure';
+import type { TaskFile } from '@/src/components/tasks/artifacts/artifact-item';
+import {
+  type Deliverable,
+  dedupeArtifacts,
+  fileNameFor,
+  isFileBackedKind,
+  toDeliverable,
+} from '@/src/components/tasks/artifacts/deliverables.pure';
+import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+
+export type LibraryFile = TaskFile & { description: string | null };
+
+/** What one task made. */
+export interface DeliverableGroup {
+  taskId: string;
+  title: string;
+  createdAt: string;
+  artifacts: LibraryFile[];
+}
+
+/** The files of a cloud task, each once. */
+export const filesOfCloudTask = (artifacts: readonly TaskArtifact[]): LibraryFile[] =>
+  deduplicateArtifacts(artifacts).map(({ artifact }) => artifact);
+
+/** An address often ends in no name at all. */
+const nameOf = (card: Deliverable) =>
+  card.local || /\.\w+$/.test(URL.parse(card.href ?? '')?.pathname ?? '') ? fileNameFor(card) : card.title;
+
+/** The files among what agents of this computer noted down; checks and changes are none. */
+export function filesOfProjectTask(rows: readonly ConversationArtifact[]): LibraryFile[] {
+  return dedupeArtifacts(
+    rows.filter(({ kind, ref_type }) => isFileBackedKind(kind) && ref_type !== 'page_check'),
+  ).flatMap((row) => {
+    const card = toDeliverable(row);
+    if (!card.href) return [];
+    return {
+      id: row.id,
+      name: nameOf(card),
+      url: card.local ? fileAddressOf(card.href) : card.href,
+      type: row.kind,
+      mime_type: row.mime_type ?? null,
+      file_size: row.size_bytes ?? null,
+      description: card.note,
+    };
+  });
+}
+
+/** The groups with what passes the category and the search. */
+export function narrowGroups(
+  groups: readonly DeliverableGroup[],
+  category: TaskArtifactFilter,
+  query: string,
+): DeliverableGroup[] {
+  const kinds: readonly string[] | undefined = ARTIFACT_FILTERS.find(({ id }) => id === category)?.kinds;
+  const wanted = query.trim().toLowerCase();
+  const passes = (file: LibraryFile) =>
+    (!kinds || kinds.includes(previewKindOf(file))) &&
+    (!wanted || [file.name, file.description].some((text) => text?.toLowerCase().includes(wanted)));
+  return groups
+    .map((group) => ({ ...group, artifacts: group.artifacts.filter(passes) }))
+    .filter(({ artifacts }) => artifacts.length > 0);
+}
+
+/** "Mar 3", with the year when it isn't this one; nothing for what is no date. */
+export function groupDate(value: string, now = new Date(), locale?: string): string {
+  const time = readTime(value);
+  if (Number.isNaN(time)) return '';
+  const date = new Date(time);
+  const year = date.getFullYear() === now.getFullYear() ? {} : ({ year: 'numeric' } as const);
+  return date.toLocaleDateString(locale, { month: 'short', day: 'numeric', ...year });
+}
+
+const UNITS = ['B', 'KB', 'MB', 'GB'];
+
+/** "512 B", "1.5 KB", "10 KB"; nothing for a file whose size isn't known. */
+export function deliverableSize(bytes: number | null | undefined): string {
+  if (!bytes || bytes < 0) return '';
+  const step = Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1);
+  const value = bytes / 1024 ** step;
+  return `${value >= 10 || step === 0 ? Math.round(value) : value.toFixed(1)} ${UNITS[step]}`;
+}

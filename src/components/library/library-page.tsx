@@ -1,0 +1,131 @@
+'use client';
+
+import { Plus } from 'lucide-react';
+import Link from 'next/link';
+import { AppThumb } from '@/src/components/common/app-thumb';
+import { Button, cn, Skeleton, StatusDot } from '@/src/components/kit';
+import { buildItem, useRecentWork } from '@/src/components/shell/recent-work';
+import { useProjectStore } from '@/src/stores/project';
+import { DeliverablesSection } from './deliverables-section';
+import { LibrarySectionCard } from './library-card';
+import { useAutomationsSummary, useFilesSummary, useTablesSummary } from './resource-summaries';
+import { useDeliverableGroups } from './use-deliverable-groups';
+
+const LIVE_PREVIEWS = 2;
+
+/** Everything the open project has built, on one page. */
+export function LibraryPage() {
+  const projectId = useProjectStore(({ id }) => id);
+  return <Library key={projectId} projectId={projectId} />;
+}
+
+function Library({ projectId }: { projectId: string }) {
+  const name = useProjectStore((project) => project.name);
+  const { quarnAvailable } = useRecentWork();
+  const readable = quarnAvailable && projectId ? projectId : null;
+  const tables = useTablesSummary(readable);
+  const files = useFilesSummary(readable);
+  const automations = useAutomationsSummary(readable);
+  const deliverables = useDeliverableGroups(projectId || null);
+  const cards = [
+    { key: 'database', hint: 'Tables and records behind your apps', summary: tables, noun: 'tables' },
+    { key: 'storage', hint: 'Uploads, documents and media', summary: files, noun: 'files' },
+    { key: 'workflow', hint: 'Work your apps do on their own', summary: automations, noun: 'automations' },
+  ] as const;
+
+  return (
+    <div className="mx-auto w-full max-w-5xl space-y-9 px-8 pt-6 pb-16">
+      <header>
+        <h1 className="font-semibold text-2xl">Library</h1>
+        <p className="mt-1 text-muted-foreground">Everything {name || 'this project'} has built.</p>
+      </header>
+      <WebApps projectId={projectId} />
+      <section aria-label="Data and automation">
+        <h2 className="mb-3 font-medium text-base">Data and automation</h2>
+        <div className="grid grid-cols-3 items-start gap-4">
+          {cards.map(({ key, hint, summary, noun }) => (
+            <LibrarySectionCard
+              key={key}
+              resource={key}
+              hint={hint}
+              count={quarnAvailable ? summary.count : undefined}
+              href={
+                projectId
+                  ? `/quarn/dashboard?project=${encodeURIComponent(projectId)}&panel=${key}`
+                  : '/quarn'
+              }
+              disabled={!quarnAvailable}
+            >
+              {quarnAvailable ? summary.body : `Open the desktop app to see your ${noun}.`}
+            </LibrarySectionCard>
+          ))}
+        </div>
+      </section>
+      <DeliverablesSection {...deliverables} />
+    </div>
+  );
+}
+
+function WebApps({ projectId }: { projectId: string }) {
+  const { apps, loading, quarnAvailable } = useRecentWork();
+  const items = apps.map((app) => buildItem(app, projectId));
+  const single = items.length === 1;
+  const shape = cn('w-full', single ? 'aspect-video' : 'aspect-[16/10]');
+  return (
+    <section aria-label="Web apps">
+      <header className="mb-3 flex h-8 items-center justify-between">
+        <h2 className="font-medium text-base">Web apps</h2>
+        {quarnAvailable ? (
+          <Button size="sm" variant="outline" asChild>
+            <Link href="/quarn">
+              <Plus aria-hidden="true" />
+              New app
+            </Link>
+          </Button>
+        ) : null}
+      </header>
+      {!quarnAvailable ? (
+        <p className="text-muted-foreground">
+          Build isn't connected on this computer, so apps can't be listed yet.
+        </p>
+      ) : items.length === 0 && loading ? (
+        <Skeleton className="aspect-video w-full max-w-lg rounded-lg" />
+      ) : items.length === 0 ? (
+        <p className="text-muted-foreground">No apps yet. Ask Brimlet to build one from Home.</p>
+      ) : (
+        <div className={cn('grid gap-4', !single && 'sm:grid-cols-2')}>
+          {items.map((app, index) => (
+            <Link
+              key={app.id}
+              href={app.href}
+              className="bm-focus group overflow-hidden rounded-lg border bg-raised transition-colors hover:border-input"
+            >
+              {app.imageUrl ? (
+                // biome-ignore lint/performance/noImgElement: it lies wherever the app was photographed
+                <img src={app.imageUrl} alt="" className={cn(shape, 'object-cover object-top')} />
+              ) : (
+                <AppThumb
+                  address={index < LIVE_PREVIEWS ? app.previewUrl : null}
+                  name={app.title}
+                  type={app.appType}
+                  className={cn(shape, 'rounded-none')}
+                />
+              )}
+              <span className="flex items-center gap-2 border-t px-4 py-3">
+                <span className="min-w-0 flex-1">
+                  <span className="flex items-center gap-2">
+                    <span className="truncate font-medium">{app.title}</span>
+                    {app.status === 'idle' ? null : <StatusDot status={app.status} size={6} />}
+                  </span>
+                  {app.subtitle ? (
+                    <span className="block truncate text-muted-foreground text-xs">{app.subtitle}</span>
+                  ) : null}
+                </span>
+              </span>
+            </Link>
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}

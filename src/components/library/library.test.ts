@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { deliverableSize, filesOfProjectTask, groupDate, narrowGroups } from './deliverables.pure';
+import { fileLabel } from './resource-summaries';
+
+test('takes the files out of what agents noted down, each once and with its real place', () => {
+  const rows = [
+    { id: '1', kind: 'document', title: 'Report', local_path: '/home/ada/my report.md', size_bytes: 5 },
+    { id: '2', kind: 'checks', title: 'Checks', data: { passed: 1, total: 1 } },
+    { id: '3', kind: 'image', title: 'Page', local_path: '/tmp/page.png', ref_type: 'page_check' },
+    { id: '4', kind: 'pdf', title: 'Offer.pdf', cloud_url: 'https://files.example/offer.pdf' },
+    { id: '5', kind: 'sheet', title: 'Prices', cloud_url: 'https://sheets.example' },
+  ];
+  expect(filesOfProjectTask(rows).map(({ name, url }) => [name, url])).toEqual([
+    ['my report.md', 'file:///home/ada/my%20report.md'],
+    ['Offer.pdf', 'https://files.example/offer.pdf'],
+    ['Prices', 'https://sheets.example'],
+  ]);
+});
+
+test('finds files by kind, name and description', () => {
+  const file = (name: string, description: string | null = null) => {
+    return { id: name, name, url: `/${name}`, type: 'file', mime_type: null, file_size: 1, description };
+  };
+  const groups = [
+    {
+      taskId: 'a',
+      title: 'A',
+      createdAt: '',
+      artifacts: [file('plan.pdf', 'The spring offer'), file('a.png')],
+    },
+    { taskId: 'b', title: 'B', createdAt: '', artifacts: [file('notes.md')] },
+  ];
+  const found = (...given: [Parameters<typeof narrowGroups>[1], string]) =>
+    narrowGroups(groups, ...given).map(({ taskId, artifacts }) => [
+      taskId,
+      ...artifacts.map(({ name }) => name),
+    ]);
+  expect(found('all', ' SPRING ')).toEqual([['a', 'plan.pdf']]);
+  expect(found('documents', '')).toEqual([
+    ['a', 'plan.pdf'],
+    ['b', 'notes.md'],
+  ]);
+  expect(found('images', 'plan')).toEqual([]);
+});
+
+test('writes sizes, dates and keys short', () => {
+  const sizes = [0, 512, 1536, 10239, 10240, 1048575, 1048576, 5 * 1024 ** 3, 2 * 1024 ** 4];
+  expect(sizes.map(deliverableSize)).toEqual([
+    ...['', '512 B', '1.5 KB', '10.0 KB', '10 KB', '1024 KB', '1.0 MB', '5.0 GB', '2048 GB'],
+  ]);
+  const now = new Date(2026, 11, 30);
+  expect(['2026-03-04T12:00:00Z', '2025-03-04T12:00:00Z', 'x'].map((at) => groupDate(at, now, 'en'))).toEqual(
+    [...['Mar 4', 'Mar 4, 2025', '']],
+  );
+  expect(['reports/2024/', 'a.txt', '/'].map(fileLabel)).toEqual(['2024', 'a.txt', '']);
+});

@@ -1,0 +1,126 @@
+'use client';
+
+import type { ReactNode } from 'react';
+import { formatFileSize } from '@/common/text/byte-size.pure';
+import { Skeleton } from '@/src/components/kit';
+import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { LibraryRow } from './library-card';
+
+interface CardSummary {
+  body: ReactNode;
+  count?: string;
+}
+
+interface Row {
+  id: string;
+  primary: string;
+  secondary?: string;
+}
+
+const SHOWN = 5;
+
+const countOf = (total: number, one: string) => `${total.toLocaleString()} ${total === 1 ? one : `${one}s`}`;
+
+/** What a card says while there is nothing to list; null when there is. */
+function sentenceFor(
+  { data, error, loading, awaitingApproval }: QuarnFetchState<unknown>,
+  noun: string,
+  empty: string,
+  count: number,
+): ReactNode {
+  if (loading && !data) return <Skeleton className="h-16 w-full" />;
+  if (awaitingApproval) return 'Waiting for your approval.';
+  if (error && !data) return `Couldn't load ${noun}.`;
+  return count === 0 ? empty : null;
+}
+
+function List({ rows, total }: { rows: readonly Row[]; total: number }) {
+  const shown = rows.slice(0, SHOWN);
+  return (
+    <ul>
+      {shown.map(({ id, ...row }) => (
+        <LibraryRow key={id} {...row} />
+      ))}
+      {total > shown.length ? (
+        <li className="pt-1 text-faint text-xs">and {(total - shown.length).toLocaleString()} more</li>
+      ) : null}
+    </ul>
+  );
+}
+
+const projectPath = (projectId: string | null, rest: string) =>
+  projectId ? `/projects/${encodeURIComponent(projectId)}/${rest}` : null;
+
+export function useTablesSummary(projectId: string | null): CardSummary {
+  const read = useQuarnFetch<{ table_name: string; row_count?: number }[]>(
+    projectPath(projectId, 'db/tables'),
+  );
+  const tables = read.data ?? [];
+  const sentence = sentenceFor(read, 'tables', 'No tables yet.', tables.length);
+  if (sentence) return { body: sentence };
+  const rows = tables.map(({ table_name, row_count }) => ({
+    id: table_name,
+    primary: table_name,
+    secondary: typeof row_count === 'number' ? countOf(row_count, 'row') : undefined,
+  }));
+  return { count: countOf(tables.length, 'table'), body: <List rows={rows} total={tables.length} /> };
+}
+
+interface StoredFile {
+  key: string;
+  size: number;
+  lastModified: string;
+}
+
+/** The last part of a key; slashes at its end name a folder. */
+export const fileLabel = (key: string): string => {
+  const path = key.replace(/\/+$/, '');
+  return path.split('/').at(-1) || path;
+};
+
+export function useFilesSummary(projectId: string | null): CardSummary {
+  const read = useQuarnFetch<{ files: StoredFile[] }>(projectPath(projectId, 'storage/hierarchy'));
+  const { data: totals } = useQuarnFetch<{ totalFiles: number; totalSize: number }>(
+    projectPath(projectId, 'storage/stats'),
+  );
+  const files = (read.data?.files ?? []).toSorted(
+    (a, b) => (Date.parse(b.lastModified) || 0) - (Date.parse(a.lastModified) || 0),
+  );
+  const sentence = sentenceFor(read, 'files', 'No files yet.', files.length);
+  if (sentence) return { body: sentence };
+  const total = totals?.totalFiles ?? files.length;
+  const rows = files.map(({ key, size }) => ({
+    id: key,
+    primary: fileLabel(key),
+    secondary: formatFileSize(size),
+  }));
+  return {
+    count: countOf(total, 'file') + (totals ? ` · ${formatFileSize(totals.totalSize)}` : ''),
+    body: <List rows={rows} total={total} />,
+  };
+}
+
+export function useAutomationsSummary(projectId: string | null): CardSummary {
+  const read = useQuarnFetch<{ id: string; name: string; status: string }[]>(
+    projectId ? '/workflows' : null,
+    { query: { project: projectId } },
+  );
+  const workflows = read.data ?? [];
+  const sentence = sentenceFor(
+    { ...read, awaitingApproval: false },
+    'automations',
+    'Nothing runs on its own yet.',
+    workflows.length,
+  );
+  if (sentence) return { body: sentence };
+  const active = workflows.filter(({ status }) => status === 'active').length;
+  const rows = workflows.map(({ id, name, status }) => ({
+    id,
+    primary: name,
+    secondary: status === 'active' ? 'Active' : 'Paused',
+  }));
+  return {
+    count: active > 0 ? `${active} active` : `${workflows.length} paused`,
+    body: <List rows={rows} total={workflows.length} />,
+  };
+}

@@ -1,0 +1,277 @@
+'use client';
+
+import { CircleCheck, CircleX, Clock, LoaderCircle } from 'lucide-react';
+import Link from 'next/link';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { titleCase } from '@/common/text/title-case.pure';
+import { type CreditRow, getCreditUsageDetail, getCreditUsageHistory } from '@/src/actions/usage';
+import { cn, Modal, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { buttonVariants } from '@/src/components/kit/button';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { type ChargedTask, readChargedTask } from './charged-task';
+import { ModelLabel, NUMBER, PANEL, Pager, ReadState, TABLE } from './chart-pieces';
+import { useUsageRead } from './use-usage-read';
+
+const PAGE = 15;
+const COLUMNS = 'grid grid-cols-[1.5fr_1fr_1fr_1fr_90px] items-center gap-3';
+
+type Tasks = ReadonlyMap<string, ChargedTask | null>;
+
+/** What was taken from the credit, charge by charge, with the agent that spent it. */
+export function UsageHistory({ organizationId }: { organizationId: string }) {
+  const [page, setPage] = useState(1);
+  const [chosen, setChosen] = useState<CreditRow | null>(null);
+  const read = useMemo(
+    () => (organizationId ? () => getCreditUsageHistory({ organizationId, page, limit: PAGE }) : null),
+    [organizationId, page],
+  );
+  const { data, loading, failed, retry } = useUsageRead(read);
+  const { tasks, readTask } = useTaskCache(data?.rows);
+
+  return (
+    <section aria-label="Credit history" className={cn(PANEL, 'px-5 py-4')}>
+      <h2 className="font-medium text-base">Credit history</h2>
+      <p className="mb-4 text-muted-foreground">Each charge, and the agent that spent it.</p>
+      <ReadState
+        loading={loading && !data}
+        waiting="Reading your history…"
+        failure={failed ? "Couldn't read your history just now." : null}
+        onRetry={retry}
+        empty={data?.rows.length ? null : { title: 'Nothing was charged yet.' }}
+      >
+        <div className={cn(COLUMNS, 'px-3 pb-2 font-medium text-faint text-xs')}>
+          <span>Charge</span>
+          <span>Agent</span>
+          <span>Model</span>
+          <span>Date</span>
+          <span className="text-right">Credits</span>
+        </div>
+        <ul className="divide-y border-t">
+          {data?.rows.map((row) => (
+            <li key={row.id}>
+              <UsageHistoryRow
+                row={row}
+                task={row.task_id ? tasks.get(row.task_id) : null}
+                onOpen={() => setChosen(row)}
+              />
+            </li>
+          ))}
+        </ul>
+        <Pager
+          page={page}
+          totalPages={Math.ceil((data?.total ?? 0) / PAGE)}
+          busy={loading}
+          onPrevious={() => setPage(page - 1)}
+          onNext={() => setPage(page + 1)}
+        />
+      </ReadState>
+      {chosen ? (
+        <ChargeDialog
+          key={chosen.id}
+          organizationId={organizationId}
+          row={chosen}
+          readTask={readTask}
+          onClose={() => setChosen(null)}
+        />
+      ) : null}
+    </section>
+  );
+}
+
+const dateOf = (at: string) =>
+  new Date(at).toLocaleString(undefined, {
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
+
+const amountOf = ({ credit_amount }: Pick<CreditRow, 'credit_amount'>) =>
+  `-${(Number(credit_amount) || 0).toFixed(2)}`;
+
+function UsageHistoryRow({
+  row,
+  task,
+  onOpen,
+}: {
+  row: CreditRow;
+  task: ChargedTask | null | undefined;
+  onOpen: () => void;
+}) {
+  return (
+    <button
+      type="button"
+      onClick={onOpen}
+      className={cn(COLUMNS, 'bm-focus h-10 w-full rounded-md px-3 text-left hover:bg-accent')}
+    >
+      <span className="truncate" title={row.remark ?? undefined}>
+        {row.remark}
+      </span>
+      <Agent agent={task?.agent} />
+      <span className="min-w-0 truncate">{task?.model ? <ModelLabel model={task.model} /> : '-'}</span>
+      <span className="truncate text-muted-foreground">{dateOf(row.created_at)}</span>
+      <span className={cn(NUMBER, 'text-danger')}>{amountOf(row)}</span>
+    </button>
+  );
+}
+
+function Agent({ agent }: { agent: ChargedTask['agent'] | undefined }) {
+  if (!agent) return <span>-</span>;
+  return (
+    <span className="flex min-w-0 items-center gap-2">
+      {/* biome-ignore lint/performance/noImgElement: a small picture of the app itself */}
+      <img src={agent.icon} alt="" className="size-4 shrink-0 rounded-full" />
+      <span className="truncate">{agent.name}</span>
+    </span>
+  );
+}
+
+/** Each task is read once for as long as the page is open. Those of the charges that are shown are read ahead. */
+function useTaskCache(rows: readonly CreditRow[] | undefined) {
+  const call = useQuarnAction();
+  const reads = useRef(new Map<string, Promise<ChargedTask | null>>());
+  const [tasks, setTasks] = useState<Tasks>(new Map());
+  const readTask = useCallback(
+    (taskId: string) => {
+      const known = reads.current.get(taskId);
+      if (known) return known;
+      const reading = readChargedTask(taskId, call).catch(() => null);
+      reads.current.set(taskId, reading);
+      void reading.then((task) => {
+        // One that couldn't be read may be there the next time.
+        if (!task) reads.current.delete(taskId);
+        setTasks((before) => new Map(before).set(taskId, task));
+      });
+      return reading;
+    },
+    [call],
+  );
+  useEffect(() => {
+    for (const { task_id } of rows ?? []) if (task_id) void readTask(task_id);
+  }, [rows, readTask]);
+  return { tasks, readTask };
+}
+
+interface Charge {
+  id: string;
+  created_at: string;
+  credit_amount: number;
+  status: string;
+}
+
+/** The task behind a charge, and all that it has cost. */
+function ChargeDialog({
+  organizationId,
+  row,
+  readTask,
+  onClose,
+}: {
+  organizationId: string;
+  row: CreditRow;
+  readTask: (taskId: string) => Promise<ChargedTask | null>;
+  onClose: () => void;
+}) {
+  const { task_id } = row;
+  const read = useMemo(
+    () => async () => {
+      if (!task_id) return { charges: [], task: null };
+      const [detail, task] = await Promise.all([
+        getCreditUsageDetail(organizationId, task_id).catch(() => null),
+        readTask(task_id),
+      ]);
+      return { charges: Array.isArray(detail?.charges) ? (detail.charges as Charge[]) : [], task };
+    },
+    [organizationId, task_id, readTask],
+  );
+  const { data } = useUsageRead(read);
+  const task = data?.task;
+  return (
+    <Modal title={task?.title ?? row.remark ?? 'Charge'} onClose={onClose}>
+      {data ? (
+        <div className="space-y-5">
+          {task ? (
+            <div className="flex flex-wrap items-center gap-x-5 gap-y-2">
+              <TaskStatusBadge status={task.status} />
+              <Agent agent={task.agent} />
+              {task.model ? <ModelLabel model={task.model} /> : null}
+              {task.href ? (
+                <Link
+                  href={task.href}
+                  className={cn(buttonVariants({ size: 'sm', variant: 'outline' }), 'ml-auto')}
+                >
+                  Open the task
+                </Link>
+              ) : null}
+            </div>
+          ) : (
+            <p className="text-muted-foreground">
+              {task_id ? 'Its task is no longer there.' : 'This charge belongs to no task.'}
+            </p>
+          )}
+          {data.charges.length > 0 ? (
+            <table className={TABLE}>
+              <thead>
+                <tr>
+                  <th scope="col">Charged</th>
+                  <th scope="col">State</th>
+                  <th scope="col" className="text-right">
+                    Credits
+                  </th>
+                </tr>
+              </thead>
+              <tbody>
+                {data.charges.map((charge) => (
+                  <tr key={charge.id}>
+                    <td>{dateOf(charge.created_at)}</td>
+                    <td>
+                      <SettlementBadge status={charge.status} />
+                    </td>
+                    <td className={NUMBER}>{amountOf(charge)}</td>
+                  </tr>
+                ))}
+              </tbody>
+            </table>
+          ) : (
+            <p className="flex justify-between">
+              {dateOf(row.created_at)} <span className={NUMBER}>{amountOf(row)}</span>
+            </p>
+          )}
+        </div>
+      ) : (
+        <Spinner label="Reading the task…" />
+      )}
+    </Modal>
+  );
+}
+
+const TASK_STATUS = {
+  completed: [CircleCheck, 'Completed', 'text-success'],
+  failed: [CircleX, 'Failed', 'text-danger'],
+  in_progress: [LoaderCircle, 'In Progress', 'text-link [&_svg]:animate-spin'],
+  cancelled: [CircleX, 'Cancelled', 'text-muted-foreground'],
+} as const;
+
+function TaskStatusBadge({ status }: { status: string }) {
+  const [Icon, label, tone] = Object.hasOwn(TASK_STATUS, status)
+    ? TASK_STATUS[status as keyof typeof TASK_STATUS]
+    : ([Clock, titleCase(status), 'text-muted-foreground'] as const);
+  return (
+    <span className={cn('flex items-center gap-1.5 font-medium', tone)}>
+      <Icon aria-hidden="true" className="size-4" />
+      {label}
+    </span>
+  );
+}
+
+const SETTLEMENT: Readonly<Record<string, [label: string, tone: Tone]>> = {
+  settled: ['Settled', 'success'],
+  insufficient_credit: ['Insufficient', 'danger'],
+  pending: ['Pending', 'warning'],
+};
+
+function SettlementBadge({ status }: { status: string }) {
+  const [label, tone] = Object.hasOwn(SETTLEMENT, status)
+    ? SETTLEMENT[status]!
+    : [status, 'neutral' as const];
+  return <StatusPill label={label} tone={tone} />;
+}
