@@ -3,6 +3,7 @@ import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
+import { dashboardHref } from '@/src/components/command-deck/deck-tools.pure';
 import {
   channelHref,
   cloudTaskHref,
@@ -10,6 +11,7 @@ import {
   quarnAppHref,
   taskHref,
 } from '@/src/components/common/page-links.pure';
+import { QUARN_RESOURCES, type QuarnResource } from '@/src/constants/project-resources';
 import { BUSINESS_SECTIONS, PROJECT_SURFACES } from './navigation.pure';
 import { settingsSections } from './settings-navigation.pure';
 
