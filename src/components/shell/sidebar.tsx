@@ -211,7 +211,12 @@ function Row({ item, activity, shortcut, active, collapsed }: RecentRowProps & {
         </span>
       }
       trailing={
-        shortcut ? <span className="text-faint text-xs">{shortcutLabel(String(shortcut))}</span> : null
+        // The title needs the room until somebody reaches for the row.
+        shortcut ? (
+          <span className="hidden shrink-0 text-faint text-xs [a:focus-visible>&]:inline [a:hover>&]:inline">
+            {shortcutLabel(String(shortcut))}
+          </span>
+        ) : null
       }
     />
   );
