@@ -315,14 +315,6 @@ const SETUP: PaletteEntry[] = [
     texts: found('Connect other apps', 'integrations accounts connections', 'Gmail Slack GitHub Notion'),
   },
   {
-    id: 'setup-contact',
-    title: 'Contact us',
-    hint: 'Ask the people behind Brimlet',
-    icon: 'settings',
-    href: '/contact',
-    texts: found('Contact us', 'help support message feedback'),
-  },
-  {
     id: 'setup-tools',
     title: 'Agent tools',
     hint: 'What cloud agents may do on this computer',
@@ -337,6 +329,14 @@ const SETUP: PaletteEntry[] = [
     href: '/settings/general',
     shortcut: ',',
     texts: found('Settings', 'preferences general'),
+  },
+  {
+    id: 'setup-contact',
+    title: 'Contact us',
+    hint: 'Ask the people behind Brimlet',
+    icon: 'settings',
+    href: '/contact',
+    texts: found('Contact us', 'help support message feedback'),
   },
 ];
 
