@@ -18,6 +18,8 @@ import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
+import { registerBrowserChannels } from './channels/browsers';
+import { startExtensionBridge, stopExtensionBridge } from './channels/extension-bridge';
 import { push } from './channels/register';
 import { registerScreenContextChannels } from './channels/screen-context';
 import { registerPermissionChannels } from './channels/system-permissions';
@@ -61,6 +63,7 @@ export function registerOwnChannels(localhostUrl: string): void {
   registerNativeServiceChannels(localhostUrl);
   registerPermissionChannels();
   registerScreenContextChannels();
+  registerBrowserChannels();
   registerVoiceDesktopChannels();
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
@@ -92,6 +95,9 @@ export async function startServices(localhostUrl: string): Promise<void> {
     if (settings.enabled && settings.autoConnect) bridge.connect();
   });
   void step('Copies of browser profiles', removeAbandonedProfiles);
+  void step('Browser extension', () =>
+    startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
+  );
   await step('Daemon channels', registerQuarnIpc);
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
@@ -147,6 +153,7 @@ export function quitSteps(): QuitStep[] {
     // One that is still starting would come up behind our back.
     { name: 'Start of the daemon', run: () => daemonStart },
     { name: 'Daemon', run: stopQuarn },
+    { name: 'Browser extension', run: stopExtensionBridge },
     { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
     { name: 'Updater', run: cleanupAutoUpdater },
     { name: 'Bridge channels', run: cleanupBridgeIPC },

@@ -27,15 +27,7 @@ export const actions = {
   },
 
   async fillForm(params) {
-    if (!Array.isArray(params.fields)) {
-      throw new Error(
-        'The parameter "fields" must be a list, each entry as {"selector": "…", "value": "…"}.',
-      );
-    }
-    const fields = params.fields.map(recordOf).map(({ selector, value }) => ({
-      selector: textOr(selector, ''),
-      value: textOr(value, ''),
-    }));
+    const fields = fieldsIn(params);
     const { page, url } = await navigate(params);
     for (const { selector, value } of fields) await fillIn(page.locator(selector), value);
     return { success: true, url, filledFields: fields.map(({ selector }) => selector) };
@@ -49,7 +41,7 @@ export const actions = {
 
   async fill(params) {
     const { target, element } = await elementIn(params);
-    await fillIn(element, textOr(params.text, '') || textOr(params.value, ''), READY);
+    await fillIn(element, newText(params), READY);
     return { success: true, target };
   },
 
@@ -67,8 +59,7 @@ export const actions = {
   },
 
   async scrollPage(params) {
-    const direction = textOr(params.direction, '') || 'down';
-    const amount = Number(params.amount) || 300;
+    const { direction, amount } = scrollIn(params);
     const [x, y] = (Object.hasOwn(SCROLLS, direction) && SCROLLS[direction]) || [0, 0];
     await (await getPage()).mouse.wheel(x * amount, y * amount);
     return { success: true, direction, amount };
@@ -104,9 +95,7 @@ export const actions = {
   async closeTab(params) {
     const { page } = await chosenTab(params);
     const closedUrl = page.url();
-    if (belongsToOwner(page) && !(await mayClose(page))) {
-      throw new Error("This tab is the owner's own, and they didn't allow closing it. Leave it open.");
-    }
+    if (belongsToOwner(page)) await assertMayClose({ title: await titleOf(page), url: closedUrl });
     const wasActive = page === session.activePage;
     await page.close();
     const left = getAllPages();
@@ -118,11 +107,33 @@ export const actions = {
   },
 } satisfies CapabilityModule;
 
+export function fieldsIn({ fields }: CapabilityParams): { selector: string; value: string }[] {
+  if (!Array.isArray(fields)) {
+    throw new Error('The parameter "fields" must be a list, each entry as {"selector": "…", "value": "…"}.');
+  }
+  return fields.map(recordOf).map(({ selector, value }) => ({
+    selector: textOr(selector, ''),
+    value: textOr(value, ''),
+  }));
+}
+
+export const newText = ({ text, value }: CapabilityParams) => textOr(text, '') || textOr(value, '');
+
+export const scrollIn = ({ direction, amount }: CapabilityParams) => ({
+  direction: textOr(direction, '') || 'down',
+  amount: Number(amount) || 300,
+});
+
+export function targetIn({ ref, selector }: CapabilityParams): string {
+  const target = textOr(ref, '') || textOr(selector, '');
+  if (!target) throw new Error('Name the element: a ref of browserSnapshot, or a CSS selector.');
+  return target;
+}
+
 async function elementIn(
   params: CapabilityParams,
 ): Promise<{ target: string; element: Locator; page: Page }> {
-  const target = textOr(params.ref, '') || textOr(params.selector, '');
-  if (!target) throw new Error('Name the element: a ref of browserSnapshot, or a CSS selector.');
+  const target = targetIn(params);
   const page = await getPage();
   return { target, element: await resolveTarget(page, target), page };
 }
@@ -171,9 +182,14 @@ async function chosenTab(params: CapabilityParams): Promise<{ index: number; pag
   return { index, page: pages[index]! };
 }
 
-const mayClose = async (page: Page) =>
-  (await askOwner({
+/** What the owner has in a tab of theirs is for them to give up. */
+export async function assertMayClose({ title, url }: { title: string; url: string }): Promise<void> {
+  const answer = await askOwner({
     title: 'Close a Tab',
-    message: `Brimlet AI Agent wants to close this tab of your browser:\n\n${(await titleOf(page)).slice(0, 200)}\n${page.url().slice(0, 200)}`,
+    message: `Brimlet AI Agent wants to close this tab of your browser:\n\n${title.slice(0, 200)}\n${url.slice(0, 200)}`,
     buttons: ['Keep Open', 'Close Tab'],
-  })) === 1;
+  });
+  if (answer !== 1) {
+    throw new Error("This tab is the owner's own, and they didn't allow closing it. Leave it open.");
+  }
+}

@@ -1,9 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
-import { listChromiumExecutables, pickChromiumForAutomation } from './chromium-browsers';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+import {
+  listChromiumBrowsers,
+  listChromiumExecutables,
+  pickChromiumForAutomation,
+} from './chromium-browsers';
+import { openChromiumExtensionsPage, openInChromium } from './open-in-chromium';
 import {
   findRunningBrowser,
   leftoversOf,
@@ -90,7 +95,29 @@ test('starts the preferred browser if it is there to be started, else the first 
   expect(pickChromiumForAutomation('vivaldi', installed)?.executablePath).toBe(path);
   expect(pickChromiumForAutomation('chrome', installed)?.id).toBe('brave');
   expect(pickChromiumForAutomation('chrome', [])).toBe(undefined);
+  // One that can't be started by its program may still open a page.
+  expect(listChromiumBrowsers('darwin')[0]?.opener).toEqual(['open', '-a', 'Google Chrome']);
 });
+
+test.runIf(process.platform === 'linux')(
+  'opens pages, and nothing else, in the browser that is named',
+  async () => {
+    file('bin/brave', `#!/bin/sh\necho "$@" >> ${home}/opened\n`);
+    chmodSync(join(home, 'bin/brave'), 0o755);
+    const { PATH } = process.env;
+    onTestFinished(() => void vi.stubEnv('PATH', PATH));
+    vi.stubEnv('PATH', join(home, 'bin'));
+    const opened = () => readFileSync(join(home, 'opened'), 'utf8');
+    expect(openInChromium('brave', 'https://example.com/?a=1&b=$HOME')).toBe(true);
+    await vi.waitFor(() => expect(opened()).toBe('https://example.com/?a=1&b=$HOME\n'));
+    for (const url of ['file:///etc/hosts', 'brave://settings', '--load-extension=/tmp/x']) {
+      expect(openInChromium('brave', url)).toBe(false);
+    }
+    expect(openInChromium('chrome', 'https://example.com')).toBe(false);
+    expect(openChromiumExtensionsPage()).toBe(true);
+    await vi.waitFor(() => expect(opened()).toMatch(/\nbrave:\/\/extensions\n$/));
+  },
+);
 
 test('takes the profile in use, and lists those of people', async () => {
   const preferences = { profile: { name: 'Work' }, account_info: [{ email: 'ada@example.com' }] };

@@ -2,6 +2,7 @@ import { stripVTControlCharacters } from 'node:util';
 import type { CapabilityModule, CapabilityOperation } from '@/bridge/capabilities/types';
 import { actions } from './actions';
 import { borderMethods } from './border';
+import { onItsRoad } from './extension-road';
 import { lifecycle } from './lifecycle';
 import { listBrowserProfiles } from './profiles';
 import { reading } from './read';
@@ -61,7 +62,7 @@ const withPlainErrors =
     }
   };
 
-/** One web browser for all agents. A call that needs it starts it. */
+/** One web browser for all agents: the owner's, where they have let agents in, or else one that the first call starts. */
 export const browser: CapabilityModule = Object.fromEntries(
-  Object.entries(operations).map(([name, operation]) => [name, withPlainErrors(operation)]),
+  Object.entries(operations).map(([name, operation]) => [name, withPlainErrors(onItsRoad(name, operation))]),
 );

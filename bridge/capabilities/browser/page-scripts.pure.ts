@@ -3,6 +3,10 @@
  * they answer comes from the page and is only ever handed on.
  */
 
+/** A call of one of them as the text of a script. */
+export const scriptOf = <A extends unknown[]>(run: (...args: A) => unknown, ...args: A): string =>
+  `(${run})(${args.map((argument) => JSON.stringify(argument)).join(', ')})`;
+
 export const AGENT_BORDER_ID = '__brimlet_agent_border';
 
 /** Only opacity moves, which costs the page no repainting; and no style of the page can change any of it. */
@@ -52,6 +56,13 @@ export function drawBorder({ id, css }: typeof BORDER): void {
 
 export function eraseBorder({ id }: typeof BORDER): void {
   for (const old of [id, `${id}_style`]) document.getElementById(old)?.remove();
+}
+
+/** No text when nothing on the page matches. */
+export function readText(selector: string): { title: string; url: string; text: string | null } {
+  const part = document.querySelector<HTMLElement>(selector);
+  // biome-ignore lint/performance/useDomNodeTextContent: only what the page shows.
+  return { title: document.title, url: location.href, text: part?.innerText ?? null };
 }
 
 export interface PageTable {

@@ -4,7 +4,7 @@ import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { cdpNodesToTree, formatAccessibilityTree } from './ax-tree.pure';
 import { inTime } from './in-time';
-import { AGENT_BORDER_ID, readTable } from './page-scripts.pure';
+import { AGENT_BORDER_ID, type PageTable, readTable } from './page-scripts.pure';
 import { getPage, getPageToNavigate } from './session';
 import { session } from './state';
 
@@ -21,13 +21,8 @@ export const reading = {
 
   async getPageContent(params) {
     const { page, url } = await navigate(params);
-    const maxLength = Number(params.maxLength) || 10_000;
     const text = await page.locator('body').innerText();
-    return {
-      title: await titleOf(page),
-      text: text.length > maxLength ? `${text.slice(0, maxLength)}... (truncated)` : text,
-      url,
-    };
+    return { title: await titleOf(page), text: cutToLength(text, params), url };
   },
 
   async screenshot(params) {
@@ -51,8 +46,7 @@ export const reading = {
     const { page, url } = await navigate(params);
     const tableIndex = Number(params.tableIndex) || 0;
     const table = await inPage(page, page.evaluate(readTable, tableIndex));
-    if (typeof table === 'number') throw new Error(`Table index out of range (${table} tables found)`);
-    return { ...table, tableIndex, url };
+    return { ...tableFound(table), tableIndex, url };
   },
 
   async snapshot() {
@@ -63,6 +57,16 @@ export const reading = {
     return { snapshot: text || (await page.locator('body').ariaSnapshot({ timeout: SCRIPT_TIMEOUT })) };
   },
 } satisfies CapabilityModule;
+
+export function cutToLength(text: string, params: CapabilityParams): string {
+  const maxLength = Number(params.maxLength) || 10_000;
+  return text.length > maxLength ? `${text.slice(0, maxLength)}... (truncated)` : text;
+}
+
+export function tableFound(table: PageTable | number): PageTable {
+  if (typeof table === 'number') throw new Error(`Table index out of range (${table} tables found)`);
+  return table;
+}
 
 async function readTree(page: Page): Promise<string> {
   const devTools = await page.context().newCDPSession(page);
@@ -81,17 +85,23 @@ async function readTree(page: Page): Promise<string> {
 /** A browser also opens files of this computer, which agents reach only where policy lets them. */
 const OPENED = new Set(['http:', 'https:', 'about:', 'data:']);
 
-/** Opens the address, if one is given; else the page that is open is meant. */
-export async function navigate(params: CapabilityParams): Promise<{ page: Page; url: string }> {
+/** The address that a call names, if it names one. */
+export function addressIn(params: CapabilityParams): string {
   const url = textOr(params.url, '');
-  if (!url) {
-    const page = await getPage();
-    return { page, url: page.url() };
-  }
-  if (!URL.canParse(url) || !OPENED.has(new URL(url).protocol)) {
+  if (url && (!URL.canParse(url) || !OPENED.has(new URL(url).protocol))) {
     throw new Error(
       `"${url}" can't be opened: the address of a page begins with http:// or https://. Serve a local file first to see it.`,
     );
+  }
+  return url;
+}
+
+/** Opens the address, if one is given; else the page that is open is meant. */
+export async function navigate(params: CapabilityParams): Promise<{ page: Page; url: string }> {
+  const url = addressIn(params);
+  if (!url) {
+    const page = await getPage();
+    return { page, url: page.url() };
   }
   const page = await getPageToNavigate();
   await page.goto(url, { waitUntil: 'domcontentloaded', timeout: NAVIGATION_TIMEOUT });

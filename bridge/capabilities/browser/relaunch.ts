@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -8,6 +7,7 @@ import { freePort, portOpen } from '@/system/loopback';
 import { askOwner } from './ask-owner';
 import { autoInjectBorder } from './border';
 import { discoverRunningBrowser, listProcesses } from './discovery';
+import { startForOwner } from './open-in-chromium';
 import { bundleOf, leftoversOf, type RunningBrowser } from './process-list.pure';
 import { inferDefaultUserDataDir } from './profiles';
 import { describeTabs, type TabFacts } from './read';
@@ -239,14 +239,11 @@ async function waitForBrowserFullyExited(browserName: string): Promise<void> {
   console.log(`[browser] ${browserName} fully exited`);
 }
 
-/** Starts the owner's browser for the owner: it outlives this app. */
 function launchAppWithArgs(executablePath: string, args: string[], { direct = false } = {}): void {
   const [program, all] =
     process.platform === 'darwin' && !direct
       ? ['open', ['-a', bundleOf(executablePath), '--args', ...args]]
       : [executablePath, args];
   console.log(`[browser] ${program} ${all.join(' ')}`);
-  const child = spawn(program, all, { detached: true, stdio: 'ignore' });
-  child.on('error', (error) => console.warn('[browser] The browser did not start:', error));
-  child.unref();
+  startForOwner(program, all);
 }

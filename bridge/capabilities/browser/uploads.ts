@@ -5,7 +5,7 @@ import { resolvePath } from '@/bridge/bridge-security';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import { dropFile, listFileInputs } from './page-scripts.pure';
+import { type DroppedFile, dropFile, listFileInputs, scriptOf } from './page-scripts.pure';
 import { inPage, resolveTarget } from './read';
 import { getPage } from './session';
 import { session } from './state';
@@ -54,15 +54,7 @@ export const uploads = {
   },
 
   async uploadFileDragDrop(params) {
-    const target = targetIn(params);
-    if (!target) throw new Error('selector or ref is required — the drop zone element');
-    const path = filesIn({ filePath: params.filePath })[0]!;
-    if ((await stat(path)).size > MAX_DROPPED) {
-      throw new Error(`"${path}" is larger than 50 MB. Use uploadFile for it.`);
-    }
-    const name = basename(path);
-    const mimeType = guessMimeType(name);
-    const file = { data: await readFile(path, 'base64'), name, type: mimeType };
+    const { target, file } = await dropIn(params);
     const page = await getPage();
     const isRef = session.refMap.has(target.replace(/^@/, ''));
     const zone = isRef ? await (await resolveTarget(page, target)).elementHandle(READY) : null;
@@ -70,10 +62,9 @@ export const uploads = {
       page,
       zone
         ? zone.evaluate(dropFile, { target, file })
-        : page.evaluate(`(${dropFile})(null, ${JSON.stringify({ target, file })})`),
+        : page.evaluate(scriptOf(dropFile, null, { target, file })),
     );
-    if (!dropped) throw new Error(`Drop zone not found: ${target}`);
-    return { success: true, target, filePath: name, method: 'dragdrop', mimeType };
+    return droppedAt(target, file, dropped, 'dragdrop');
   },
 
   async findFileInputs() {
@@ -82,6 +73,23 @@ export const uploads = {
     return { inputs, count: inputs.length };
   },
 } satisfies CapabilityModule;
+
+/** What is dropped, and where. */
+export async function dropIn(params: CapabilityParams): Promise<{ target: string; file: DroppedFile }> {
+  const target = targetIn(params);
+  if (!target) throw new Error('selector or ref is required — the drop zone element');
+  const path = filesIn({ filePath: params.filePath })[0]!;
+  if ((await stat(path)).size > MAX_DROPPED) {
+    throw new Error(`"${path}" is larger than 50 MB. Use uploadFile for it.`);
+  }
+  const name = basename(path);
+  return { target, file: { data: await readFile(path, 'base64'), name, type: guessMimeType(name) } };
+}
+
+export function droppedAt(target: string, { name, type }: DroppedFile, dropped: unknown, method: string) {
+  if (dropped !== true) throw new Error(`Drop zone not found: ${target}`);
+  return { success: true, target, filePath: name, method, mimeType: type };
+}
 
 const targetIn = ({ selector, ref }: CapabilityParams) => textOr(selector, '') || textOr(ref, '');
 

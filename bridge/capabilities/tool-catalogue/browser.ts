@@ -12,7 +12,7 @@ const tab = {
   url: optional(text('Part of its address, in place of the position')),
   title: optional(text('Part of its title, in place of the position')),
 };
-const tabIds = list('Ids of the tabs; at least one');
+const tabIds = list('Ids of the tabs in browserListTabs; at least one');
 const filePath = text('Absolute path of the file');
 
 export const browserAutomationTools = group('browser-automation', [

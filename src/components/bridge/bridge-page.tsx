@@ -4,11 +4,13 @@ import { EmptyState, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/comp
 import { SettingsPage } from '@/src/components/shell/settings-frame';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { ActivityTab } from './activity-tab';
+import { BrowserTab } from './browser-tab';
 import { SecurityTab } from './security-tab';
 import { StatusTab } from './status-tab';
 
 const TABS = [
   { value: 'status', label: 'Status', Content: StatusTab },
+  { value: 'browser', label: 'Browser', Content: BrowserTab },
   { value: 'activity', label: 'Activity', Content: ActivityTab },
   { value: 'security', label: 'Security', Content: SecurityTab },
 ];
