@@ -28,9 +28,11 @@ let hudWindow: BrowserWindow | undefined;
 let userDismissed = false;
 let lastAutoShowTime = 0;
 let pendingHide: NodeJS.Timeout | undefined;
+let voiceState: VoiceConnectionState = 'idle';
 
 export function registerVoiceHudChannels(localhostUrl: string): void {
   const { handle } = pageChannels();
+  handle('voice-hud:ready', () => voiceState);
   handle('voice-hud:open', () => showVoiceHud(localhostUrl, true));
   handle('voice-hud:set-content', (_page, content) => updateVoiceHudContent(localhostUrl, content));
   handle('voice-hud:set-transcript', (_page, update) => updateVoiceHud(localhostUrl, update));
@@ -68,6 +70,7 @@ export function updateVoiceHud(_localhostUrl: string, update: VoiceTranscriptUpd
 }
 
 export function updateVoiceHudState(state: VoiceConnectionState): void {
+  voiceState = state;
   push(getMainWindow(), 'voice-hud:state', state);
   push(hudWindow, 'voice-hud:state', state);
 }

@@ -171,6 +171,8 @@ export interface ShellRequests {
   'minimize-chat-window': () => void;
   'set-chat-title': (title: string) => void;
 
+  /** What the assistant is doing as the page of the bar begins to listen. */
+  'voice-hud:ready': () => VoiceConnectionState;
   'voice-hud:set-content': (content: VoiceHudContent) => void;
   'voice-hud:resize': (contentHeight: number) => void;
   'voice-hud:collapse': () => void;

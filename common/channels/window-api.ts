@@ -121,6 +121,7 @@ export const WINDOW_API = {
     setApprovalSurface: request('approval:setSurface'),
     approvalHudResize: request('approval:resize'),
 
+    voiceHudReady: request('voice-hud:ready'),
     voiceHudContent: request('voice-hud:set-content'),
     voiceHudTranscript: request('voice-hud:set-transcript'),
     voiceHudState: request('voice-hud:set-state'),

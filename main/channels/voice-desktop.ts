@@ -67,19 +67,15 @@ async function quitApp(name: string): Promise<void> {
 const tenth = (value: number) => Math.round(value * 10) / 10;
 const GIB = 1024 ** 3;
 
-export function systemInfo(
-  total = totalmem(),
-  free = freemem(),
-  seconds = uptime(),
-  processors = cpus(),
-): VoiceSystemInfo {
+function systemInfo(): VoiceSystemInfo {
+  const [processors, total, free] = [cpus(), totalmem(), freemem()];
   const [first] = processors;
   return {
     platform: platform(),
     arch: arch(),
     release: release(),
     hostname: hostname(),
-    uptime_hours: tenth(seconds / 3600),
+    uptime_hours: tenth(uptime() / 3600),
     cpu: first ? `${first.model} (${processors.length} cores)` : 'unknown',
     memory_total_gb: tenth(total / GIB),
     memory_free_gb: tenth(free / GIB),

@@ -22,12 +22,19 @@ async function refusalFor(request: Request): Promise<Response | undefined> {
 
 interface Asked {
   service: string;
+  /** What it means when the service doesn't know what it was asked for. */
+  unknown?: string;
   url: string;
   init: RequestInit;
 }
 
 /** The answer's JSON, or the sentence that tells what went wrong. */
-async function ask({ service, url, init }: Asked): Promise<{ reply: unknown } | { problem: string }> {
+async function ask({
+  service,
+  unknown,
+  url,
+  init,
+}: Asked): Promise<{ reply: unknown } | { problem: string }> {
   try {
     const answer = await fetch(url, { ...init, cache: 'no-store', signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (answer.ok) return { reply: await answer.json() };
@@ -36,6 +43,7 @@ async function ask({ service, url, init }: Asked): Promise<{ reply: unknown } | 
         problem: `The ${service} refused the key of this computer. Check it, then start Brimlet again.`,
       };
     }
+    if (unknown && answer.status < 500) return { problem: unknown };
     return { problem: `The ${service} answered with status ${answer.status}. Try again later.` };
   } catch {
     return { problem: `The ${service} can’t be reached. Check your connection and try again.` };
@@ -46,7 +54,7 @@ async function ask({ service, url, init }: Asked): Promise<{ reply: unknown } | 
 export async function signedUrl(request: Request): Promise<Response> {
   const refusal = await refusalFor(request);
   if (refusal) return refusal;
-  const agent = new URL(request.url).searchParams.get('agent_id');
+  const agent = process.env.ELEVENLABS_AGENT_ID || new URL(request.url).searchParams.get('agent_id');
   if (!agent) return refuse(400, 'No voice agent was named.');
   const key = process.env.ELEVENLABS_API_KEY;
   if (!key) {
@@ -58,6 +66,8 @@ export async function signedUrl(request: Request): Promise<Response> {
   const base = process.env.ELEVENLABS_BASE_URL || 'https://api.elevenlabs.io';
   const answer = await ask({
     service: 'voice service',
+    unknown:
+      'The voice service has no such agent. Put the id of yours into the environment as ELEVENLABS_AGENT_ID, then start Brimlet again.',
     url: `${base}/v1/convai/conversation/get-signed-url?agent_id=${encodeURIComponent(agent)}`,
     init: { headers: { 'xi-api-key': key } },
   });

@@ -21,6 +21,7 @@ import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-action
 import { PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import { Conversation, ConversationContent } from '@/src/components/tasks/thread/conversation';
+import { VoiceConversationView } from '@/src/components/voice/voice-conversation-view';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useProjectStore } from '@/src/stores/project';
 import { CollabEmptyState } from './collab-empty-state';
@@ -30,9 +31,18 @@ import { useCollabStore } from './collab-store';
 /** An agent that works on the open folder, and all it was asked before. */
 export function CollabChatPanel() {
   const taskId = useCollabStore(({ selectedCollabTaskId }) => selectedCollabTaskId);
+  const voiceId = useCollabStore(({ selectedVoiceId }) => selectedVoiceId);
   const rootPath = useCollabStore((store) => store.rootPath);
   const projectId = useProjectStore(({ id }) => id);
   const uploads = useTaskFiles(useBrimletOrganizationStore(({ id }) => id) || null, 'collab_file');
+  if (voiceId) {
+    return (
+      <div className="flex h-full flex-col">
+        <Header title="Voice conversation" />
+        <VoiceConversationView key={voiceId} conversationId={voiceId} />
+      </div>
+    );
+  }
   // Each folder has its own words on the way.
   return (
     <PromptInputProvider key={rootPath} draft={`collab ${projectId} ${rootPath ?? ''}`}>
@@ -165,13 +175,13 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
 }
 
 function Header({ title }: { title: string }) {
-  const { selectedCollabTaskId, setSelectedCollabTaskId } = useCollabStore();
+  const { selectedCollabTaskId, selectedVoiceId, setSelectedCollabTaskId } = useCollabStore();
   return (
     <header className="flex h-9 shrink-0 items-center gap-1 border-b pr-1.5 pl-4">
       <h2 className="min-w-0 flex-1 truncate font-medium" title={title}>
         {title}
       </h2>
-      {selectedCollabTaskId ? (
+      {selectedCollabTaskId || selectedVoiceId ? (
         <Button size="xs" variant="ghost" onClick={() => setSelectedCollabTaskId(null)}>
           <Plus aria-hidden="true" />
           New task

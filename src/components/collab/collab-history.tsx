@@ -15,11 +15,12 @@ import {
   PopoverTrigger,
   Spinner,
 } from '@/src/components/kit';
+import { useVoiceConversations, VoiceHistoryRow } from '@/src/components/voice/voice-history';
 import { useProjectStore } from '@/src/stores/project';
 import { useCollabStore } from './collab-store';
 import { TaskStatusIcon } from './task-status-icon';
 
-/** The tasks that were started here, to go back to them. */
+/** The tasks that were started here and the talks that were held here, to go back to them. */
 export function CollabHistory() {
   const [open, setOpen] = useState(false);
   return (
@@ -31,15 +32,17 @@ export function CollabHistory() {
         </Button>
       </PopoverTrigger>
       <PopoverContent align="end" className="max-h-96 w-80 overflow-y-auto p-1">
-        <Tasks onChosen={() => setOpen(false)} />
+        <Entries onChosen={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   );
 }
 
-function Tasks({ onChosen }: { onChosen: () => void }) {
+function Entries({ onChosen }: { onChosen: () => void }) {
   const projectId = useProjectStore(({ id }) => id);
   const { selectedCollabTaskId: selected, setSelectedCollabTaskId: select } = useCollabStore();
+  const { selectedVoiceId, setSelectedVoiceId } = useCollabStore();
+  const { data: talks } = useVoiceConversations(projectId, { is_collab: true });
   const { data, error, reload } = useCloudRead(
     projectId ? `collab-tasks ${projectId}` : null,
     () => getAiAgentTasksByProjectId(projectId, true, { is_collab: true, limit: 50, sort: 'desc' }),
@@ -47,28 +50,49 @@ function Tasks({ onChosen }: { onChosen: () => void }) {
   );
   if (error && !data) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data && projectId) return <Spinner label="Loading..." className="m-2" />;
-  if (!data?.length) {
+  const entries = [
+    ...(data ?? []).map((task) => ({ at: task.created_at, task })),
+    ...(talks ?? []).map((talk) => ({ at: talk.created_at, talk })),
+  ].sort((a, b) => b.at.localeCompare(a.at));
+  if (entries.length === 0) {
     return (
       <p className="p-2 text-muted-foreground">What you ask the cloud’s agents here is kept in this list.</p>
     );
   }
-  return data.map((task) => (
-    <button
-      key={task.id}
-      type="button"
-      aria-current={task.id === selected || undefined}
-      onClick={() => {
-        select(task.id);
-        onChosen();
-      }}
-      className={cn(
-        'bm-focus flex w-full items-center gap-2 rounded-sm px-2 py-1.5 text-left hover:bg-accent',
-        task.id === selected && 'bg-accent',
-      )}
-    >
-      <TaskStatusIcon status={task.status} />
-      <span className="min-w-0 flex-1 truncate">{taskTitle(task)}</span>
-      <span className="shrink-0 text-faint text-xs">{ageLabel(task.created_at)}</span>
-    </button>
-  ));
+  return entries.map((entry) => {
+    if ('talk' in entry) {
+      const { id } = entry.talk;
+      return (
+        <VoiceHistoryRow
+          key={id}
+          conversation={entry.talk}
+          isCurrent={id === selectedVoiceId}
+          onSelect={() => {
+            setSelectedVoiceId(id);
+            onChosen();
+          }}
+        />
+      );
+    }
+    const { task } = entry;
+    return (
+      <button
+        key={task.id}
+        type="button"
+        aria-current={task.id === selected || undefined}
+        onClick={() => {
+          select(task.id);
+          onChosen();
+        }}
+        className={cn(
+          'bm-focus flex w-full items-center gap-2 rounded-sm px-2 py-1.5 text-left hover:bg-accent',
+          task.id === selected && 'bg-accent',
+        )}
+      >
+        <TaskStatusIcon status={task.status} />
+        <span className="min-w-0 flex-1 truncate">{taskTitle(task)}</span>
+        <span className="shrink-0 text-faint text-xs">{ageLabel(task.created_at)}</span>
+      </button>
+    );
+  });
 }

@@ -48,6 +48,8 @@ interface CollabState {
   recentOutputFiles: readonly string[];
   showTerminal: boolean;
   selectedCollabTaskId: string | null;
+  /** A conversation with the voice assistant that is read in the place of a task. */
+  selectedVoiceId: string | null;
   showSidebar: boolean;
   rightPanelContent: RightPanelContent;
   fileEntries: readonly FileTreeEntry[];
@@ -80,6 +82,7 @@ interface CollabActions {
   setShowTerminal: (showTerminal: boolean) => void;
   setRightPanel: (rightPanel: string) => void;
   setSelectedCollabTaskId: (id: string | null) => void;
+  setSelectedVoiceId: (id: string | null) => void;
   setShowSidebar: (showSidebar: boolean) => void;
   setRightPanelContent: (content: RightPanelContent) => void;
   setFileEntries: (entries: readonly FileTreeEntry[]) => void;
@@ -114,6 +117,7 @@ const START: CollabState = {
   rightPanel: 'none',
   showTerminal: false,
   selectedCollabTaskId: null,
+  selectedVoiceId: null,
   showSidebar: true,
   rightPanelContent: { type: 'none' },
   collabMode: 'default',
@@ -142,7 +146,7 @@ export const useCollabStore = create<CollabState & CollabActions>()(
           openFiles: openFiles.map((file) => (file.id === id ? { ...file, ...change(file) } : file)),
         }));
       const enter = (tab: CollabTab) =>
-        set({ ...shownFolder(tab), ...EMPTY_FOLDER, selectedCollabTaskId: null });
+        set({ ...shownFolder(tab), ...EMPTY_FOLDER, selectedCollabTaskId: null, selectedVoiceId: null });
 
       return {
         ...START,
@@ -230,7 +234,9 @@ export const useCollabStore = create<CollabState & CollabActions>()(
         setShowTerminal: (showTerminal) => set({ showTerminal }),
 
         setRightPanel: (rightPanel) => set({ rightPanel }),
-        setSelectedCollabTaskId: (selectedCollabTaskId) => set({ selectedCollabTaskId }),
+        setSelectedCollabTaskId: (selectedCollabTaskId) =>
+          set({ selectedCollabTaskId, selectedVoiceId: null }),
+        setSelectedVoiceId: (selectedVoiceId) => set({ selectedVoiceId, selectedCollabTaskId: null }),
         setShowSidebar: (showSidebar) => set({ showSidebar }),
         setRightPanelContent: (rightPanelContent) => set({ rightPanelContent }),
         setFileEntries: (fileEntries) => set({ fileEntries }),

@@ -69,13 +69,17 @@ export function createHudFeed(show: Show) {
   };
 
   return {
-    onSteps(task: AiAgentTask | null, steps: readonly TaskStep[]): void {
+    /** Quick work can be over before its first step is read. */
+    follow: (taskId: string) => void followed.add(taskId),
+
+    onSteps(task: AiAgentTask, steps: readonly TaskStep[]): void {
       const last = steps.at(-1);
-      if (!task || !last) return;
+      const isOver = task.status === 'completed' || task.status === 'failed';
+      if (!last && !isOver) return;
       if (task.status === 'pending' || task.status === 'in_progress') followed.add(task.id);
       if (!followed.has(task.id)) return;
       const done = steps.filter(({ status }) => status === 'completed').length;
-      const now = [task.id, task.status, steps.length, done, last.id, last.status].join(':');
+      const now = [task.id, task.status, steps.length, done, last?.id, last?.status].join(':');
       if (now === signature) return;
       signature = now;
       show({
@@ -85,8 +89,8 @@ export function createHudFeed(show: Show) {
           currentStep: done,
           totalSteps: steps.length,
         },
-        stepDescription: last.description || last.name || '',
-        status: task.status === 'completed' || task.status === 'failed' ? task.status : 'in_progress',
+        stepDescription: last?.description || last?.name || '',
+        status: isOver ? (task.status as 'completed') : 'in_progress',
         agent: resolveTaskAgent(task),
       });
       for (const step of steps) {
@@ -96,8 +100,8 @@ export function createHudFeed(show: Show) {
       }
     },
 
-    onArtifacts(task: AiAgentTask | null, artifacts: readonly TaskArtifact[]): void {
-      if (task && !followed.has(task.id)) return;
+    onArtifacts(task: AiAgentTask, artifacts: readonly TaskArtifact[]): void {
+      if (!followed.has(task.id)) return;
       for (const { id, name, type, mime_type, url, description } of artifacts) {
         if (shown.has(id)) continue;
         shown.add(id);

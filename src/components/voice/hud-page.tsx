@@ -1,19 +1,16 @@
 'use client';
 
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { VoiceConnectionState } from '@/common/channels/shell';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { type HudRecord, type HudTone, hudWords } from './hud-words.pure';
-
-interface HudItem {
-  id: number;
-  record: HudRecord;
-}
+import { HudMotions, VoiceBars } from './hud-indicator';
+import { type HudItem, HudRow } from './hud-items';
+import { hudWords } from './hud-words.pure';
 
 const STATE_WORD: Record<VoiceConnectionState, string> = {
   connected: 'Listening',
@@ -21,19 +18,22 @@ const STATE_WORD: Record<VoiceConnectionState, string> = {
   idle: 'Voice is off',
 };
 
-const TONE: Record<HudTone, string> = {
-  neutral: 'text-muted-foreground',
-  accent: 'text-link',
-  success: 'text-success',
-  danger: 'text-danger',
-};
+const MOST_ITEMS = 60;
+/** Ages are told anew. */
+const TICK_MS = 10_000;
 
 /** A bar at the top of the screen with the voice assistant's state and what the agents report. */
 export function VoiceHudPage() {
-  const { items, transcript, state, leaving } = useVoiceHud();
+  const { items, transcript, state, leaving, dismiss } = useVoiceHud();
   const [open, setOpen] = useState(true);
   const latest = items.at(-1);
   const line = transcript || (!open && latest && hudWords(latest.record).summary) || STATE_WORD[state];
+
+  const list = useRef<HTMLOListElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is new is at the end
+  useEffect(() => {
+    list.current?.scrollTo({ top: list.current.scrollHeight });
+  }, [latest]);
 
   const fold = () => {
     if (open) void desktopApi()?.voiceHudCollapse();
@@ -45,6 +45,7 @@ export function VoiceHudPage() {
       onHeight={(height) => void desktopApi()?.voiceHudResize(height)}
       className={cn('transition duration-300', leaving && '-translate-y-3 opacity-0')}
     >
+      <HudMotions />
       <header className="flex h-11 drag items-center gap-2.5 px-3">
         <BrimletMark size={20} className="shrink-0" />
         <VoiceBars active={state === 'speaking'} />
@@ -64,41 +65,22 @@ export function VoiceHudPage() {
         </Button>
       </header>
       {open && items.length > 0 ? (
-        <ol className="max-h-[820px] overflow-y-auto border-t px-3 py-2">
-          {items.map(({ id, record }) => {
-            const { label, summary, tone } = hudWords(record);
-            return (
-              <li key={id} className="flex gap-2.5 py-1 text-sm">
-                <span className={cn('w-20 shrink-0 truncate font-medium text-xs', TONE[tone])}>{label}</span>
-                <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">{summary}</span>
-              </li>
-            );
-          })}
+        <ol ref={list} className="max-h-[26rem] space-y-0.5 overflow-y-auto border-t p-1.5 text-sm">
+          {items.map((item) => (
+            <HudRow key={item.id} item={item} onDismiss={() => dismiss(item.id)} />
+          ))}
         </ol>
       ) : null}
     </FloatingCard>
   );
 }
 
-function VoiceBars({ active }: { active: boolean }) {
-  return (
-    <span aria-hidden="true" className="flex h-3.5 shrink-0 items-center gap-[2.5px]">
-      {[0, 1, 2, 3].map((bar) => (
-        <span
-          key={bar}
-          className={cn(
-            'w-[2.5px] rounded-full',
-            active ? 'h-3 animate-brimlet-blink bg-primary' : 'h-[5px] bg-faint/50',
-          )}
-          style={{ animationDelay: `${bar * 0.12}s` }}
-        />
-      ))}
-    </span>
-  );
-}
+/** How far a task was is of no interest once it got further. */
+const isOutdated = ({ record: old }: HudItem, { record }: HudItem) =>
+  old.type === 'task_progress' && record.type === 'task_progress' && old.taskName === record.taskName;
 
 function useVoiceHud() {
-  const [items, setItems] = useState<HudItem[]>([]);
+  const [items, setItems] = useState<readonly HudItem[]>([]);
   const [transcript, setTranscript] = useState('');
   const [state, setState] = useState<VoiceConnectionState>('idle');
   const [leaving, setLeaving] = useState(false);
@@ -108,19 +90,27 @@ function useVoiceHud() {
     if (!api) return;
     let lastId = 0;
     const stops = [
-      api.onVoiceHudContent(({ content }) => {
-        if (content.type === 'clear') setItems([]);
-        else setItems((known) => [...known, { id: ++lastId, record: content }]);
+      api.onVoiceHudContent(({ content, timestamp }) => {
+        if (content.type === 'clear') return setItems([]);
+        const item = { id: ++lastId, record: content, at: timestamp };
+        setItems((known) => [...known.filter((old) => !isOutdated(old, item)).slice(1 - MOST_ITEMS), item]);
       }),
       api.onVoiceHudUpdate(({ text }) => setTranscript(text)),
-      api.onVoiceHudState(setState),
+      api.onVoiceHudState((next) => {
+        setState(next);
+        if (next === 'idle') setTranscript('');
+      }),
       api.onVoiceHudHide(() => setLeaving(true)),
       api.onVoiceHudShow(() => setLeaving(false)),
     ];
+    api.voiceHudReady().then(setState, () => {});
+    const clock = setInterval(() => setItems((known) => (known.length > 0 ? [...known] : known)), TICK_MS);
     return () => {
+      clearInterval(clock);
       for (const stop of stops) stop();
     };
   }, []);
 
-  return { items, transcript, state, leaving };
+  const dismiss = (id: number) => setItems((known) => known.filter((item) => item.id !== id));
+  return { items, transcript, state, leaving, dismiss };
 }

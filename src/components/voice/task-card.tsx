@@ -4,17 +4,18 @@ import { Paperclip } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { initialsFor, plural } from '@/common/text/title-case.pure';
+import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
-import { getAgentInfo } from '@/src/components/agents/agent-identity';
-import { openExternalUrl } from '@/src/components/common/open-links';
+import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, Spinner, type Status, StatusDot } from '@/src/components/kit';
 import { LocalArtifactGrid } from '@/src/components/tasks/artifacts/local-artifact-card';
 import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
-import { CloudArtifactTile, isAtHand } from '@/src/components/tasks/cloud/cloud-artifact-tile';
-import { AiAgentTaskChatStep } from '@/src/components/tasks/cloud/cloud-step-row';
+import { TaskArtifactsDialog } from '@/src/components/tasks/artifacts/task-artifacts-dialog';
+import { TaskArtifactsStorySection } from '@/src/components/tasks/artifacts/task-artifacts-story';
+import { isAtHand } from '@/src/components/tasks/cloud/cloud-artifact-tile';
+import { CloudTaskSteps, closingWords } from '@/src/components/tasks/cloud/cloud-task-steps';
+import { isWorking } from '@/src/components/tasks/cloud/use-cloud-task';
 import { SentTags } from '@/src/components/tasks/composer/sent-prompt';
-import { useSubAgentStore } from '@/src/stores/sub-agents';
 
 export interface VoiceTask {
   task: AiAgentTask;
@@ -31,30 +32,17 @@ const STATUS: Readonly<Record<string, [label: string, dot: Status]>> = {
   cancelled: ['Cancelled', 'idle'],
 };
 
-interface StepGroup {
-  agentId: string;
-  steps: TaskStep[];
-}
-
-/** Steps in a row by one agent belong together; an agent that comes back later has another group. */
-export function groupSteps(steps: readonly TaskStep[]): StepGroup[] {
-  const groups: StepGroup[] = [];
-  for (const step of steps) {
-    const agentId = step.agent_id || 'general';
-    const last = groups.at(-1);
-    if (last?.agentId === agentId) last.steps.push(step);
-    else groups.push({ agentId, steps: [step] });
-  }
-  return groups;
-}
-
 /** A task that was started in a conversation: where it stands, what its agents did and what they made. */
 export function VoiceTaskCard({ task, steps, artifacts }: VoiceTask) {
   const [open, setOpen] = useState(false);
+  const [showsAll, setShowsAll] = useState(false);
   const [label, dot] = STATUS[task.status] ?? STATUS.pending!;
   const { tags } = useMemo(() => parseSystemContext(task.task ?? ''), [task.task]);
   const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
-  const last = steps.at(-1);
+  const here = made.filter(isAtHand);
+  const inCloud = made.filter((item) => !isAtHand(item)).map(({ artifact }) => artifact);
+  const { done, closing } = closingWords(steps);
+  const last = closing ? null : done.at(-1);
   const title = wordsOfPrompt(task.task ?? '') || task.task || 'Untitled task';
   return (
     <section
@@ -86,81 +74,26 @@ export function VoiceTaskCard({ task, steps, artifacts }: VoiceTask) {
           ) : null}
         </div>
       </header>
-      {steps.length > 0 ? (
+      {closing && !open ? (
+        <MarkdownView compact isAssistantContent content={closing.description ?? ''} />
+      ) : null}
+      {done.length > 0 ? (
         <Button size="xs" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
-          {open ? 'Hide' : 'Show'} {plural(steps.length, 'step')}
+          {open ? 'Hide' : 'Show'} {plural(done.length, 'step')}
         </Button>
       ) : null}
-      {open ? groupSteps(steps).map((group) => <AgentStepGroup key={group.steps[0]!.id} {...group} />) : null}
-      {made.length > 0 ? (
+      {open ? <CloudTaskSteps task={task} steps={steps} settled={!isWorking(task)} /> : null}
+      {here.length > 0 ? (
         <div className="space-y-2">
           <h4 className="flex justify-between text-xs">
             <span className="font-medium">Deliverables</span>
-            <span className="text-faint">{plural(made.length, 'file')}</span>
+            <span className="text-faint">{plural(here.length, 'file')}</span>
           </h4>
-          <LocalArtifactGrid artifacts={made.filter(isAtHand)} />
-          {made
-            .filter((item) => !isAtHand(item))
-            .map(({ artifact, r2Url }) => (
-              <CloudArtifactTile
-                key={artifact.id}
-                artifact={artifact}
-                copy={r2Url}
-                onOpen={({ url }) => openExternalUrl(url)}
-              />
-            ))}
+          <LocalArtifactGrid artifacts={here} />
         </div>
       ) : null}
-    </section>
-  );
-}
-
-const FOLDS_FROM = 4;
-
-function AgentStepGroup({ agentId, steps }: StepGroup) {
-  // Names and pictures of the account's own agents may come later.
-  useSubAgentStore();
-  const [open, setOpen] = useState(true);
-  const { name, image } = getAgentInfo(agentId);
-  const done = steps.filter(({ status }) => status === 'completed').length;
-  const folds = steps.length >= FOLDS_FROM;
-  return (
-    <section aria-label={name} className="space-y-1">
-      <header className="flex h-6 items-center gap-2 text-xs">
-        {image ? (
-          // biome-ignore lint/performance/noImgElement: a small file of this page server
-          <img src={image} alt="" className="size-5 rounded-full object-cover" />
-        ) : (
-          <span className="grid size-5 place-items-center rounded-full bg-muted text-2xs">
-            {initialsFor(name)}
-          </span>
-        )}
-        <span className="font-medium">{name}</span>
-        <span className="text-faint tabular-nums">
-          {done}/{steps.length}
-        </span>
-        {steps.some(({ status }) => status === 'in_progress') ? (
-          <StatusDot status="working" size={6} />
-        ) : null}
-        {folds ? (
-          <Button
-            size="xs"
-            variant="ghost"
-            className="ml-auto"
-            aria-expanded={open}
-            onClick={() => setOpen(!open)}
-          >
-            {open ? 'Hide' : 'Show'} {steps.length} steps
-          </Button>
-        ) : null}
-      </header>
-      {open || !folds ? (
-        <ol className="rounded-md border bg-raised p-1">
-          {steps.map((step) => (
-            <AiAgentTaskChatStep key={step.id} step={step} />
-          ))}
-        </ol>
-      ) : null}
+      <TaskArtifactsStorySection artifacts={inCloud} onViewAllClick={() => setShowsAll(true)} />
+      {showsAll ? <TaskArtifactsDialog artifacts={inCloud} onClose={() => setShowsAll(false)} /> : null}
     </section>
   );
 }

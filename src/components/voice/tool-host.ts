@@ -22,7 +22,6 @@ export interface VoiceHost {
   respond(requestId: string, response: unknown): Promise<RequestOutcome>;
   /** Hears of the task as soon as it exists, also when its agent then doesn't start. */
   startTask(request: CloudTaskRequest, onCreated: (task: AiAgentTask) => void): Promise<AiAgentTask>;
-  onTaskCancelled(taskId: string): void;
 }
 
 export type ToolParams = Record<string, unknown>;

@@ -131,8 +131,8 @@ export const desktopTools = {
     const folder = textOf(path);
     if (!folder) return 'Path is required.';
     return orSay('Error listing directory', async () => {
-      await permit('listDirectory', { path: folder });
       const entries = (await desktopApi()?.workspaceListDirectoryFiles(folder)) ?? [];
+      await permit('listDirectory', { path: folder });
       const lines = entries.map(({ name, isDirectory, size }) => {
         const bytes = typeof size === 'number' ? ` (${size} bytes)` : '';
         return `${isDirectory ? '📁' : '📄'} ${name}${bytes}`;
@@ -145,8 +145,9 @@ export const desktopTools = {
     const file = textOf(path);
     if (!file) return 'File path is required.';
     return orSay('Error reading file', async () => {
-      await permit('readFile', { path: file });
+      // Nobody is asked about a file that can't be read; what was read goes nowhere before the answer.
       const content = await desktopApi()?.workspaceReadFileContent(file);
+      await permit('readFile', { path: file });
       return content ? cut(content, 2000, '\n... (truncated)') : 'File is empty or could not be read.';
     });
   },

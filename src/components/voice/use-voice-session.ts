@@ -11,8 +11,11 @@ import { startVoiceClient, type VoiceClient } from './voice-client';
 import { forgetVoiceContext } from './voice-context';
 import { buildVoiceTools, newVoiceSession } from './voice-tools';
 
-/** The agent that all users talk to; its voice, its instructions and the list of its tools are kept by the voice service. */
-export const VOICE_AGENT_ID = process.env.NEXT_PUBLIC_BRIMLET_VOICE_AGENT_ID || 'brimlet-voice';
+/**
+ * The agent that all users talk to. Its voice, its instructions and the list of its tools are kept by the voice service;
+ * whoever brings a key of their own names their agent in the environment.
+ */
+const VOICE_AGENT_ID = 'brimlet-voice';
 
 const MOST_RECONNECTS = 3;
 /** A line that held this long wasn't part of the trouble before. */

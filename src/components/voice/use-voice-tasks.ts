@@ -7,6 +7,7 @@ import {
   getAiAgentTaskSteps,
 } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { isNote } from '@/src/components/tasks/cloud/cloud-task-steps';
 import { isWorking } from '@/src/components/tasks/cloud/use-cloud-task';
 import type { VoiceTask } from './task-card';
 
@@ -20,7 +21,7 @@ async function readTask(id: string): Promise<VoiceTask> {
     getAiAgentTaskSteps(id, { limit: MOST_STEPS }),
     getAiAgentTaskArtifacts(id),
   ]);
-  return { task, steps, artifacts };
+  return { task, steps: steps.filter((step) => !isNote(step)), artifacts };
 }
 
 /** The tasks of a conversation with all that came of them, kept fresh while one of them is worked on. */

@@ -13,6 +13,7 @@ import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { useCollabStore } from '@/src/components/collab/collab-store';
 import { Button, Select } from '@/src/components/kit';
 import { readTaskRequests, respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
+import { closingWords } from '@/src/components/tasks/cloud/cloud-task-steps';
 import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -65,13 +66,16 @@ export function VoiceAssistant({
   const [place, setPlace] = useState<Place>('talk');
   const tasks = useVoiceTasks(taskIds);
   const host = useVoiceHost(tasks, taskIds);
+  const follow = useHudFeed(tasks);
   const session = useVoiceSession({
     host,
     language: language === ANY_LANGUAGE ? undefined : language,
-    onTaskCreated: ({ id }) => setTaskIds((known) => [...known, id]),
+    onTaskCreated: ({ id }) => {
+      follow(id);
+      setTaskIds((known) => [...known, id]);
+    },
   });
   const { isConnected, isConnecting, isSpeaking, micMuted, error, toggle } = session;
-  useHudFeed(tasks);
   useNews(isConnected, host, tasks, session.announce);
 
   const talk = useEffectEvent(() => {
@@ -180,7 +184,6 @@ function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): 
     readRequests: () => readPending(projectId, taskIds),
     respond: (id, response) => respondToRequest(call, id, response),
     startTask: (request, onCreated) => startCloudTask(call, request, onCreated),
-    onTaskCancelled: () => {}, // Its card is read again by itself.
   };
 }
 
@@ -194,7 +197,8 @@ async function readPending(projectId: string, taskIds: readonly string[]): Promi
   return [...new Map(waiting.map((request) => [request.id, request])).values()];
 }
 
-function useHudFeed(tasks: readonly VoiceTask[]): void {
+/** Answers how to name a task whose progress is to be shown over the other windows. */
+function useHudFeed(tasks: readonly VoiceTask[]): (taskId: string) => void {
   const [feed] = useState(() =>
     createHudFeed(
       (content) =>
@@ -209,10 +213,20 @@ function useHudFeed(tasks: readonly VoiceTask[]): void {
     feed.onSteps(latest.task, latest.steps);
     feed.onArtifacts(latest.task, latest.artifacts);
   }, [feed, tasks]);
+  return feed.follow;
 }
 
 const ASKED_EVERY_MS = 5_000;
+const ANSWER_TOLD = 1_000;
 const WORTH_TELLING = ['completed', 'failed', 'waiting_human'];
+
+/** Where a task stands, and what its agent closed with. */
+function outcomeOf(task: VoiceTask['task'], steps: VoiceTask['steps']): string {
+  const answer = closingWords(steps).closing?.description?.slice(0, ANSWER_TOLD);
+  return [describeTaskStatus(task, steps), answer && `Its agent answered: ${answer}`]
+    .filter(Boolean)
+    .join(' ');
+}
 
 /** Has the agent say what a task came to, and what other agents ask. What was so when the talk began is no news. */
 function useNews(
@@ -233,7 +247,7 @@ function useNews(
     const news = [
       ...tasks
         .filter(({ task }) => WORTH_TELLING.includes(task.status))
-        .map(({ task, steps }) => [`${task.id} ${task.status}`, describeTaskStatus(task, steps)] as const),
+        .map(({ task, steps }) => [`${task.id} ${task.status}`, outcomeOf(task, steps)] as const),
       ...requests.map((request) => [request.id, describeAiRequest(request)] as const),
     ];
     const before = known.current;

@@ -68,7 +68,6 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
       if (!id) return 'No active task to cancel.';
       return orSay('Error cancelling task', async () => {
         if (!(await cancelAiAgentTask(id))) return 'Failed to cancel task.';
-        host().onTaskCancelled(id);
         return `Task ${id} has been cancelled.`;
       });
     },

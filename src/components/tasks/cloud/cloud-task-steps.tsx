@@ -22,11 +22,11 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
 }
 
 /** Cloud tasks have no messages: what an agent says is a step too. */
-const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
+export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
   type === 'ai-message' && Boolean(description?.trim());
 
 /** What this app notes down after a run: without a failed check the list of what was made tells it better. */
-const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
+export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
   metadata?.ref_type === 'change_summary' && status !== 'failed';
 
 /** The steps, and apart from them the words that an agent closed with. */

@@ -1,0 +1,26 @@
+'use client';
+
+import { useMemo } from 'react';
+import type { TaskStep } from '@/src/actions/task-records';
+import { AiAgentTaskChatStep } from '@/src/components/tasks/cloud/cloud-step-row';
+import type { HudRecord } from './hud-words.pure';
+
+/** A step as the pages of tasks show it. */
+export default function HudStep({ record }: { record: Extract<HudRecord, { type: 'step_result' }> }) {
+  const step = useMemo((): TaskStep => {
+    const { stepName, description, resultText, status, stepType = '', stepResults, errorMessage } = record;
+    const now = new Date().toISOString();
+    return {
+      ...{ id: `hud-${stepName}-${Date.now()}`, ai_agent_task_id: '', agent_id: null },
+      ...{ name: stepName, description: description || resultText || null, status, type: stepType },
+      ...{ results: stepResults ?? null, errors: errorMessage ?? null, error_message: errorMessage ?? null },
+      ...{ metadata: record.metadata ?? null, category: null, duration_ms: null, step_order: 0 },
+      ...{ created_at: now, updated_at: now },
+    };
+  }, [record]);
+  return (
+    <ol>
+      <AiAgentTaskChatStep step={step} />
+    </ol>
+  );
+}

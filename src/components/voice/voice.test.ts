@@ -1,0 +1,146 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { TaskStep } from '@/src/actions/task-records';
+import { classifyArtifactKind, createHudFeed } from './hud-feed';
+import { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
+import { describeAiRequest, describeArtifacts, spokenResponse } from './spoken.pure';
+import type { VoiceHost } from './tool-host';
+import { cleanAgentLine, inOrder, repeatFilter } from './transcript.pure';
+import { buildVoiceTaskPayload, type VoiceContextItem } from './voice-context';
+import { buildVoiceTools, newVoiceSession } from './voice-tools';
+
+const record = <T>(fields: object) => fields as T;
+
+test('the agent’s stage directions, tool calls and echoes stay out of the transcript', () => {
+  expect(cleanAgentLine('[Happy] Hi [call open_url({"a":"b"})] there [sic]')).toBe('Hi there [sic]');
+  expect(cleanAgentLine('[calm] ')).toBe('');
+  const isRepeat = repeatFilter();
+  expect([0, 9_999, 10_000].map((at) => isRepeat('Hello', at))).toEqual([false, true, false]);
+});
+
+test('tasks stand where they were started', () => {
+  const line = (timestamp: number) => record<never>({ id: `line ${timestamp}`, timestamp });
+  const task = (at: number) => ({ task: { created_at: new Date(at).toISOString() } });
+  const order = inOrder([line(10), line(30)], [task(40), task(20), task(10)]);
+  expect(
+    order.map((item) => ('line' in item ? item.line.timestamp : Date.parse(item.made.task.created_at))),
+  ).toEqual([10, 10, 20, 30, 40]);
+  expect('made' in order[0]!).toBe(true);
+});
+
+const THREE = ['Red', 'Blue', 'Green'].map((label, index) => ({ id: `c${index}`, label }));
+test.each([
+  ['approval', 'Yes, go ahead', { approved: true, message: 'Yes, go ahead' }],
+  ['approval', 'yes, but not the last one', { approved: false, message: 'yes, but not the last one' }],
+  ['confirmation', 'Okay, wait', { confirmed: false }],
+  ['choice', 'option 2', { selected: ['c1'] }],
+  ['choice', 'not 2, the green one', { selected: ['c2'] }],
+  ['choice', '7', { selected: ['7'] }],
+  ['input', ' Friday ', { value: 'Friday' }],
+])('%s answered with "%s"', (type, words, response) => {
+  expect(spokenResponse({ type, title: '', message: '', options: THREE }, words)).toEqual(response);
+});
+
+test('what is told aloud stays short', () => {
+  const options = Array.from({ length: 6 }, (_, index) => ({ id: String(index), label: 'x' }));
+  const asked = { type: 'choice', title: 'Colour', message: 'y'.repeat(201), options };
+  expect(describeAiRequest(asked)).toBe(`The agent needs your decision. Colour. ${'y'.repeat(200)}...`);
+  expect(describeArtifacts(['a', 'b', 'c', 'd'].map((name) => ({ name })))).toBe(
+    'The task produced 4 files including a, b, c, and 1 more.',
+  );
+});
+
+const tab: VoiceContextItem = {
+  ...{ id: 'tab-0', type: 'browser_tab', label: 'A <b>', value: 'A | https://a.de', description: '' },
+  url: 'https://a.de/?q="x"',
+};
+
+test('a task names what it is about, and nothing in a title can end its element', () => {
+  const mail = { id: 'conn-0', type: 'connection', label: 'Mail', value: 'gmail', description: '' } as const;
+  const { task, metadata } = buildVoiceTaskPayload('Read it', [tab, mail]);
+  expect(task).toBe(
+    '<system_context>\n  <browser_tab label="A &lt;b&gt;" url="https://a.de/?q=&quot;x&quot;">A | https://a.de</browser_tab>\n</system_context>\nRead it',
+  );
+  expect(metadata).toMatchObject({
+    source: 'voice_agent',
+    context_tags: [{ label: 'A <b>' }, { value: 'gmail' }],
+  });
+});
+
+const startTask = vi.fn<VoiceHost['startTask']>();
+let count = 0;
+beforeEach(() => {
+  startTask.mockReset().mockImplementation(async (request, onCreated) => {
+    const task = record<AiAgentTask>({ id: `t${++count}`, task: request.prompt, status: 'pending' });
+    onCreated(task);
+    return task;
+  });
+});
+
+test('tasks of one talk follow on each other until another subject begins; one is created at a time', async () => {
+  count = 0;
+  const session = newVoiceSession({ onTask: () => {}, note: () => {} });
+  session.context.set(tab.id, tab);
+  const host = record<VoiceHost>({ projectId: 'p', model: null, startTask });
+  const { create_task } = buildVoiceTools(() => host, session);
+  const create = (more: object = {}) => create_task!({ task_description: 'Do it', ...more });
+
+  const [first, second] = await Promise.all([create({ context_ids: 'tab-9' }), create()]);
+  expect(first).toContain('Primary task created successfully with ID: t1.');
+  expect(second).toBe('A task is already being created. Wait for it to start, then try again.');
+  expect(await create({ context_ids: 'tab-9, tab-0' })).toContain('follow-up to the primary task t1');
+  await create({ start_new_task: true });
+  await create();
+  expect(startTask.mock.calls.map(([{ prompt, primaryTaskId }]) => [prompt.at(0), primaryTaskId])).toEqual([
+    ['[', undefined],
+    ['<', 't1'],
+    ['[', undefined],
+    ['[', 't3'],
+  ]);
+  startTask.mockRejectedValue(new Error('No credit left.'));
+  expect(await create()).toBe('Failed to create task: No credit left.');
+});
+
+test('the bar hears of each change once, and of no task that was over before', () => {
+  const shown: VoiceHudContent[] = [];
+  const feed = createHudFeed((content) => shown.push(content));
+  const news = () =>
+    shown
+      .splice(0)
+      .map((content) => ('status' in content ? `${content.type} ${content.status}` : content.type));
+  const task = (id: string, status: string) => record<AiAgentTask>({ id, status, task: 'Sort' });
+  const step = (status: string, more = {}) => record<TaskStep>({ id: 's', name: 'Look', status, ...more });
+
+  feed.onSteps(task('old', 'completed'), [step('completed')]);
+  expect(news()).toEqual([]);
+  feed.onSteps(task('new', 'in_progress'), [step('in_progress')]);
+  feed.onSteps(task('new', 'in_progress'), [step('in_progress')]);
+  expect(news()).toEqual(['task_progress in_progress']);
+  const metadata = { screenshotUrl: 'a.png', recordingUrl: 'a.mp4' };
+  const failed = step('failed', { errors: { code: 1 }, metadata });
+  feed.onSteps(task('new', 'in_progress'), [failed]);
+  expect(shown[2]).toMatchObject({ text: 'Step failed: Look — {"code":1}' });
+  expect(news()).toEqual([
+    ...['task_progress in_progress', 'step_result failed', 'message', 'artifact', 'artifact'],
+  ]);
+  feed.onSteps(task('new', 'failed'), [failed]);
+  expect(news()).toEqual(['task_progress failed']);
+});
+
+test.each([
+  [{ name: 'report.CSV' }, 'csv'],
+  [{ name: 'data.json', type: 'code' }, 'json'],
+  [{ name: 'page.html', type: 'code' }, 'html'],
+  [{ name: 'x', mime_type: 'IMAGE/png' }, 'image'],
+  [{ name: 'notes' }, 'file'],
+])('%j is shown as %s', (artifact, kind) => expect(classifyArtifactKind(artifact)).toBe(kind));
+
+test('every language has its code, name and flag', () => {
+  expect(ELEVENLABS_SUPPORTED_LANGUAGES).toHaveLength(72);
+  const shown = ELEVENLABS_SUPPORTED_LANGUAGES.filter(({ code }) => ['cy', 'pt-br'].includes(code));
+  expect(shown).toEqual([
+    { code: 'cy', label: 'Welsh', flag: '🏴󠁧󠁢󠁷󠁬󠁳󠁿' },
+    { code: 'pt-br', label: 'Brazilian Portuguese', flag: '🇧🇷' },
+  ]);
+});
