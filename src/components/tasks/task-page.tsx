@@ -38,7 +38,7 @@ import {
 } from './thread/manager-rules.pure';
 import { TaskOutcomeSummary, TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
-import { addresseeOf, isFromUser } from './thread/turns.pure';
+import { addresseeOf, isFromUser, openAsks } from './thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
 import { useProjectTabs } from './thread/use-project-tabs';
 import { appsOf, useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
@@ -159,6 +159,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     },
   });
 
+  const asked = useMemo(() => openAsks(talk.messages), [talk.messages]);
+  const questions = talk.running ? pendingAsks : [...asked, ...pendingAsks];
+
   const decide = async (decision: 'approved' | 'declined') => {
     const reply = await actions.decideTask(taskId, decision);
     reload();
@@ -197,7 +200,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
         <Header
-          {...{ task, title, from, questions: pendingAsks.length, proposes, live, finished, checks }}
+          {...{ task, title, from, questions: questions.length, proposes, live, finished, checks }}
           checking={isBeingChecked(talk.steps)}
           onAction={(kind) => (kind === 'resume' ? resume() : thread.current?.scrollToBottom())}
           panelOpen={panelOpen}
@@ -272,8 +275,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             notices={
               <>
                 <NeedsYou
-                  count={pendingAsks.length}
-                  summary={pendingAsks.at(-1)?.title ?? pendingAsks.at(-1)?.why ?? ''}
+                  count={questions.length}
+                  summary={questions.at(-1)?.title ?? questions.at(-1)?.why ?? ''}
                   onOpen={() => thread.current?.scrollToBottom()}
                 />
                 <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />

@@ -1,7 +1,7 @@
 'use client';
 
 import { Hash, PanelRight } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
@@ -16,6 +16,7 @@ import { useWaitingMessages } from '@/src/components/tasks/message-queue';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
 import { TaskPage } from '@/src/components/tasks/task-page';
 import { channelTurnPath } from '@/src/components/tasks/task-send';
+import { openAsks } from '@/src/components/tasks/thread/turns.pure';
 import type { TaskThreadHandle } from '@/src/components/tasks/thread/types';
 import { useProjectTabs } from '@/src/components/tasks/thread/use-project-tabs';
 import { useAsks } from '@/src/components/tasks/use-asks';
@@ -92,7 +93,8 @@ function ChannelView({
     if (!data) throw new Error(error);
     return data as ConversationStep;
   };
-  const newest = asks.pendingAsks.at(-1);
+  const asked = useMemo(() => openAsks(channel.messages), [channel.messages]);
+  const questions = running ? asks.pendingAsks : [...asked, ...asks.pendingAsks];
 
   return (
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface max-[1000px]:flex-col">
@@ -156,8 +158,8 @@ function ChannelView({
             notices={
               <>
                 <NeedsYou
-                  count={asks.pendingAsks.length}
-                  summary={newest?.title ?? newest?.why ?? ''}
+                  count={questions.length}
+                  summary={questions.at(-1)?.title ?? questions.at(-1)?.why ?? ''}
                   onOpen={() => thread.current?.scrollToBottom()}
                 />
                 <WaitingMessages messages={waiting} />

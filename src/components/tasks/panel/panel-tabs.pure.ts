@@ -33,6 +33,9 @@ const COMMON_TABS: readonly PanelTab[] = [
   { id: 'files', kind: 'files', title: 'Files' },
 ];
 
+/** Whether it is about the project, not about what the task changes. */
+export const isOfProject = ({ id }: PanelTab) => COMMON_TABS.some((tab) => tab.id === id);
+
 export const targetTab = (target: TaskTarget): PanelTab => ({
   id: `target:${target.kind}:${target.appId ?? target.ref}`,
   kind: 'target',

@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useId, useState } from 'react';
+import { Fragment, type KeyboardEvent, useEffect, useId, useState } from 'react';
 import { type ProjectTask, primaryApp, type TaskRunner } from '@/common/tasks/project-task';
 import { captionFor } from '@/src/components/apps/target-caption.pure';
 import {
@@ -11,6 +11,7 @@ import {
   MenuContent,
   MenuItem,
   MenuLabel,
+  MenuSeparator,
   MenuTrigger,
   PanelCaption,
 } from '@/src/components/kit';
@@ -21,6 +22,7 @@ import {
   closeTab,
   FIRST_TABS,
   focusTab,
+  isOfProject,
   offeredTabs,
   openTab,
   type PanelTab,
@@ -153,10 +155,11 @@ export function TaskArtifactPanel({
             </MenuTrigger>
             <MenuContent>
               <MenuLabel>Open in a tab</MenuLabel>
-              {more.map((tab) => (
-                <MenuItem key={tab.id} onSelect={() => setState(openTab(state, tab))}>
-                  {tab.title}
-                </MenuItem>
+              {more.map((tab, index) => (
+                <Fragment key={tab.id}>
+                  {index > 0 && isOfProject(tab) !== isOfProject(more[index - 1]!) ? <MenuSeparator /> : null}
+                  <MenuItem onSelect={() => setState(openTab(state, tab))}>{tab.title}</MenuItem>
+                </Fragment>
               ))}
             </MenuContent>
           </Menu>

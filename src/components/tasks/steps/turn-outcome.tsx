@@ -77,8 +77,9 @@ const ChangeStat = ({
   diff: NonNullable<StepOutcome['diff']>;
 }) => (
   <span className="text-muted-foreground">
-    {plural(files, 'file')} changed <span className="text-success">+{insertions}</span>{' '}
-    <span className="text-danger">−{deletions}</span>
+    {plural(files, 'file')} changed{' '}
+    {insertions > 0 ? <span className="text-success">+{insertions}</span> : null}{' '}
+    {deletions > 0 ? <span className="text-danger">−{deletions}</span> : null}
   </span>
 );
 

@@ -95,21 +95,16 @@ export function TaskOutcomeSummary({
         {statusText}
       </span>
       {counts.length > 0 ? (
-        <span className="min-w-0 truncate text-faint tabular-nums">{counts.join(' · ')}</span>
+        <span className="min-w-0 shrink-[50] truncate text-faint tabular-nums">{counts.join(' · ')}</span>
       ) : null}
     </>
   );
   return (
     <div role="status" className={cn('flex min-w-0 items-center gap-1.5 text-xs', className)}>
       {compact && act ? (
-        <Button
-          variant="ghost"
-          size="xs"
-          title={primaryAction.label}
-          onClick={act}
-          className="min-w-0 shrink gap-1.5 font-normal"
-        >
+        <Button variant="ghost" size="xs" onClick={act} className="min-w-0 shrink gap-1.5 font-normal">
           {summary}
+          <span className="shrink-0 font-medium text-link">{primaryAction.label}</span>
         </Button>
       ) : (
         summary

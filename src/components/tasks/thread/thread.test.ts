@@ -14,6 +14,7 @@ import {
   decisionAnchor,
   groupIntoTurns,
   latestTurn,
+  openAsks,
   ranBy,
   splitBySubtask,
   type Turn,
@@ -101,6 +102,12 @@ it('shows the words of an agent, and its blocks as cards', () => {
   ]);
   expect(cardsOf(turns[0]!).map(({ title }) => title)).toEqual(['Cups']);
   expect(asksOf(turns[0]!).map(({ messageId }) => messageId)).toEqual(['p']);
+  const asks = (...messages: ConversationMessage[]) => openAsks(messages).length;
+  expect([
+    asks(say('p', 'assistant', { content })),
+    asks(say('p', 'assistant', { content }), say('v', 'user')),
+    asks(say('v', 'user'), say('n', 'assistant', { content }), say('o', 'assistant')),
+  ]).toEqual([1, 0, 1]);
   expect([
     decisionAnchor(turns, true),
     decisionAnchor(turns.slice(1), true),

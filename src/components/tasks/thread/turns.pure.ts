@@ -1,4 +1,5 @@
 import {
+  type AgentAsk,
   type AgentCard,
   parseAgentAsks,
   parseAgentCards,
@@ -187,4 +188,11 @@ export function cardsOf({ narration, outcome }: Turn): AgentCard[] {
 export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
   const asks = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).asks);
   return asks.filter(({ ask }, index) => asks.findLastIndex((other) => other.ask.id === ask.id) === index);
+}
+
+/** The questions of the newest answer. Whoever writes on has dealt with those before. */
+export function openAsks(messages: readonly ConversationMessage[]): AgentAsk[] {
+  const since = messages.slice(Math.max(0, messages.findLastIndex(isFromUser)));
+  const turn = latestTurn(groupIntoTurns(splitBySubtask(since).conversation));
+  return turn ? asksOf(turn).map(({ ask }) => ask) : [];
 }
