@@ -62,9 +62,12 @@ export async function switchActiveProject(
   await Promise.all([remembered, followOrganization(next), connectComputer(userId, project.id)]);
 }
 
-/** Links also lead to projects of the user's other organizations. */
-async function followOrganization({ id, organization_id }: ProjectState): Promise<void> {
-  if (organization_id === useBrimletOrganizationStore.getState().id) return;
+/**
+ * Makes the open project's organization the current one: links also lead to projects of others, and one can look
+ * at another organization and leave without opening anything there.
+ */
+export async function followOrganization({ id, organization_id }: ProjectState): Promise<void> {
+  if (!id || organization_id === useBrimletOrganizationStore.getState().id) return;
   const account = await loadAccount(id).catch(() => null);
   const stillOpen = useProjectStore.getState().id === id;
   if (account?.organization && stillOpen) enterOrganization(account.organization);

@@ -10,7 +10,7 @@ import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { VoiceEntry } from '@/src/components/voice/voice-entry';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
-import { pinProject, useProjectStore } from '@/src/stores/project';
+import { followOrganization, pinProject, useProjectStore } from '@/src/stores/project';
 import { useDesktopShellStore } from '@/src/stores/shell';
 import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
@@ -43,14 +43,14 @@ export function BrimletShell({
   const project = sidebarProject(path, projectId);
   const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
 
-  usePinnedProject();
+  usePinnedProject(/^\/organization(\/|$)/.test(path));
   useShellKeys((tab) => setPalette((shown) => (shown === tab ? null : tab)));
   useDesktopNavigation();
   // Holds the one stream of task changes open while pages that listen to it come and go.
   useEffect(() => onTaskChanged(() => {}), []);
 
   return (
-    <RecentWorkProvider>
+    <RecentWorkProvider limit={12}>
       <div className="flex h-full" style={{ '--shell-inset': `${width}px` } as CSSProperties}>
         <a
           href="#page"
@@ -146,14 +146,18 @@ function SidebarToggle() {
   );
 }
 
-/** Keeps the daemon's scope at the project that the pages show. */
-function usePinnedProject(): void {
+/** Keeps the daemon's scope, and the organization that the frame names, at the project that the pages show. */
+function usePinnedProject(choosesOrganization: boolean): void {
   const project = useProjectStore();
   const { id, organization_id, name } = project;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these three reach the daemon
   useEffect(() => {
     void pinProject(project);
   }, [id, organization_id, name]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another project brings its organization along
+  useEffect(() => {
+    if (!choosesOrganization) void followOrganization(project);
+  }, [choosesOrganization]);
 }
 
 function useShellKeys(togglePalette: (tab: PaletteTab) => void): void {
