@@ -237,6 +237,14 @@ const LIBRARY: PaletteEntry = {
 /** Beside the project's own pages; they come into the list once somebody looks for them. */
 const PLACES: PaletteEntry[] = [
   {
+    id: 'place-home',
+    title: 'Home',
+    hint: 'Hand over work on this computer, and go on where you left off',
+    icon: 'work',
+    href: '/home',
+    texts: found('Home', 'work computer start'),
+  },
+  {
     id: 'place-automations',
     title: 'Automations',
     hint: 'Workflows that do the same steps each time',

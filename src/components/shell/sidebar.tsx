@@ -42,6 +42,7 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   );
   const bottom = BOTTOM_ITEMS.filter(({ id }) => id !== 'automations' || isWorkflowsEnabled());
   const settings = DESTINATIONS.find(({ id }) => id === 'settings')!;
+  // Work leads back to the latest task, and from there to where the next one begins.
   const latestWork = items.find(({ kind }) => kind === 'work');
 
   const row = (item: Destination, href = item.href) => (
@@ -62,7 +63,7 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
         <NewWork collapsed={collapsed} href={projectId ? projectHref(projectId) : '/projects'} />
         {main.map((item) => (
           <div key={item.id} className="flex flex-col gap-px">
-            {row(item, item.id === 'work' ? latestWork?.href : item.href)}
+            {row(item, item.id === 'work' && active !== 'work' ? latestWork?.href : item.href)}
             {item.id === 'business' && active === 'business' && !collapsed ? (
               <Suspense>
                 <BusinessSections />
@@ -155,7 +156,7 @@ function RecentList({
           key={item.id}
           item={item}
           activity={itemActivity(item, data as ConsolePayload | null, now)}
-          shortcut={index + 1}
+          shortcut={index < 9 ? index + 1 : undefined}
           collapsed={collapsed}
         />
       ))}
