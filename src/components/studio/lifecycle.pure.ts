@@ -3,9 +3,19 @@ import type { AppRecordType } from '@/common/apps/app-record';
 /** What one does with an app, from the first wish to what its customers see, and where in the studio. */
 
 export type PanelId =
-  | ('code' | 'server' | 'notes')
+  | ('code' | 'server' | 'phone' | 'notes')
   | ('database' | 'auth' | 'storage' | 'functions' | 'gateway' | 'connections' | 'payments')
-  | ('preview' | 'deploy' | 'versions' | 'domains' | 'logs' | 'environment' | 'schedule')
+  | (
+      | 'preview'
+      | 'phones'
+      | 'installers'
+      | 'deploy'
+      | 'versions'
+      | 'domains'
+      | 'logs'
+      | 'environment'
+      | 'schedule'
+    )
   | ('requests' | 'walkthrough' | 'options' | 'reports' | 'capabilities' | 'channels');
 
 export interface LifecycleArea {
@@ -32,6 +42,7 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
       { id: 'preview', label: 'Preview' },
       { id: 'code', label: 'Code' },
       { id: 'server', label: 'Server' },
+      { id: 'phone', label: 'On a phone', only: ['mobile'] },
       { id: 'notes', label: 'Notes' },
     ],
   },
@@ -67,6 +78,8 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     label: 'Publish',
     hint: 'Put it on the test site, then live',
     panels: [
+      { id: 'phones', label: 'Phones', only: ['mobile'] },
+      { id: 'installers', label: 'Installers', only: ['desktop'] },
       { id: 'deploy', label: 'Publish' },
       { id: 'versions', label: 'Versions' },
       { id: 'domains', label: 'Domains' },

@@ -45,6 +45,18 @@ const AgentChannelsPanel = dynamic(
   () => import('@/src/components/apps/agent-channels-panel').then((module) => module.AgentChannelsPanel),
   { loading: opening },
 );
+const AppPhone = dynamic(() => import('./app-phone').then((module) => module.AppPhone), { loading: opening });
+const MobilePublishWizard = dynamic(
+  () =>
+    import('@/src/components/apps/mobile-publish/mobile-publish-wizard').then(
+      (module) => module.MobilePublishWizard,
+    ),
+  { loading: opening },
+);
+const DesktopInstallers = dynamic(
+  () => import('@/src/components/apps/desktop-installers').then((module) => module.DesktopInstallers),
+  { loading: opening },
+);
 const DesignOptions = dynamic(
   () => import('@/src/components/projects/apps/design-options').then((module) => module.DesignOptions),
   { loading: opening },
@@ -124,6 +136,9 @@ export function StudioPanelArea({
           />
         ) : null}
         {panel === 'server' ? <AppServer key={app.id} projectId={projectId} app={app} /> : null}
+        {panel === 'phone' ? (
+          <AppPhone key={app.id} {...{ projectId, app, cwd, onBring }} onOpenFiles={() => onPanel('code')} />
+        ) : null}
         {panel === 'notes' ? <AppTaskNotes projectId={projectId} appId={app.id} /> : null}
         {area.id === 'data' ? <SharedPanel projectId={projectId} panel={panel} /> : null}
         {panel === 'capabilities' ? (
@@ -134,6 +149,8 @@ export function StudioPanelArea({
         {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
         {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
         {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}
+        {panel === 'phones' ? <MobilePublishWizard key={app.id} {...{ app, projectId }} /> : null}
+        {panel === 'installers' ? <DesktopInstallers key={app.id} app={app} /> : null}
         {panel === 'deploy' ? publish : null}
         {panel === 'versions' ? (
           <>
@@ -155,8 +172,10 @@ export function StudioPanelArea({
   );
 }
 
+const TALL: readonly PanelId[] = ['code', 'phone', 'phones', 'installers'];
+
 /** What is reviewed or written is in the panel. The app above is for comparison, and a service shows nothing there. */
 function heightOf({ id }: LifecycleArea, panel: PanelId, { type }: AppRecord): string {
   if (id === 'review' && type === 'api') return 'h-3/4';
-  return id === 'review' || id === 'data' || panel === 'code' ? 'h-3/5' : 'h-2/5';
+  return id === 'review' || id === 'data' || TALL.includes(panel) ? 'h-3/5' : 'h-2/5';
 }

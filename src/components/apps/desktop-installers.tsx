@@ -1,0 +1,118 @@
+'use client';
+
+import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
+import { useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import type { DesktopBuildJob, DesktopRelease, DesktopTarget, DesktopTargets } from '@/common/apps/builds';
+import { formatFileSize } from '@/common/text/byte-size.pure';
+import { agoLabel } from '@/common/text/relative-time.pure';
+import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { JobReport } from './mobile-publish/job-report';
+import { CopyLinkRow } from './mobile-publish/publish-rows';
+import { appPath, useAppAction, useJobs } from './mobile-publish/use-mobile';
+
+const SYSTEM: Record<DesktopTarget, string> = { mac: 'Mac', win: 'Windows', linux: 'Linux' };
+
+/** Makes the installer of a desktop app on this computer, and puts it where customers get it. */
+export function DesktopInstallers({ app }: { app: AppRecord }) {
+  const { data, error, reload } = useQuarnFetch<DesktopTargets>(appPath(app.id, 'desktop/targets'));
+  const { jobs, reload: reloadJobs } = useJobs<DesktopBuildJob>(app.id, 'desktop/builds');
+  const { send, busy, error: refusal } = useAppAction(app.id);
+  const [chosen, setChosen] = useState<DesktopTarget | null>(null);
+  const [releases, setReleases] = useState<Record<string, DesktopRelease>>({});
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!data || !jobs) return <Spinner label="Looking at what can be built here…" />;
+
+  const target = chosen ?? data.current;
+  const reason = data.targets.find((one) => one.target === target)?.reason;
+  const job = jobs.find((one) => one.target === target);
+  const release = job && releases[job.id];
+  const build = async () => {
+    await send('POST', 'desktop/build', { target });
+    reloadJobs();
+  };
+  const cancel = async () => {
+    if (job) await send('POST', `desktop/build/${encodeURIComponent(job.id)}/cancel`);
+    reloadJobs();
+  };
+  const publish = async () => {
+    if (!job) return;
+    const sent = await send<DesktopRelease>('POST', `desktop/build/${encodeURIComponent(job.id)}/publish`);
+    if ('data' in sent) setReleases({ ...releases, [job.id]: sent.data });
+  };
+  return (
+    <div className="max-w-3xl space-y-4">
+      <div className="flex flex-wrap items-center gap-3">
+        <SegmentedTabs
+          label="System"
+          value={target}
+          onChange={setChosen}
+          options={data.targets.map((one) => ({ value: one.target, label: SYSTEM[one.target] }))}
+        />
+        <Button
+          variant={job?.status === 'succeeded' ? 'outline' : 'default'}
+          size="sm"
+          disabled={Boolean(reason) || !data.linked || busy !== null || job?.status === 'running'}
+          onClick={build}
+        >
+          {busy === 'desktop/build' ? <Spinner className="text-inherit" /> : <Hammer aria-hidden="true" />}
+          {job ? 'Build again' : `Build for ${SYSTEM[target]}`}
+        </Button>
+      </div>
+      {reason ? <p className="max-w-prose text-muted-foreground">{reason}</p> : null}
+      {data.linked ? null : (
+        <p className="text-muted-foreground">
+          This app’s code isn’t on this computer yet. Bring it here first.
+        </p>
+      )}
+      {reason ? null : <Unsigned target={target} signing={data.signing} />}
+      {refusal ? <ErrorNote className="whitespace-pre-wrap" reason={refusal} /> : null}
+      {job ? <JobReport key={job.id} job={job} takes="a few minutes" onCancel={cancel} /> : null}
+      {job?.status === 'succeeded' ? (
+        <div className="space-y-3 rounded-lg border bg-surface p-4">
+          <p className="flex flex-wrap items-center gap-2">
+            <Download aria-hidden="true" className="size-4 text-muted-foreground" />
+            <span className="font-medium">{job.artifactPath?.split(/[\\/]/).pop()}</span>
+            <span className="text-faint text-sm">
+              {formatFileSize(job.artifactBytes ?? 0)} · {job.signed ? 'signed' : 'not signed'} ·{' '}
+              {agoLabel(job.finishedAt)}
+            </span>
+          </p>
+          {release ? (
+            <>
+              <p className="flex items-center gap-2 text-success">
+                <CircleCheck aria-hidden="true" className="size-4" />
+                Anyone with this link can download it.
+              </p>
+              <CopyLinkRow label="Download link" url={release.downloadUrl} />
+              {release.updateBaseUrl ? (
+                <CopyLinkRow label="Where installed apps look for updates" url={release.updateBaseUrl} />
+              ) : null}
+            </>
+          ) : (
+            <Button size="sm" disabled={busy !== null} onClick={publish}>
+              {busy ? <Spinner className="text-inherit" /> : <Upload aria-hidden="true" />}
+              {busy ? 'Uploading…' : 'Publish the installer'}
+            </Button>
+          )}
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+/** To be known before the installer is sent to anybody. */
+function Unsigned({ target, signing }: { target: DesktopTarget; signing: DesktopTargets['signing'] }) {
+  if (target === 'linux' || (target === 'win' && signing.win) || (signing.mac && signing.macNotarize))
+    return null;
+  return (
+    <PanelCaption className="max-w-prose">
+      {target === 'win'
+        ? 'There is no certificate yet, so Windows will warn people about the installer. Add WIN_CSC_LINK and WIN_CSC_KEY_PASSWORD to the app’s keys on this computer.'
+        : signing.mac
+          ? 'The app is signed but not notarized, so other Macs will warn about it. Add APPLE_ID, APPLE_APP_SPECIFIC_PASSWORD and APPLE_TEAM_ID to the app’s keys on this computer.'
+          : 'There is no certificate yet, so other Macs will call the app damaged. Add CSC_LINK and CSC_KEY_PASSWORD to the app’s keys on this computer.'}
+    </PanelCaption>
+  );
+}

@@ -1,0 +1,77 @@
+'use client';
+
+import { Code, FolderDown, FolderOpen } from 'lucide-react';
+import { useState } from 'react';
+import { Button, cn, Mono, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { shortPath } from './publishRoutes.pure';
+
+/** Where the app's code lies on this computer, or the way to get it here. */
+export function AppFolderRow({
+  path,
+  onOpenFiles,
+  onSync,
+  onSetup,
+  className,
+}: {
+  path: string | null;
+  onOpenFiles?: () => void;
+  /** Brings the code here. Answers why it couldn't. */
+  onSync?: () => Promise<string | undefined>;
+  /** Does so elsewhere, in place of `onSync`. */
+  onSetup?: () => void;
+  className?: string;
+}) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  if (path) {
+    return (
+      <div className={cn('flex min-w-0 items-center gap-1', className)}>
+        <Mono title={path} className="min-w-0 truncate text-muted-foreground">
+          {shortPath(path)}
+        </Mono>
+        {onOpenFiles ? (
+          <Button
+            size="icon-xs"
+            variant="ghost"
+            title="Open the Files tab"
+            aria-label="Open the Files tab"
+            onClick={onOpenFiles}
+          >
+            <Code aria-hidden="true" />
+          </Button>
+        ) : null}
+        <Button
+          size="icon-xs"
+          variant="ghost"
+          title="Show it on this computer"
+          aria-label="Show it on this computer"
+          onClick={() => void desktopApi()?.openLocalFolder(path)}
+        >
+          <FolderOpen aria-hidden="true" />
+        </Button>
+      </div>
+    );
+  }
+  const bring = async () => {
+    if (onSetup) return onSetup();
+    setBusy(true);
+    setError((await onSync?.()) ?? null);
+    setBusy(false);
+  };
+  return (
+    <div
+      className={cn('flex items-center gap-3 rounded-md border border-dashed px-3 py-2 text-sm', className)}
+    >
+      <span className={cn('min-w-0 flex-1', error ? 'text-danger' : 'text-muted-foreground')}>
+        {error ?? (busy ? 'Getting the code…' : 'No code here yet')}
+      </span>
+      {onSync || onSetup ? (
+        <Button size="xs" variant="outline" disabled={busy} onClick={bring}>
+          {busy ? <Spinner /> : <FolderDown aria-hidden="true" />}
+          {error ? 'Try again' : 'Set up'}
+        </Button>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+'use client';
+
+import { ExternalLink, KeyRound } from 'lucide-react';
+import { useState } from 'react';
+import { envEntries } from '@/src/components/apps/app-env.pure';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, ErrorNote, Field, Input, Modal, Spinner } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+const TOKENS_PAGE = 'https://expo.dev/settings/access-tokens';
+
+/** Keeps the token as a secret of the app. The daemon reads it when it builds; no page gets it back. */
+export function useExpoConnect(projectId: string, appId: string) {
+  const call = useQuarnAction();
+  const [connecting, setConnecting] = useState(false);
+  const connect = async (token: string): Promise<{ ok: boolean; error?: string }> => {
+    setConnecting(true);
+    const variable = {
+      ...{ key: 'EXPO_TOKEN', value: token, previewValue: token, hasPreviewOverride: false },
+      ...{ isSecret: true, description: 'Builds this app on your Expo account' },
+    };
+    const answer = await call({
+      path: `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}/envs`,
+      method: 'POST',
+      body: { envs: envEntries(variable) },
+    });
+    setConnecting(false);
+    return answer.ok ? { ok: true } : { ok: false, error: answer.error.message };
+  };
+  return { connecting, connect };
+}
+
+export function ExpoConnectDialog({
+  connecting,
+  onConnect,
+  onClose,
+}: {
+  connecting: boolean;
+  onConnect: (token: string) => Promise<{ ok: boolean; error?: string }>;
+  onClose: () => void;
+}) {
+  const [token, setToken] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const connect = async () => {
+    if (!token.trim() || connecting) return;
+    setError(null);
+    const answer = await onConnect(token.trim());
+    if (answer.ok) onClose();
+    else setError(answer.error || "Couldn't save that token.");
+  };
+  return (
+    <Modal
+      title="Connect your Expo account"
+      description="This runs on your account, not Brimlet's. It's the same reason the App Store flow asks for your own key rather than a shared one."
+      onClose={onClose}
+      busy={connecting}
+      footer={
+        <>
+          <Button variant="ghost" disabled={connecting} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button disabled={connecting || !token.trim()} onClick={connect}>
+            {connecting ? <Spinner className="text-inherit" /> : null}
+            Connect
+          </Button>
+        </>
+      }
+    >
+      <form
+        className="space-y-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void connect();
+        }}
+      >
+        <Button size="sm" variant="outline" onClick={() => openExternalUrl(TOKENS_PAGE)}>
+          <ExternalLink aria-hidden="true" />
+          Create an access token on Expo’s website
+        </Button>
+        <Field label="Access token">
+          {(control) => (
+            <Input
+              {...control}
+              autoFocus
+              type="password"
+              autoComplete="off"
+              placeholder="Paste it here"
+              value={token}
+              onChange={(event) => setToken(event.target.value)}
+            />
+          )}
+        </Field>
+        {error ? <ErrorNote reason={error} /> : null}
+        <p className="flex gap-2 text-faint text-xs">
+          <KeyRound aria-hidden="true" className="mt-0.5 size-3.5 shrink-0" />
+          Stored as a secret on this app — masked everywhere it's shown, same as any other key in Keys &
+          secrets.
+        </p>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,96 @@
+'use client';
+
+import { CircleCheck, ImageIcon } from 'lucide-react';
+import { useRef, useState } from 'react';
+import type { AppIcon, Platform } from '@/common/apps/builds';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { appPath, useAppAction } from './use-mobile';
+
+/** The app's icon as its store will judge it. */
+export function useAppIcon(appId: string, platform: Platform) {
+  const { data, error, reload } = useQuarnFetch<AppIcon>(appPath(appId, 'mobile/icon'), {
+    query: { platform },
+  });
+  return {
+    icon: data,
+    error,
+    reload,
+    isReady: data?.problems.every(({ blocking }) => !blocking) ?? false,
+  };
+}
+
+export function IconCheck({
+  appId,
+  platform,
+  check,
+  onSaved,
+}: {
+  appId: string;
+  platform: Platform;
+  check: ReturnType<typeof useAppIcon>;
+  onSaved?: () => void;
+}) {
+  const { icon, error, reload, isReady } = check;
+  const input = useRef<HTMLInputElement>(null);
+  const { send, busy, error: refusal } = useAppAction(appId);
+  /** Why the last picture wasn't taken. The one before stays. */
+  const [refused, setRefused] = useState<{ platform: Platform; problems: string[] } | null>(null);
+  const choose = async (file: File | undefined) => {
+    if (!file) return;
+    setRefused(null);
+    const dataUrl = await readAsDataUrl(file);
+    const answer = await send<AppIcon>('POST', 'mobile/icon', { dataUrl, platform });
+    if ('error' in answer) return;
+    if (answer.data.saved) {
+      reload();
+      onSaved?.();
+    } else setRefused({ platform, problems: answer.data.problems.map(({ message }) => message) });
+  };
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  const isRefused = refused?.platform === platform;
+  const problems = isRefused ? refused.problems : icon?.problems.map(({ message }) => message);
+  return (
+    <Card className="flex items-center gap-3 p-3">
+      {icon?.preview ? (
+        // biome-ignore lint/performance/noImgElement: the picture comes as text
+        <img src={icon.preview} alt="App icon" className="size-12 shrink-0 rounded-lg border object-cover" />
+      ) : (
+        <span className="grid size-12 shrink-0 place-items-center rounded-lg border border-dashed text-faint">
+          <ImageIcon aria-hidden="true" className="size-5" />
+        </span>
+      )}
+      <div role="status" className="min-w-0 flex-1 text-sm">
+        {icon === null ? <Spinner label="Looking at the icon…" /> : null}
+        {problems?.map((problem) => (
+          <p key={problem} className="text-warning">
+            {problem}
+          </p>
+        ))}
+        {isReady && !isRefused ? (
+          <p className="flex items-center gap-1.5 text-muted-foreground">
+            <CircleCheck aria-hidden="true" className="size-4 text-success" />
+            The icon is ready for the store.
+          </p>
+        ) : null}
+        {refusal ? <ErrorNote compact reason={refusal} /> : null}
+      </div>
+      <input
+        ref={input}
+        type="file"
+        aria-label="Icon file"
+        accept="image/png,image/jpeg"
+        className="hidden"
+        onChange={(event) => {
+          void choose(event.target.files?.[0]);
+          event.target.value = '';
+        }}
+      />
+      <Button size="sm" variant="outline" disabled={busy !== null} onClick={() => input.current?.click()}>
+        {busy ? <Spinner /> : null}
+        {icon?.preview ? 'Replace…' : 'Choose an icon…'}
+      </Button>
+    </Card>
+  );
+}

@@ -1,0 +1,126 @@
+'use client';
+
+import { useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import {
+  BUILD_PROFILE,
+  type MobileAppConfig,
+  type MobileBuildJob,
+  type Platform,
+  type UpdateReadiness,
+} from '@/common/apps/builds';
+import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import { ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { BuildStep } from './build-step';
+import { IconCheck, useAppIcon } from './icon-check';
+import { StepProgressBar } from './publish-rows';
+import { InstallRouteStep, ShareLinkStep, type StoreDetails, StoreDetailsStep } from './publish-steps';
+import { type InstallRouteId, offeredRoute, stepsOf } from './publishRoutes.pure';
+import { appPath, useAppAction, useJobs } from './use-mobile';
+
+/** Leads a phone app to the people who should have it: how, under which name, and the build. */
+export function MobilePublishWizard({ app, projectId }: { app: AppRecord; projectId: string }) {
+  const { jobs, reload } = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
+  if (!jobs) return <Spinner label="Looking for builds…" />;
+  return <Wizard {...{ app, projectId }} builds={jobs} onBuilds={reload} />;
+}
+
+function Wizard({
+  app,
+  projectId,
+  builds,
+  onBuilds,
+}: {
+  app: AppRecord;
+  projectId: string;
+  builds: readonly MobileBuildJob[];
+  onBuilds: () => void;
+}) {
+  // Whoever comes back while something is built comes back to that.
+  const [running] = useState(() =>
+    builds.find(({ status, profile }) => status === 'running' && profile !== BUILD_PROFILE.testApp),
+  );
+  const [platform, setPlatform] = useState<Platform>(running?.platform === 'ios' ? 'ios' : 'android');
+  const [chosen, setRoute] = useState<InstallRouteId>(
+    running ? (running.profile === BUILD_PROFILE.store ? 'store' : 'direct') : 'link',
+  );
+  const [at, setAt] = useState(running ? 2 : 0);
+  const route = offeredRoute(platform, chosen);
+  const steps = stepsOf(route);
+  const step = steps[at]?.id ?? 'route';
+  const readiness = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'));
+
+  return (
+    <div className="@container space-y-4">
+      <StepProgressBar steps={steps} current={at} />
+      {step === 'route' ? (
+        <InstallRouteStep
+          {...{ app, platform, route, onRoute: setRoute }}
+          onPlatform={setPlatform}
+          onNext={() => setAt(1)}
+        />
+      ) : null}
+      {step === 'share' ? <ShareLinkStep app={app} onBack={() => setAt(0)} /> : null}
+      {step === 'details' ? (
+        <DetailsStep
+          {...{ app, platform, onPlatform: setPlatform }}
+          testAppRuntime={readiness.data?.builtRuntime ?? null}
+          onBack={() => setAt(0)}
+          onNext={() => setAt(2)}
+        />
+      ) : null}
+      {step === 'build' ? (
+        <BuildStep
+          {...{ app, projectId, platform, route, builds, onBuilds }}
+          connected={readiness.data?.token ?? null}
+          onConnected={readiness.reload}
+          onBack={() => setAt(1)}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function DetailsStep({
+  app,
+  platform,
+  onPlatform,
+  testAppRuntime,
+  onBack,
+  onNext,
+}: {
+  app: AppRecord;
+  platform: Platform;
+  onPlatform: (platform: Platform) => void;
+  testAppRuntime: string | null;
+  onBack: () => void;
+  onNext: () => void;
+}) {
+  const { data, error, reload } = useQuarnFetch<MobileAppConfig>(appPath(app.id, 'mobile/app-config'));
+  const icon = useAppIcon(app.id, platform);
+  const { send, busy, error: refusal } = useAppAction(app.id);
+  const [typed, setTyped] = useState<StoreDetails | null>(null);
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!data) return <Spinner label="Reading the app’s settings…" />;
+  const { name, version, androidPackage, iosBundleId } = data.config;
+  const bundleId = androidPackage ?? iosBundleId ?? suggestBundleId(name || app.name, app.id);
+  const info = typed ?? { name: name || app.name, version, bundleId };
+  const save = async () => {
+    const answer = await send('PUT', 'mobile/app-config', info);
+    if ('error' in answer) return;
+    reload();
+    onNext();
+  };
+  return (
+    <StoreDetailsStep
+      {...{ platform, onPlatform, info, testAppRuntime, onBack }}
+      onChange={setTyped}
+      icon={<IconCheck appId={app.id} platform={platform} check={icon} />}
+      isReady={icon.isReady}
+      saving={busy !== null}
+      error={refusal}
+      onNext={save}
+    />
+  );
+}

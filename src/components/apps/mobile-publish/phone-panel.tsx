@@ -1,0 +1,54 @@
+'use client';
+
+import type { ReactNode } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import type { DevServer } from '@/common/apps/dev-server';
+import { Card } from '@/src/components/kit';
+import { AppFolderRow } from './app-folder-row';
+import { Simulators } from './simulators';
+import { TestApp } from './test-app';
+
+/** The app on a phone while it is being made: one that this computer shows, or the owner's own. */
+export function PhonePanel({
+  projectId,
+  app,
+  cwd,
+  server,
+  onStart,
+  onBring,
+  onOpenFiles,
+}: {
+  projectId: string;
+  app: AppRecord;
+  cwd: string | null;
+  server: DevServer | null;
+  /** Nothing while it starts already. */
+  onStart?: () => void;
+  onBring: () => void;
+  onOpenFiles: () => void;
+}) {
+  return (
+    <div className="@container space-y-4">
+      <AppFolderRow path={cwd} onSetup={onBring} onOpenFiles={onOpenFiles} />
+      {cwd ? (
+        <div className="grid items-start gap-4 @3xl:grid-cols-2">
+          <Part title="On this computer">
+            <Simulators appId={app.id} {...{ cwd, server, onStart }} />
+          </Part>
+          <Part title="Your test app">
+            <TestApp {...{ app, projectId }} />
+          </Part>
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+function Part({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <Card className="p-4">
+      <h3 className="mb-3 font-medium">{title}</h3>
+      {children}
+    </Card>
+  );
+}

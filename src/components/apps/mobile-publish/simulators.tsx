@@ -1,0 +1,216 @@
+'use client';
+
+import { Play, RotateCw, Smartphone } from 'lucide-react';
+import { useState } from 'react';
+import type { ExpoGoInstall, Platform, SimulatorDevice, SimulatorSupport } from '@/common/apps/builds';
+import type { DevServer } from '@/common/apps/dev-server';
+import { isRecord } from '@/common/daemon/json.pure';
+import { Button, ErrorNote, InlineStatus, Modal, PanelCaption, Select, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { PLATFORMS } from './publishRoutes.pure';
+
+/** An Expo project opens in Expo Go; everything else is a page. */
+export const simulatorAddress = ({ flavor, url, port }: DevServer) =>
+  flavor === 'expo' ? `exp://127.0.0.1:${port}` : url;
+
+/** Opens the app, as it runs on this computer, on a phone that this computer shows. */
+export function Simulators({
+  appId,
+  cwd,
+  server,
+  onStart,
+}: {
+  appId: string;
+  cwd: string | null;
+  server: DevServer | null;
+  /** Runs the app: without that there is nothing to open. */
+  onStart?: () => void;
+}) {
+  const { data, error, refreshing, reload } = useQuarnFetch<SimulatorSupport>('/simulators');
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!data) return <Spinner label="Looking for phones on this computer…" />;
+  return (
+    <div className="space-y-4">
+      {server ? null : (
+        <div className="flex items-center gap-3">
+          <p className="text-muted-foreground">Run the app first, then open it on a phone.</p>
+          <Button size="sm" variant="outline" disabled={!onStart} onClick={onStart}>
+            {onStart ? <Play aria-hidden="true" /> : <Spinner />}
+            {onStart ? 'Run it' : 'Starting…'}
+          </Button>
+        </div>
+      )}
+      {PLATFORMS.map(({ value, label }) => (
+        <Phone
+          key={value}
+          platform={value}
+          label={label}
+          support={data[value]}
+          url={server && simulatorAddress(server)}
+          {...{ appId, cwd }}
+          onChanged={reload}
+        />
+      ))}
+      <Button size="xs" variant="ghost" disabled={refreshing} onClick={reload}>
+        <RotateCw aria-hidden="true" />
+        Look again
+      </Button>
+    </div>
+  );
+}
+
+/** With these alone missing, Brimlet can make the phone itself. */
+const CAN_BE_MADE = /^(No Android emulator|Xcode has no iOS simulator)/;
+
+function Phone({
+  platform,
+  label,
+  support: { available, reason, devices },
+  url,
+  appId,
+  cwd,
+  onChanged,
+}: {
+  platform: Platform;
+  label: string;
+  support: SimulatorSupport[Platform];
+  url: string | null;
+  appId: string;
+  cwd: string | null;
+  onChanged: () => void;
+}) {
+  const call = useQuarnAction();
+  const [chosen, setChosen] = useState<string | null>(null);
+  const [busy, setBusy] = useState<'opening' | 'making' | null>(null);
+  const [said, setSaid] = useState<{ ok: boolean; text: string } | null>(null);
+  /** The phone that lacks Expo Go. */
+  const [lacking, setLacking] = useState<SimulatorDevice | null>(null);
+  const [install, setInstall] = useState<string | null>(null);
+  const device = devices.find(({ id }) => id === chosen) ?? devices[0];
+
+  const open = async () => {
+    if (!device || !url) return;
+    setBusy('opening');
+    setSaid(null);
+    setInstall(null);
+    const body = { platform, deviceId: device.id, url };
+    const answer = await call({ path: '/simulators/open', method: 'POST', body });
+    setBusy(null);
+    onChanged();
+    if (answer.ok) return setSaid({ ok: true, text: `Your app is open on ${device.name}.` });
+    const { details, message } = answer.error;
+    if (isRecord(details) && details.code === 'expo_go_missing') setLacking(device);
+    else setSaid({ ok: false, text: message || 'The app couldn’t be opened there. Try again.' });
+  };
+  const make = async () => {
+    setBusy('making');
+    setSaid(null);
+    const answer = await call({ path: '/simulators/create', method: 'POST', body: { platform } });
+    setBusy(null);
+    if (!answer.ok) setSaid({ ok: false, text: answer.error.message || 'It couldn’t be made. Try again.' });
+    onChanged();
+  };
+  const installExpoGo = async () => {
+    const body = { platform, deviceId: lacking?.id, url, appId, cwd };
+    setLacking(null);
+    const answer = await call<{ jobId: string }>({ path: '/simulators/expo-go', method: 'POST', body });
+    if (answer.ok) setInstall(answer.data.jobId);
+    else setSaid({ ok: false, text: answer.error.message });
+  };
+  return (
+    <section aria-label={label} className="space-y-2">
+      <div className="flex min-h-8 flex-wrap items-center gap-2">
+        <h4 className="w-16 font-medium">{label}</h4>
+        {available && device ? (
+          <>
+            <Select
+              aria-label={`${label} phone`}
+              className="w-56"
+              value={device.id}
+              onChange={setChosen}
+              options={devices.map(({ id, name, runtime, booted }) => ({
+                ...{ value: id, label: name },
+                hint: [runtime, booted && 'running'].filter(Boolean).join(' · ') || undefined,
+              }))}
+            />
+            <Button size="sm" disabled={!url || busy !== null} onClick={open}>
+              {busy ? <Spinner className="text-inherit" /> : <Smartphone aria-hidden="true" />}
+              {busy ? 'Opening…' : 'Open'}
+            </Button>
+            {busy && !device.booted ? (
+              <PanelCaption>The phone starts first. That can take a minute or two.</PanelCaption>
+            ) : null}
+          </>
+        ) : (
+          <p className="min-w-0 flex-1 text-muted-foreground">{reason}</p>
+        )}
+        {!available && CAN_BE_MADE.test(reason ?? '') ? (
+          <Button size="sm" variant="outline" disabled={busy !== null} onClick={make}>
+            {busy ? <Spinner /> : null}
+            {busy ? 'Setting it up…' : 'Set one up'}
+          </Button>
+        ) : null}
+      </div>
+      {busy === 'making' ? (
+        <PanelCaption>Some gigabytes are downloaded for it. You can go on working.</PanelCaption>
+      ) : null}
+      {said?.ok ? <InlineStatus live status="success" label={said.text} /> : null}
+      {said && !said.ok ? <ErrorNote className="whitespace-pre-wrap" reason={said.text} /> : null}
+      {install ? <ExpoGoProgress jobId={install} /> : null}
+      {lacking ? (
+        <Modal
+          width="narrow"
+          title={`Install Expo Go on ${lacking.name}?`}
+          description="The app opens in Expo Go, which this phone doesn’t have yet. It is downloaded from Expo, up to 200 MB."
+          onClose={() => setLacking(null)}
+          footer={
+            <>
+              <Button variant="ghost" onClick={() => setLacking(null)}>
+                Cancel
+              </Button>
+              <Button onClick={installExpoGo}>Install and open</Button>
+            </>
+          }
+        />
+      ) : null}
+    </section>
+  );
+}
+
+const DOING: Partial<Record<ExpoGoInstall['status'], string>> = {
+  downloading: 'Downloading Expo Go…',
+  installing: 'Installing Expo Go…',
+  opening: 'Opening your app…',
+};
+
+function ExpoGoProgress({ jobId }: { jobId: string }) {
+  const [ended, setEnded] = useState(false);
+  const { data } = useQuarnFetch<ExpoGoInstall>(`/simulators/expo-go/${encodeURIComponent(jobId)}`, {
+    refreshMs: ended ? undefined : 1_000,
+  });
+  if (!data) return null;
+  const { status, progress, error, detail, matchedProjectSdk, sdkVersion } = data;
+  const isOver = status === 'succeeded' || status === 'failed';
+  if (isOver !== ended) setEnded(isOver);
+  if (status === 'failed')
+    return (
+      <ErrorNote className="whitespace-pre-wrap" reason={[error, detail].filter(Boolean).join('\n\n')} />
+    );
+  return (
+    <div className="space-y-1">
+      {status === 'succeeded' ? (
+        <InlineStatus live status="success" label="Your app is open in Expo Go." />
+      ) : (
+        <Spinner
+          label={`${DOING[status]}${status === 'downloading' && progress ? ` ${Math.round(progress * 100)} %` : ''}`}
+        />
+      )}
+      {matchedProjectSdk ? null : (
+        <p className="text-sm text-warning">
+          This Expo Go is made for version {sdkVersion}, not for the one your app uses, so the app may not
+          open.
+        </p>
+      )}
+    </div>
+  );
+}

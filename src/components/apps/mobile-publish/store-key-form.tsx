@@ -1,0 +1,103 @@
+'use client';
+
+import { useState } from 'react';
+import type { CredentialStatus, Platform } from '@/common/apps/builds';
+import { Button, ErrorNote, Field, PanelCaption, Select, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { KeyFilePicker, LabelledField } from './publish-rows';
+import { appPath, useAppAction } from './use-mobile';
+
+export function useStoreKey(appId: string, platform: Platform) {
+  const { data, reload } = useQuarnFetch<{ credentials: CredentialStatus[] }>(
+    appPath(appId, 'mobile/credentials'),
+  );
+  return { key: data?.credentials.find((entry) => entry.platform === platform), reload };
+}
+
+const TEAMS = [
+  { value: 'INDIVIDUAL', label: 'An individual' },
+  { value: 'COMPANY_OR_ORGANIZATION', label: 'A company or organisation' },
+  { value: 'IN_HOUSE', label: 'In-house (enterprise)' },
+];
+
+/** With what the store lets the owner in. Their key stays where it lies; only its place is noted. */
+export function StoreKeyForm({
+  appId,
+  platform,
+  known,
+  onSaved,
+}: {
+  appId: string;
+  platform: Platform;
+  known: CredentialStatus | undefined;
+  onSaved: () => void;
+}) {
+  const { send, busy, error } = useAppAction(appId);
+  const [path, setPath] = useState<string | null>(known?.present ? known.path : null);
+  const [ids, setIds] = useState({
+    ascKeyId: known?.ascKeyId ?? '',
+    ascIssuerId: known?.ascIssuerId ?? '',
+    appleTeamId: known?.appleTeamId ?? '',
+    appleTeamType: known?.appleTeamType ?? '',
+  });
+  const isApple = platform === 'ios';
+  const save = async () => {
+    const answer = await send('PUT', 'mobile/credentials', { platform, path, ...ids });
+    if ('data' in answer) onSaved();
+  };
+  const field = (label: string, name: keyof typeof ids, hint: string) => (
+    <LabelledField
+      mono
+      {...{ label, hint }}
+      value={ids[name]}
+      onChange={(text) => setIds({ ...ids, [name]: text })}
+    />
+  );
+  return (
+    <form
+      className="space-y-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      {known?.path && !known.present ? (
+        <p className="text-sm text-warning">The key is no longer at {known.path}. Choose it again.</p>
+      ) : null}
+      <KeyFilePicker
+        label={
+          isApple
+            ? 'Choose your App Store Connect key (.p8)'
+            : 'Choose your Google service account key (.json)'
+        }
+        path={path}
+        onPick={setPath}
+      />
+      {isApple ? (
+        <div className="grid gap-3 @lg:grid-cols-2">
+          {field('Key ID', 'ascKeyId', 'On the page where you got the key.')}
+          {field('Issuer ID', 'ascIssuerId', 'On the same page, above the keys.')}
+          {field('Apple Team ID', 'appleTeamId', 'Ten letters and digits, under Membership details.')}
+          <Field label="Your developer account belongs to">
+            {(control) => (
+              <Select
+                {...control}
+                value={ids.appleTeamType}
+                onChange={(appleTeamType) => setIds({ ...ids, appleTeamType })}
+                options={TEAMS}
+              />
+            )}
+          </Field>
+        </div>
+      ) : null}
+      {error ? <ErrorNote reason={error} /> : null}
+      <div className="flex items-center gap-3">
+        <Button type="submit" size="sm" disabled={!path || busy !== null}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Use this key
+        </Button>
+        <PanelCaption>It stays on this computer. Brimlet only notes where it lies.</PanelCaption>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,258 @@
+'use client';
+
+import { ExternalLink } from 'lucide-react';
+import { useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import {
+  BUILD_PROFILE,
+  type EasJob,
+  type MobileBuildJob,
+  type Platform,
+  type UpdateReadiness,
+} from '@/common/apps/builds';
+import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import { agoLabel } from '@/common/text/relative-time.pure';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';
+import { IconCheck, useAppIcon } from './icon-check';
+import { JobReport } from './job-report';
+import { asksFor, MissingDetailsForm } from './missing-details-form';
+import { CopyLinkRow, PlatformToggle, PublishStepRow, type StepState } from './publish-rows';
+import { appPath, useAppAction, useJobs } from './use-mobile';
+
+/** An app for the owner's own phone: installed once, it then takes every change within seconds. */
+export function TestApp({ app, projectId }: { app: AppRecord; projectId: string }) {
+  const {
+    data: ready,
+    error,
+    reload,
+  } = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'), { refreshMs: 10_000 });
+  const updates = useJobs<EasJob>(app.id, 'mobile/updates/jobs');
+  const builds = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
+  const { send, busy, error: refusal } = useAppAction(app.id);
+  const expo = useExpoConnect(projectId, app.id);
+  const [connecting, setConnecting] = useState(false);
+  const [platform, setPlatform] = useState<Platform>('android');
+  const [message, setMessage] = useState('');
+  const icon = useAppIcon(app.id, platform);
+  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!ready || !updates.jobs || !builds.jobs) return <Spinner label="Looking at your test app…" />;
+
+  const setup = updates.jobs.find(({ kind }) => kind === 'configure');
+  const update = updates.jobs.find(({ kind }) => kind === 'publish');
+  const build = builds.jobs.find((job) => job.profile === BUILD_PROFILE.testApp && job.platform === platform);
+  const missing = ready.missing[platform];
+  const isSetUp = ready.configured && ready.packagesReady;
+  const works = busy !== null || setup?.status === 'running' || update?.status === 'running';
+  const outgrown = ready.builtRuntime && ready.runtime && ready.builtRuntime !== ready.runtime;
+  // The first that isn't done is the one to do.
+  const done = [ready.token, ready.cli, isSetUp, Boolean(ready.installUrl) && !outgrown];
+  const current = done.indexOf(false);
+  const stateOf = (index: number): StepState =>
+    done[index] ? 'done' : index === current ? 'current' : 'pending';
+
+  const start = async (path: string, body?: object) => {
+    const answer = await send('POST', path, body);
+    if ('data' in answer) {
+      updates.reload();
+      builds.reload();
+    }
+    return 'data' in answer;
+  };
+  const save = async (details: object) => {
+    const answer = await send('PUT', 'mobile/app-config', details);
+    if ('error' in answer) return { ok: false, error: answer.error };
+    reload();
+    return { ok: true };
+  };
+  const cancel = async () => {
+    if (build) await send('POST', `mobile/build/${encodeURIComponent(build.id)}/cancel`);
+    builds.reload();
+  };
+
+  return (
+    <div className="space-y-4">
+      <ol className="space-y-3">
+        <PublishStepRow label="Connect your Expo account" state={stateOf(0)}>
+          {ready.token ? null : (
+            <Button size="sm" variant="outline" onClick={() => setConnecting(true)}>
+              Connect…
+            </Button>
+          )}
+        </PublishStepRow>
+        <PublishStepRow label="Get Expo’s build tool" state={stateOf(1)}>
+          {current === 1 ? (
+            <Button
+              size="sm"
+              variant="outline"
+              disabled={works}
+              onClick={() => start('mobile/updates/prepare-cli')}
+            >
+              {works ? <Spinner /> : null}
+              Download it
+            </Button>
+          ) : null}
+        </PublishStepRow>
+        <PublishStepRow
+          label={
+            isSetUp && ready.account
+              ? `Registered at Expo, under ${ready.account}`
+              : 'Register the app at Expo'
+          }
+          state={stateOf(2)}
+        >
+          {current === 2 || setup?.needsAccountChoice ? (
+            <Register
+              accounts={setup?.needsAccountChoice}
+              busy={works}
+              onRegister={(account) => start('mobile/updates/setup', { account })}
+            />
+          ) : null}
+        </PublishStepRow>
+        <PublishStepRow
+          label={
+            ready.installUrl && !outgrown
+              ? `Built ${agoLabel(ready.builtAt)}`
+              : 'Build it and install it once'
+          }
+          state={stateOf(3)}
+        >
+          {outgrown ? (
+            <p className="text-sm text-warning">
+              The app on your phone is version {ready.builtRuntime}. Build it again to send it version{' '}
+              {ready.runtime}.
+            </p>
+          ) : null}
+          {current === 3 || current < 0 ? (
+            <>
+              <PlatformToggle platform={platform} onChange={setPlatform} />
+              {missing.includes('an app icon') ? (
+                <IconCheck appId={app.id} platform={platform} check={icon} onSaved={reload} />
+              ) : null}
+              {asksFor(missing).length > 0 ? (
+                <MissingDetailsForm
+                  {...{ missing, platform }}
+                  suggestedBundleId={suggestBundleId(app.name, app.id)}
+                  onSave={save}
+                />
+              ) : null}
+              {build ? (
+                <JobReport key={build.id} job={build} takes="5 to 20 minutes" onCancel={cancel} />
+              ) : null}
+              <Button
+                size="sm"
+                variant={current < 0 ? 'outline' : 'default'}
+                disabled={works || missing.length > 0 || build?.status === 'running'}
+                onClick={() => start('mobile/build', { platform, profile: BUILD_PROFILE.testApp })}
+              >
+                {ready.installUrl ? 'Build it again' : 'Build the test app'}
+              </Button>
+            </>
+          ) : null}
+          {ready.installUrl ? (
+            <CopyLinkRow label="Open this on your phone to install it" url={ready.installUrl} />
+          ) : null}
+        </PublishStepRow>
+      </ol>
+      {setup && setup.status !== 'succeeded' && !setup.needsAccountChoice ? (
+        <JobReport key={setup.id} job={setup} />
+      ) : null}
+      {refusal ? <ErrorNote className="whitespace-pre-wrap" reason={refusal} /> : null}
+      {current < 0 ? (
+        <form
+          className="flex gap-2"
+          onSubmit={async (event) => {
+            event.preventDefault();
+            if (await start('mobile/updates/publish', { message })) setMessage('');
+          }}
+        >
+          <Input
+            aria-label="What has changed"
+            placeholder="What has changed"
+            value={message}
+            onChange={(event) => setMessage(event.target.value)}
+          />
+          <Button type="submit" size="sm" disabled={works}>
+            {update?.status === 'running' ? <Spinner className="text-inherit" /> : null}
+            Send the update
+          </Button>
+        </form>
+      ) : null}
+      {update ? <SentUpdate appId={app.id} job={update} /> : null}
+      {connecting ? (
+        <ExpoConnectDialog
+          connecting={expo.connecting}
+          onClose={() => setConnecting(false)}
+          onConnect={async (token) => {
+            const answer = await expo.connect(token);
+            if (answer.ok) reload();
+            return answer;
+          }}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+/** Whoever belongs to several accounts says under which one the app stands. */
+function Register({
+  accounts,
+  busy,
+  onRegister,
+}: {
+  accounts?: readonly string[];
+  busy: boolean;
+  onRegister: (account?: string) => void;
+}) {
+  const [account, setAccount] = useState('');
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      {accounts ? (
+        <Select
+          aria-label="Expo account"
+          placeholder="Which account should own it?"
+          className="w-64"
+          value={account}
+          onChange={setAccount}
+          options={accounts.map((name) => ({ value: name, label: name }))}
+        />
+      ) : null}
+      <Button
+        size="sm"
+        variant="outline"
+        disabled={busy || Boolean(accounts && !account)}
+        onClick={() => onRegister(account || undefined)}
+      >
+        {busy ? <Spinner /> : null}
+        Register
+      </Button>
+    </div>
+  );
+}
+
+function SentUpdate({ appId, job }: { appId: string; job: EasJob }) {
+  const isSent = job.status === 'succeeded';
+  const { data } = useQuarnFetch<{ deepLink: string | null }>(
+    isSent ? appPath(appId, `mobile/updates/job/${encodeURIComponent(job.id)}`) : null,
+  );
+  if (!isSent) return <JobReport key={job.id} job={job} />;
+  const link = data?.deepLink;
+  return (
+    <div className="space-y-2">
+      <PanelCaption>
+        Update sent {agoLabel(job.finishedAt)}. Close your test app and open it again to see it.
+      </PanelCaption>
+      {link ? (
+        <>
+          <CopyLinkRow label="Or open this on your phone" url={link} />
+          <Button size="xs" variant="ghost" onClick={() => openExternalUrl(link)}>
+            <ExternalLink aria-hidden="true" />
+            Open it here
+          </Button>
+        </>
+      ) : null}
+    </div>
+  );
+}
