@@ -88,5 +88,20 @@ export function answersAsMessage(questions: readonly AskQuestion[], answers: Ans
   });
   if (texts.every((text) => text === '')) return '';
   if (questions.length === 1) return texts[0] ?? '';
-  return questions.map(({ prompt }, index) => `**${prompt}**\n${texts[index] || '(skipped)'}`).join('\n\n');
+  return questions.map((question, index) => `${headOf(question)}${texts[index] || '(skipped)'}`).join('\n\n');
+}
+
+const headOf = ({ prompt }: AskQuestion) => `**${prompt}**\n`;
+
+/** The answers to several questions, read back out of the message that they became; null when it is another one. */
+export function answersInMessage(message: string, asks: readonly AgentAsk[]): string[] | null {
+  const heads = asks.map((ask) => headOf(questionFromAsk(ask)));
+  let from = 0;
+  const places = heads.map((head) => {
+    const place = message.indexOf(head, from);
+    from = place + head.length;
+    return place;
+  });
+  if (asks.length < 2 || places[0] !== 0 || places.includes(-1)) return null;
+  return heads.map((head, index) => message.slice(places[index]! + head.length, places[index + 1]).trim());
 }

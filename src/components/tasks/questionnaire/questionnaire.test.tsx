@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { AgentAsksForm } from './agent-asks-form';
+import { answersInMessage } from './ask-questions.pure';
 
 afterEach(cleanup);
 
@@ -39,6 +40,9 @@ test('two questions are answered by keyboard, as one text', async () => {
   const text = '**When does it open?**\nIn June\n\n**Where are the photos?**\n(skipped)';
   const answers = [{ askId: 'ask_1', text: 'In June' }];
   await waitFor(() => expect(onAnswer).toHaveBeenCalledExactlyOnceWith(text, answers));
+  // The conversation shows each answer with its question again.
+  expect(answersInMessage(text, [when, folder])).toEqual(['In June', '(skipped)']);
+  expect(answersInMessage('In June, I think', [when, folder])).toBeNull();
   expect(screen.getByRole('button', { name: 'Sent' }).hasAttribute('disabled')).toBe(true);
 });
 

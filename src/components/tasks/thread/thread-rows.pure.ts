@@ -1,10 +1,16 @@
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type {
+  AskReply,
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
 } from '@/common/steps/conversation-records';
-import { type AskHistoryEntry, askHistory } from '@/src/components/tasks/steps/ask-history.pure';
+import { answersInMessage } from '@/src/components/tasks/questionnaire/ask-questions.pure';
+import {
+  type AskHistoryEntry,
+  type AskInMessage,
+  askHistory,
+} from '@/src/components/tasks/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder } from '@/src/components/tasks/steps/work-log.pure';
 import { managerActivityEarnsItsPlace, managerLineEarnsItsPlace } from './manager-rules.pure';
 import { buildTimeline, stepsBySubtask } from './timeline.pure';
@@ -113,14 +119,30 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
 }
 
 function asksByTurn(turns: readonly Turn[]): Map<string, AskHistoryEntry[]> {
-  const asking = turns.map((turn) => ({
-    id: turn.id,
-    prompt: turn.prompt && visibleContent(turn.prompt.content),
-    asks: asksOf(turn),
-    replies: messagesOf(turn).flatMap((message) => message.ask_replies ?? []),
-  }));
+  let before: readonly AskInMessage[] = [];
+  const asking = turns.map((turn) => {
+    const prompt = turn.prompt && visibleContent(turn.prompt.content);
+    const recorded = messagesOf(turn).flatMap((message) => message.ask_replies ?? []);
+    const replies = recorded.length > 0 ? recorded : repliesIn(prompt, before);
+    const asks = asksOf(turn);
+    if (prompt || asks.length > 0) before = asks;
+    return { id: turn.id, prompt, asks, replies };
+  });
   const entries = askHistory(asking, latestTurn(turns)?.id ?? null);
   return groupBy(entries, (entry) => entry.turnId);
+}
+
+/** Conversations keep only the words of a message, and with them the answers that it was made of. */
+function repliesIn(prompt: string | null, asked: readonly AskInMessage[]): AskReply[] {
+  if (!prompt || asked.length < 2) return [];
+  const questions = asked.filter(({ ask }) => ask.kind !== 'create_app');
+  const answers = answersInMessage(
+    prompt,
+    questions.map(({ ask }) => ask),
+  );
+  return questions.flatMap(({ messageId, ask }, index) =>
+    answers ? { sourceMessageId: messageId, askId: ask.id, text: answers[index]! } : [],
+  );
 }
 
 function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecords): Generator<ThreadRow> {
