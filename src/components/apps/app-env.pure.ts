@@ -47,3 +47,11 @@ export function envEntries({
     ? [entry(value, ['production']), entry(previewValue, ['preview', 'development'])]
     : [entry(value, ['production', 'preview', 'development'])];
 }
+
+const SECRET_NAME = /token|secret|password|passwd|key$|credential|private/i;
+/** An address that carries its password, as those of databases do. */
+const SIGNED_IN = /:\/\/[^/\s@]*:[^/\s@]+@/;
+
+/** Whether a setting is only shown when somebody asks for it. */
+export const isSecretSetting = (name: string, value = ''): boolean =>
+  SECRET_NAME.test(name) || SIGNED_IN.test(value);

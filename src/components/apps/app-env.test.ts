@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { envEntries, revealedVariable } from './app-env.pure';
+import { envEntries, isSecretSetting, revealedVariable } from './app-env.pure';
 
 const listed = { key: 'KEY', isSecret: true, description: 'Of the bank', masked: '••••', previewMasked: '' };
 
@@ -20,4 +20,13 @@ test('a variable is written back whole, whatever of it was changed', () => {
   expect(envEntries(plain)).toEqual([
     { ...kept, value: 'one', target: ['production', 'preview', 'development'] },
   ]);
+});
+
+test.each([
+  ['BRIMLET_APP_KEY', 'brm_run_1', true],
+  ['DATABASE_URL', 'postgresql://shop:pass@db.local/shop', true],
+  ['API_URL', 'http://localhost:3000/me@home', false],
+  ['KEYBOARD', 'dvorak', false],
+])('%s=%s is kept from view: %s', (name, value, hidden) => {
+  expect(isSecretSetting(name, value)).toBe(hidden);
 });

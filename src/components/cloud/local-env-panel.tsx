@@ -4,6 +4,7 @@ import { Eye, EyeOff, KeyRound, Plus, RotateCw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { isSecretSetting } from '@/src/components/apps/app-env.pure';
 import {
   Button,
   Card,
@@ -22,8 +23,6 @@ interface LocalEnv {
   file: string;
   vars: { key: string; value: string; file: string }[];
 }
-
-const SECRET_NAME = /token|secret|password|passwd|api_?key|credential|private/i;
 
 /** The settings with which an app runs on this computer. They stay here: published apps have their own. */
 export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
@@ -101,7 +100,7 @@ function Variable({
   file: string;
   onRemove: () => void;
 }) {
-  const [shown, setShown] = useState(!SECRET_NAME.test(name));
+  const [shown, setShown] = useState(!isSecretSetting(name, value));
   const Icon = shown ? EyeOff : Eye;
   return (
     <li className="flex min-h-10 items-center gap-3 py-1">
@@ -158,7 +157,7 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
       <Input
         aria-label="Value"
         placeholder="Value"
-        type={SECRET_NAME.test(key) ? 'password' : 'text'}
+        type={isSecretSetting(key, value) ? 'password' : 'text'}
         autoComplete="off"
         className="flex-1 font-mono"
         value={value}
