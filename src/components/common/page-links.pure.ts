@@ -10,6 +10,10 @@ export function projectHref(projectId: string, surface = 'home'): string {
   return `/projects/${seg(projectId)}/${surface}`;
 }
 
+/** What the project's team works by; with a document, at that one. */
+export const memoryHref = (projectId: string, document?: string) =>
+  `${projectHref(projectId, 'memory')}${query({ document })}`;
+
 /** A task on its own page. */
 export function taskHref(task: { id: string }, projectId: string): string {
   return `${projectHref(projectId, 'tasks')}${query({ task: task.id })}`;

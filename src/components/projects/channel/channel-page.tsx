@@ -1,12 +1,13 @@
 'use client';
 
 import { Hash, PanelRight } from 'lucide-react';
+import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { channelHref } from '@/src/components/common/page-links.pure';
+import { channelHref, memoryHref } from '@/src/components/common/page-links.pure';
 import { EmptyState, ErrorNote, IconButton, SidePane, useResizablePane } from '@/src/components/kit';
 import { useProjectChannels } from '@/src/components/shell/use-project-channels';
 import { NeedsYou, WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
@@ -68,6 +69,7 @@ function ChannelView({
   const pane = useResizablePane('brimlet-channel-panel');
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
+  const router = useRouter();
 
   const asks = useAsks({
     place: { channelId },
@@ -135,6 +137,7 @@ function ChannelView({
           onPin={pin}
           onOpenApp={openApp}
           onOpenProjectTab={openProjectTab}
+          onOpenEntity={(type, id) => router.push(memoryHref(projectId, type === 'docs' ? id : undefined))}
           renderTask={(taskId, filing) => (
             <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />
           )}

@@ -2,7 +2,7 @@
 
 import { Pin, PinOff } from 'lucide-react';
 import { type ReactNode, type Ref, useMemo, useState } from 'react';
-import { IconButton, StatusPill } from '@/src/components/kit';
+import { IconButton } from '@/src/components/kit';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import { TurnAnswer } from '@/src/components/tasks/thread/answer-row';
 import { TurnPrompt } from '@/src/components/tasks/thread/prompt-row';
@@ -68,6 +68,7 @@ export interface ChannelThreadProps
     | 'onLoadStepDetail'
     | 'onOpenApp'
     | 'onOpenProjectTab'
+    | 'onOpenEntity'
     | 'renderAsks'
     | 'cwd'
     | 'empty'
@@ -121,7 +122,11 @@ export function ChannelThread({
     const pinned = last !== undefined && pins.has(last.id);
     return (
       <div className="group/row relative">
-        {row.kind === 'prompt' ? <TurnPrompt message={row.message} /> : <TurnAnswer row={row} />}
+        {row.kind === 'prompt' ? (
+          <TurnPrompt message={row.message} pinned={pinned} />
+        ) : (
+          <TurnAnswer row={row} pinned={pinned} />
+        )}
         {last && !isSending(last) ? (
           <PinControl pinned={pinned} onPin={() => onPin(last.id, !pinned)} />
         ) : null}
@@ -149,16 +154,13 @@ export function ChannelThread({
 function PinControl({ pinned, onPin }: { pinned: boolean; onPin: () => void }) {
   const label = pinned ? 'Unpin this message' : 'Pin this message';
   return (
-    <span className="absolute top-2 right-0 flex items-center gap-1">
-      {pinned ? <StatusPill tone="accent" label="Pinned" /> : null}
-      <IconButton
-        size="md"
-        label={label}
-        onClick={onPin}
-        className="size-7 bg-surface opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
-      >
-        {pinned ? <PinOff /> : <Pin />}
-      </IconButton>
-    </span>
+    <IconButton
+      size="md"
+      label={label}
+      onClick={onPin}
+      className="absolute top-2 right-0 size-7 bg-surface opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
+    >
+      {pinned ? <PinOff /> : <Pin />}
+    </IconButton>
   );
 }

@@ -11,8 +11,15 @@ const VIEWS = [
 ] as const;
 
 /** What a project's team works by. */
-export function ProjectMemory({ projectId }: { projectId: string }) {
-  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('decisions');
+export function ProjectMemory({
+  projectId,
+  document,
+}: {
+  projectId: string;
+  /** The one that is opened first. */
+  document?: string;
+}) {
+  const [view, setView] = useState<(typeof VIEWS)[number]['value']>(document ? 'documents' : 'decisions');
   return (
     <div className="mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12">
       <SegmentedTabs
@@ -22,7 +29,11 @@ export function ProjectMemory({ projectId }: { projectId: string }) {
         options={VIEWS}
         className="mb-5"
       />
-      {view === 'decisions' ? <DecisionsPanel projectId={projectId} /> : <DocsPanel projectId={projectId} />}
+      {view === 'decisions' ? (
+        <DecisionsPanel projectId={projectId} />
+      ) : (
+        <DocsPanel projectId={projectId} first={document} />
+      )}
     </div>
   );
 }

@@ -27,9 +27,11 @@ import type { Runner } from './types';
 export const TurnAnswer = memo(function TurnAnswer({
   row,
   decision,
+  pinned,
 }: {
   row: AnswerRow;
   decision?: ReactNode;
+  pinned?: boolean;
 }) {
   const thread = useThread();
   const { turn, steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
@@ -46,6 +48,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       message={message}
       viewer={viewer}
       status={waits ? 'Needs you' : undefined}
+      pinned={pinned}
       onNextStep={thread.onSend}
       onOpenPath={thread.onOpenPath}
     >

@@ -9,7 +9,13 @@ import { useThread } from './thread-context';
 import { isBriefing, visibleContent } from './turns.pure';
 
 /** What a person wrote. */
-export const TurnPrompt = memo(function TurnPrompt({ message }: { message: ConversationMessage }) {
+export const TurnPrompt = memo(function TurnPrompt({
+  message,
+  pinned,
+}: {
+  message: ConversationMessage;
+  pinned?: boolean;
+}) {
   const { viewer, onOpenFile, onOpenPath } = useThread();
   const shown = useMemo<ChatMessage>(
     () => ({
@@ -26,7 +32,13 @@ export const TurnPrompt = memo(function TurnPrompt({ message }: { message: Conve
   );
   if (isBriefing(message.content)) return <Briefing message={message} />;
   return (
-    <ProjectChatMessageRow message={shown} viewer={viewer} onOpenFile={onOpenFile} onOpenPath={onOpenPath} />
+    <ProjectChatMessageRow
+      message={shown}
+      viewer={viewer}
+      pinned={pinned}
+      onOpenFile={onOpenFile}
+      onOpenPath={onOpenPath}
+    />
   );
 });
 

@@ -1,5 +1,11 @@
 import { ProjectMemory } from '@/src/components/projects/records/project-memory';
 
-export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
-  return <ProjectMemory {...(await params)} />;
+export default async function Page({
+  params,
+  searchParams,
+}: {
+  params: Promise<{ projectId: string }>;
+  searchParams: Promise<{ document?: string }>;
+}) {
+  return <ProjectMemory {...(await params)} document={(await searchParams).document} />;
 }
