@@ -85,7 +85,7 @@ function find(table: Table, kind: string | null | undefined, icon: LucideIcon, n
 }
 
 export const artifactKindMeta = (kind: string | null | undefined) => find(ARTIFACTS, kind, File, 'Artifact');
-export const stepTypeMeta = (type: string | null | undefined) => find(STEPS, type, Activity, 'Artifact');
+export const stepTypeMeta = (type: string | null | undefined) => find(STEPS, type, Activity, 'Step');
 
 /** What marks a group of steps by the work that is in it. */
 export const WORK_ICON: Readonly<Record<StepKind, LucideIcon>> = {

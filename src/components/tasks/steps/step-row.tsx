@@ -12,7 +12,7 @@ import { stepConnection } from '@/src/components/connections/step-connection.pur
 import { cn } from '@/src/components/kit';
 import { isPanelTab } from '@/src/components/tasks/panel/panel-tabs.pure';
 import { useKeptState } from './kept-state';
-import { REFERENCE_ICON, WORK_ICON } from './kind-meta';
+import { REFERENCE_ICON, stepTypeMeta, WORK_ICON } from './kind-meta';
 import { StepBody } from './step-body';
 import { isFileReadStep, stepFilePath } from './step-files.pure';
 import { displayStepTitle, editLineCounts, readStep } from './step-reading.pure';
@@ -53,7 +53,9 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
             open && 'text-foreground',
           )}
         >
-          <StepIcon step={step} />
+          <span title={stepTypeMeta(step.type).label} className="shrink-0">
+            <StepIcon step={step} />
+          </span>
           <span className={cn('truncate', failed && 'text-foreground')}>{displayStepTitle(step)}</span>
           {failed ? (
             <X role="img" aria-label="Failed" className="size-3.5 shrink-0 text-danger" strokeWidth={2.5}>
