@@ -9,10 +9,10 @@ export function DeckLayoutControls({
   onChange,
 }: DeckLayout & { onChange: (choice: Partial<DeckLayout>) => void }) {
   return (
-    <section aria-label="Floating window" className="space-y-3">
+    <section aria-label="Floating window" className="space-y-2">
       <h3 className="font-medium">Floating window</h3>
-      <div className="space-y-1.5">
-        <p className="text-faint text-xs">Position</p>
+      <div className="flex items-center gap-3">
+        <p className="w-12 text-faint text-xs">Position</p>
         <SegmentedTabs
           size="sm"
           label="Position"
@@ -21,8 +21,8 @@ export function DeckLayoutControls({
           options={DECK_ANCHORS.map((value) => ({ value, label: ANCHOR_LABEL[value] }))}
         />
       </div>
-      <div className="space-y-1.5">
-        <p className="text-faint text-xs">Size</p>
+      <div className="flex items-center gap-3">
+        <p className="w-12 text-faint text-xs">Size</p>
         <SegmentedTabs
           size="sm"
           label="Size"

@@ -17,6 +17,7 @@ export function DeckOverview({
   feed,
   sessions,
   now,
+  decisions = 0,
   onView,
   onSuggest,
   children,
@@ -24,6 +25,8 @@ export function DeckOverview({
   feed: ConsolePayload | null;
   sessions: readonly Session[];
   now: number;
+  /** Questions of the daemon, which wait beside those of the project. */
+  decisions?: number;
   onView: (view: OverviewTarget) => void;
   onSuggest?: (text: string) => void;
   /** What goes on right now. */
@@ -31,7 +34,7 @@ export function DeckOverview({
 }) {
   const working = sessions.length + (feed?.activities.filter(isLiveActivity).length ?? 0);
   const figures: [string, number | null, OverviewTarget][] = [
-    ['Needs you', feed && needsYouCount(feed), 'tasks'],
+    ['Needs you', feed && needsYouCount(feed) + decisions, 'tasks'],
     ['Working now', feed && working, 'team'],
     ['Handed over · 24h', feed && recentHandovers(feed.handedOver, now).length, 'tasks'],
   ];
@@ -53,30 +56,34 @@ export function DeckOverview({
           </Card>
         ))}
       </div>
-      {children}
-      <section aria-label="Project" className="space-y-2">
-        <SectionLabel variant="deck">Project</SectionLabel>
-        <div className="grid grid-cols-2 gap-2">
-          {ways.map(([label, detail, view, Icon]) => (
-            <Card key={view} className="flex items-center gap-3 px-3 py-2.5" onClick={() => onView(view)}>
-              <Icon aria-hidden="true" className="size-4.5 shrink-0 text-faint" />
-              <span className="min-w-0">
-                <span className="block truncate font-medium">{label}</span>
-                <span className="block truncate text-muted-foreground text-xs">{detail}</span>
-              </span>
-            </Card>
-          ))}
+      <div className="flex flex-col gap-4 @3xl:flex-row">
+        {children ? <div className="min-w-0 flex-1 space-y-4 empty:hidden">{children}</div> : null}
+        <div className="space-y-4 @3xl:w-104">
+          <section aria-label="Project" className="space-y-2">
+            <SectionLabel variant="deck">Project</SectionLabel>
+            <div className="grid grid-cols-2 gap-2">
+              {ways.map(([label, detail, view, Icon]) => (
+                <Card key={view} className="flex items-center gap-3 px-3 py-2.5" onClick={() => onView(view)}>
+                  <Icon aria-hidden="true" className="size-4.5 shrink-0 text-faint" />
+                  <span className="min-w-0">
+                    <span className="block truncate font-medium">{label}</span>
+                    <span className="block truncate text-muted-foreground text-xs">{detail}</span>
+                  </span>
+                </Card>
+              ))}
+            </div>
+          </section>
+          {onSuggest ? (
+            <div className="flex flex-wrap gap-2">
+              {SUGGESTIONS.map((text) => (
+                <Button key={text} size="sm" variant="outline" onClick={() => onSuggest(text)}>
+                  <Sparkles aria-hidden="true" /> {text}
+                </Button>
+              ))}
+            </div>
+          ) : null}
         </div>
-      </section>
-      {onSuggest ? (
-        <div className="flex flex-wrap gap-2">
-          {SUGGESTIONS.map((text) => (
-            <Button key={text} size="sm" variant="outline" onClick={() => onSuggest(text)}>
-              <Sparkles aria-hidden="true" /> {text}
-            </Button>
-          ))}
-        </div>
-      ) : null}
+      </div>
     </>
   );
 }

@@ -92,7 +92,9 @@ export function DeckPanel({
     return () => setExpanded(false);
   }, [setExpanded]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins at its top
-  useEffect(() => list.current?.scrollTo(0, 0), [view]);
+  useEffect(() => {
+    list.current?.scrollTo(0, 0);
+  }, [view]);
 
   const guidance = commandCenterGuidance(data, sessions, { error: error !== null, loading });
   const waiting = needsYouCount(data) + requests.length;
@@ -126,7 +128,7 @@ export function DeckPanel({
             })
           }
         />
-        <DeckOverview feed={data} sessions={sessions} now={now} onView={onView} onSuggest={ask}>
+        <DeckOverview feed={data} decisions={requests.length} {...{ sessions, now, onView }} onSuggest={ask}>
           {projectId ? (
             <CommandRows
               variant="deck"
@@ -212,7 +214,7 @@ export function DeckPanel({
         </header>
       }
     >
-      <div className="p-4">{drawn[view]()}</div>
+      <div className="flex flex-1 flex-col p-4">{drawn[view]()}</div>
     </DeckSheet>
   );
 }

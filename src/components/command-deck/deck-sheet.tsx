@@ -5,6 +5,8 @@ import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 
 /** The margin that the card's shadow falls on, above and below. */
 const MARGINS = 24;
+/** A window that changed its size with every view would be restless. */
+const LEAST_HEIGHT = 560;
 
 /**
  * The panel's card. It is as tall as what it holds while the screen has room, then it scrolls inside; a window that
@@ -39,7 +41,7 @@ export function DeckSheet({
     if (!scroller || !inner || !card) return;
     const report = () => {
       const around = card.offsetHeight - scroller.clientHeight;
-      handlers.current.onHeight(around + inner.offsetHeight + MARGINS);
+      handlers.current.onHeight(Math.max(LEAST_HEIGHT, around + inner.offsetHeight + MARGINS));
     };
     report();
     const observer = new ResizeObserver(report);
@@ -58,15 +60,20 @@ export function DeckSheet({
   }, [list]);
 
   return (
-    <FloatingCard fill={fill} className="flex max-h-[calc(100vh-1.5rem)] flex-col">
+    <FloatingCard
+      fill={fill}
+      className="flex max-h-[calc(100vh-1.5rem)] min-h-[min(33.5rem,calc(100vh-1.5rem))] flex-col"
+    >
       {header}
       <section
         ref={list}
         aria-label={label}
         tabIndex={-1}
-        className="min-h-0 flex-auto overflow-y-auto outline-none"
+        className="@container flex min-h-0 flex-auto flex-col overflow-y-auto outline-none"
       >
-        <div ref={content}>{children}</div>
+        <div ref={content} className="flex flex-[1_0_auto] flex-col">
+          {children}
+        </div>
       </section>
     </FloatingCard>
   );

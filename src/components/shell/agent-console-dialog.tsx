@@ -25,6 +25,8 @@ export function AgentConsoleDialog({
         {...LIGHT_DIALOG}
         aria-describedby={undefined}
         onCloseAutoFocus={onCloseAutoFocus}
+        // A link leads to the page under it.
+        onClick={({ target }) => (target as Element).closest('a') && onClose()}
         className="block h-[86vh] overflow-hidden rounded-xl p-0 sm:w-[min(1600px,90vw)] sm:max-w-none"
       >
         <DialogTitle className="sr-only">Agent console</DialogTitle>

@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
 import {
@@ -46,7 +47,7 @@ export function DeckChatView({
     return <EmptyState title="No channels yet">Open a project in Brimlet to talk with its team.</EmptyState>;
   }
   return (
-    <div className="flex min-h-100 flex-col">
+    <div className="flex flex-1 flex-col">
       <header className="mb-3 flex items-center gap-2">
         <Select
           aria-label="Channel"
@@ -81,8 +82,13 @@ function Channel({
   const shown = messages.slice(-MOST_MESSAGES);
   const newest = shown.at(-1)?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new message is looked at
-  useEffect(() => end.current?.scrollIntoView({ block: 'end' }), [newest]);
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    end.current?.scrollIntoView({ block: 'end' });
+  }, [newest]);
+  useEffect(() => {
+    // Whoever walks through the views by keyboard goes on walking.
+    if (!document.activeElement?.closest('[role=tablist]')) field.current?.focus({ preventScroll: true });
+  }, []);
 
   const submit = async (event: FormEvent | KeyboardEvent) => {
     event.preventDefault();
@@ -154,7 +160,9 @@ export function DeckMessageBubble({ message }: { message: ConversationMessage })
   return (
     <div className={cn('flex flex-col', byUser ? 'items-end' : 'items-start')}>
       {!byUser && agent_role ? (
-        <span className="mb-0.5 px-1 text-faint text-xs">{titleCase(agent_role.replace(/[_-]+/g, ' '))}</span>
+        <span className="mb-0.5 px-1 text-faint text-xs">
+          {roleMeta(agent_role)?.label ?? titleCase(agent_role.replace(/[_-]+/g, ' '))}
+        </span>
       ) : null}
       <div
         className={cn(

@@ -98,7 +98,7 @@ export function DeckCloudView({
       </CloudCard>
       <section aria-label="Manage in Brimlet" className="space-y-2">
         <SectionLabel variant="deck">Manage in Brimlet</SectionLabel>
-        <div className="grid grid-cols-2 gap-2">
+        <div className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
           {build.map(({ label, href }) => (
             <ToolButton key={href} label={label} onOpen={() => navigate(href)} />
           ))}

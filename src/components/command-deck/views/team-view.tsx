@@ -46,18 +46,18 @@ export function DeckTeamView({
           Your team isn’t available here yet. Open team settings to connect your agents.
         </p>
       ) : null}
-      <ul className="grid grid-cols-2 gap-2">
+      <ul className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
         {team.map(({ id, role, agent }) => (
           <li key={id} className="flex items-center gap-3 rounded-lg border px-3 py-2.5">
             <RoleAgentMark role={role} agent={agent} />
             <span className="min-w-0">
               <span className="block truncate font-medium">{roleMeta(role)?.label ?? role}</span>
               <span className="block truncate text-muted-foreground text-xs">{agentProductName(agent)}</span>
-              <InlineStatus
-                className="text-xs"
-                status={working.has(role) ? 'working' : 'idle'}
-                label={working.has(role) ? 'Working' : 'On your team'}
-              />
+              {working.has(role) ? (
+                <InlineStatus className="text-xs" status="working" label="Working" />
+              ) : (
+                <span className="block text-faint text-xs">On your team</span>
+              )}
             </span>
           </li>
         ))}

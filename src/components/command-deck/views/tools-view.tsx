@@ -25,6 +25,7 @@ export function DeckToolsView({
   return (
     <div className="space-y-4">
       <ViewHeading title="All tools" detail="Project tools, cloud services and settings." />
+      {search ? null : <DeckLayoutControls {...layout} onChange={onLayout} />}
       <Input
         type="search"
         aria-label="Find a tool"
@@ -37,7 +38,7 @@ export function DeckToolsView({
         return entries.length > 0 ? (
           <section key={group} aria-label={group} className="space-y-2">
             <SectionLabel variant="deck">{group}</SectionLabel>
-            <div className="grid grid-cols-2 gap-2">
+            <div className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
               {entries.map(({ label, detail, href }) => (
                 <ToolButton key={href} label={label} detail={detail} onOpen={() => navigate(href)} />
               ))}
@@ -48,11 +49,6 @@ export function DeckToolsView({
       {tools.length === 0 ? (
         <p className="text-muted-foreground">No tools match “{search}”. Try a different name.</p>
       ) : null}
-      {search ? null : (
-        <div className="border-t pt-4">
-          <DeckLayoutControls {...layout} onChange={onLayout} />
-        </div>
-      )}
     </div>
   );
 }

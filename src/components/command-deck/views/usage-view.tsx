@@ -56,7 +56,7 @@ export function DeckUsageView({ navigate }: { navigate: (href: string) => void }
           </section>
         );
       })}
-      <div className="grid grid-cols-2 gap-2">
+      <div className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
         {LINKS.filter(([, href]) => hasPage(href)).map(([label, href]) => (
           <ToolButton key={href} label={label} onOpen={() => navigate(href)} />
         ))}

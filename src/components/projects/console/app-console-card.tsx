@@ -1,10 +1,13 @@
 'use client';
 
+import Link from 'next/link';
 import { useState } from 'react';
 import type { ConsoleApp } from '@/common/daemon/console';
 import { hudElapsed } from '@/src/components/command-deck/guidance.pure';
 import { AppThumb } from '@/src/components/common/app-thumb';
+import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Button, cn, SegmentedTabs } from '@/src/components/kit';
+import { AppSummaryNote, hasSummary } from './app-summary';
 import { type AppView, appStatusLine, viewAddress, viewsOf } from './console.pure';
 import { RunIdentity } from './run-identity';
 
@@ -12,12 +15,14 @@ const VIEW: Record<AppView, string> = { local: 'Local', preview: 'Preview', live
 
 /** An app of the project: whether somebody is on it, where it runs, and how it looks there. */
 export function AppConsoleCard({
+  projectId,
   app,
   now,
   watched,
   busy,
   onWatch,
 }: {
+  projectId: string;
   app: ConsoleApp;
   now: number;
   watched: boolean;
@@ -38,7 +43,15 @@ export function AppConsoleCard({
       <AppThumb address={address} name={name} type={type} />
       <div className="flex min-w-0 flex-1 flex-col">
         <header className="flex h-6 items-center gap-2">
-          <h3 className="min-w-0 flex-1 truncate font-medium text-base">{name}</h3>
+          <h3 className="min-w-0 flex-1 truncate font-medium text-base">
+            <Link
+              href={quarnAppHref(app.appId, { projectId })}
+              title={`Open ${name}`}
+              className="bm-focus rounded-sm hover:underline"
+            >
+              {name}
+            </Link>
+          </h3>
           {views.length > 1 ? (
             <SegmentedTabs
               size="sm"
@@ -50,6 +63,7 @@ export function AppConsoleCard({
           ) : null}
         </header>
         <p className="truncate text-muted-foreground text-xs">{appStatusLine(app, view)}</p>
+        {hasSummary(type) ? <AppSummaryNote projectId={projectId} app={app} /> : null}
         {server?.output ? (
           <details className="text-xs">
             <summary className="bm-focus w-fit rounded-sm text-faint hover:text-foreground">Output</summary>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ConsoleAgent, ConsoleApp } from '@/common/daemon/console';
+import { analysisSummary, serviceSummary } from './app-summary.pure';
 import { appStatusLine, askOf, consoleHeadline, planChart, stopPath, watchList } from './console.pure';
 
 const run = (runKey: string, fields: Partial<ConsoleAgent> = {}): ConsoleAgent => ({
@@ -77,4 +78,35 @@ test('the plan is drawn from its approval on', () => {
   expect(live.bars[0]).toMatchObject({ left: 50, width: 50, running: true, took: 3_600_000 });
   expect(planChart([step(null, null)], null, now).span).toBeNull();
   expect(planChart([step(at('10:00'), at('10:00'))], at('09:00'), now).bars[0]).toMatchObject({ width: 0 });
+});
+
+test('an app without a page says what it does: what it gives back, else what its calls are about', () => {
+  const operation = {
+    summary: 'List orders',
+    description: ' ',
+    tags: ['default'],
+    outputFields: ['avgOrderValue'],
+  };
+  const told = (service: object) =>
+    serviceSummary(
+      { tags: [], note: null, description: null, operations: [operation, operation], ...service } as never,
+      { running: false, failed: false },
+    );
+  expect(told({ framework: 'fastapi' })).toMatchObject({
+    chips: ['Avg Order Value'],
+    facts: '2 capabilities',
+    state: { label: 'Ready to inspect' },
+  });
+  expect(told({ tags: [{ name: 'Orders' }, { name: 'orders' }, { name: 'API' }] }).chips).toEqual(['Orders']);
+  expect(told({}).chips).toEqual(['List orders']);
+  expect(told({ operations: [], note: 'The app code is not on this computer.' })).toMatchObject({
+    description: 'The app code is not on this computer.',
+    state: { label: 'Needs setup' },
+  });
+  expect(analysisSummary(undefined).state.label).toBe('Not run yet');
+  const run = { status: 'failed', workflowName: 'Margins', workflow: { description: '' }, artifacts: [1] };
+  expect(analysisSummary(run as never)).toMatchObject({
+    state: { label: 'Needs attention' },
+    facts: '1 output',
+  });
 });

@@ -91,6 +91,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
               {apps.map((app) => (
                 <AppConsoleCard
                   key={app.appId}
+                  projectId={projectId}
                   app={app}
                   now={now}
                   watched={app === watched?.app}

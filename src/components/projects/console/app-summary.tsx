@@ -1,0 +1,82 @@
+'use client';
+
+import { ArrowRight } from 'lucide-react';
+import Link from 'next/link';
+import type { AnalysisRunRecord } from '@/common/apps/analysis';
+import type { ApiCatalogAnswer } from '@/common/apps/api-calls';
+import type { ConsoleApp } from '@/common/daemon/console';
+import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { Chip, InlineStatus, Skeleton } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { type AppSummary, analysisSummary, serviceSummary } from './app-summary.pure';
+
+const MOST_CHIPS = 3;
+const seg = encodeURIComponent;
+
+/** Whether an app has something to say in place of a picture. */
+export const hasSummary = (type: string | null) =>
+  type === 'python-script-flow' || ['api', 'api-hono', 'api-python'].includes(type ?? '');
+
+/** What an app without a page does, and what came of it last. Read once: nothing here changes by the second. */
+export function AppSummaryNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
+  const Note = app.type === 'python-script-flow' ? AnalysisNote : ServiceNote;
+  return <Note projectId={projectId} app={app} />;
+}
+
+function AnalysisNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
+  const { data, loading } = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(
+    `/apps/${seg(app.appId)}/analysis/runs`,
+  );
+  if (loading) return <Reading label="Reading analysis results" />;
+  return <Note href={quarnAppHref(app.appId, { projectId })} summary={analysisSummary(data?.runs[0])} />;
+}
+
+function ServiceNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
+  const { data, loading, error } = useQuarnFetch<ApiCatalogAnswer>(
+    `/projects/${seg(projectId)}/api-catalog`,
+    {
+      query: { appId: app.appId, environment: 'local' },
+    },
+  );
+  if (loading) return <Reading label="Reading API reference" />;
+  const summary = serviceSummary(data?.services[0], { running: app.server !== null, failed: error !== null });
+  return <Note href={quarnAppHref(app.appId, { projectId })} summary={summary} />;
+}
+
+function Reading({ label }: { label: string }) {
+  return (
+    <div role="status" aria-label={label} className="mt-2 space-y-1.5">
+      <Skeleton className="h-3 w-1/3" />
+      <Skeleton className="h-3 w-full" />
+      <Skeleton className="h-3 w-2/3" />
+    </div>
+  );
+}
+
+function Note({ href, summary }: { href: string; summary: AppSummary }) {
+  const { state, description, chips, facts, action } = summary;
+  return (
+    <div className="mt-1.5 space-y-1.5">
+      <InlineStatus className="text-xs" status={state.status} label={state.label} detail={facts} />
+      <p className="line-clamp-2 text-muted-foreground text-xs">{description}</p>
+      {chips.length > 0 ? (
+        <p className="flex flex-wrap items-center gap-1">
+          {chips.slice(0, MOST_CHIPS).map((chip) => (
+            <Chip key={chip} title={chip}>
+              {chip}
+            </Chip>
+          ))}
+          {chips.length > MOST_CHIPS ? (
+            <span className="text-faint text-xs">+{chips.length - MOST_CHIPS}</span>
+          ) : null}
+        </p>
+      ) : null}
+      <Link
+        href={href}
+        className="bm-focus inline-flex items-center gap-1 rounded-sm text-link text-xs hover:underline"
+      >
+        {action} <ArrowRight aria-hidden="true" className="size-3" />
+      </Link>
+    </div>
+  );
+}
