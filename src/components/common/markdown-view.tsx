@@ -1,7 +1,7 @@
 'use client';
 
 import './markdown.css';
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { createContext, type MouseEvent, use, useEffect, useRef, useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
 import { openExternalUrl } from './open-links';
@@ -24,6 +24,22 @@ async function render(content: string): Promise<string> {
 
 type Rendered = { html: string } | { text: string } | null;
 
+/**
+ * Opens the files that texts link to. Agents link to them as readily as to pages ("[the report](out/report.md)"); where
+ * nothing opens them, such a link only shows.
+ */
+export const LinkedFiles = createContext<((path: string) => void) | null>(null);
+
+/** "src/a%20b.ts:12" names line 12 of a file. */
+function pathOfLink(address: string): string {
+  const path = address.replace(/[?#].*$/, '').replace(/(?::\d+){1,2}$/, '');
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
 /** Markdown of people and agents, with code that can be copied. */
 export function MarkdownView({
   content,
@@ -37,6 +53,7 @@ export function MarkdownView({
   className?: string;
 }) {
   const root = useRef<HTMLDivElement>(null);
+  const openFile = use(LinkedFiles);
   const [rendered, setRendered] = useState<Rendered>(() => readKnown(content));
 
   useEffect(() => {
@@ -62,10 +79,12 @@ export function MarkdownView({
 
   const onClick = (event: MouseEvent) => {
     if (copyPressedCode(event.target)) return;
-    const link = (event.target as Element).closest('a');
-    if (!link || !/^https?:\/\//.test(link.getAttribute('href') ?? '')) return;
+    const address = (event.target as Element).closest('a')?.getAttribute('href');
+    if (!address || address.startsWith('#')) return;
+    // Followed as it stands, a link would lead this window away.
     event.preventDefault();
-    openExternalUrl(link.href);
+    if (/^[a-z][a-z\d+.-]+:/i.test(address)) openExternalUrl(address);
+    else openFile?.(pathOfLink(address));
   };
 
   if (!rendered) {

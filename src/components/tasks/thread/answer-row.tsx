@@ -50,7 +50,6 @@ export const TurnAnswer = memo(function TurnAnswer({
       status={waits ? 'Needs you' : undefined}
       pinned={pinned}
       onNextStep={thread.onSend}
-      onOpenPath={thread.onOpenPath}
     >
       {thread.onShowSubtasks && carriesPlan(turn.outcome?.content) ? (
         <Button variant="outline" size="xs" className="mt-2" onClick={thread.onShowSubtasks}>

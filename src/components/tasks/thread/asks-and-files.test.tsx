@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { MessageArtifacts } from './message-artifacts';
 import { NextStepChips } from './next-steps';
+import { SummaryText } from './summary-text';
 import { TaskAskCard } from './task-ask-card';
 
 afterEach(cleanup);
@@ -79,4 +81,16 @@ it('shows three files of a turn, and the rest when asked', async () => {
   await user.click(screen.getByRole('button', { name: '2 more files' }));
   screen.getByRole('button', { name: 'Show fewer' });
   expect(files()).toBe(5);
+});
+
+it('opens the files that a closing message links to, and stays where it is', async () => {
+  const open = vi.fn();
+  render(
+    <LinkedFiles value={open}>
+      <SummaryText text="All is in [the report](out/my%20report.md:12)." />
+    </LinkedFiles>,
+  );
+  const link = await screen.findByRole('link', { name: 'the report' });
+  expect(fireEvent.click(link)).toBe(false);
+  expect(open).toHaveBeenCalledExactlyOnceWith('out/my report.md');
 });

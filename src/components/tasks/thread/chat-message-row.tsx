@@ -63,8 +63,6 @@ export interface ChatMessageRowProps {
   /** At the right of the header. */
   actions?: ReactNode;
   onOpenFile?: (mention: MessageMention) => void;
-  /** A file that an agent links to. */
-  onOpenPath?: (path: string) => void;
   compactAttachments?: boolean;
   pinned?: boolean;
   children?: ReactNode;
@@ -78,7 +76,7 @@ export const ProjectChatMessageRow = memo(function ProjectChatMessageRow(props: 
       <Frame id={message.id} avatar={<BrimletMark size={28} />}>
         <Header name="Brimlet" at={message.createdAt} />
         <div className="text-muted-foreground">
-          <MessageText compact content={message.content} onOpenPath={props.onOpenPath} />
+          <MessageText compact content={message.content} />
         </div>
         {children}
       </Frame>
@@ -132,7 +130,7 @@ function PersonRow({
           )}
         </p>
       ) : body ? (
-        <MessageText byAgent={false} content={body} onOpenPath={header.onOpenPath} />
+        <MessageText byAgent={false} content={body} />
       ) : null}
       <SentTags tags={tags} />
       <MessageLinkPreviews content={body} />
@@ -147,7 +145,6 @@ function AgentRow({
   message,
   onNextStep,
   onOpenFile,
-  onOpenPath,
   compactAttachments,
   workLog,
   children,
@@ -190,7 +187,7 @@ function AgentRow({
         <RunnerLine agentType={agentType} model={agentModel || identity?.model} effort={agentEffort} />
       </div>
       <References references={references} />
-      {text ? <MessageText content={text} onOpenPath={onOpenPath} /> : null}
+      {text ? <MessageText content={text} /> : null}
       <MessageLinkPreviews content={text} />
       {workLog}
       <MessageAttachments

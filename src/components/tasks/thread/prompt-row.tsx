@@ -16,7 +16,7 @@ export const TurnPrompt = memo(function TurnPrompt({
   message: ConversationMessage;
   pinned?: boolean;
 }) {
-  const { viewer, onOpenFile, onOpenPath } = useThread();
+  const { viewer, onOpenFile } = useThread();
   const shown = useMemo<ChatMessage>(
     () => ({
       id: message.id,
@@ -31,15 +31,7 @@ export const TurnPrompt = memo(function TurnPrompt({
     [message],
   );
   if (isBriefing(message.content)) return <Briefing message={message} />;
-  return (
-    <ProjectChatMessageRow
-      message={shown}
-      viewer={viewer}
-      pinned={pinned}
-      onOpenFile={onOpenFile}
-      onOpenPath={onOpenPath}
-    />
-  );
+  return <ProjectChatMessageRow message={shown} viewer={viewer} pinned={pinned} onOpenFile={onOpenFile} />;
 });
 
 /** The manager's instructions are long, and written for the manager. */

@@ -1,8 +1,9 @@
 'use client';
 
-import { createContext, type ReactNode, useContext, useMemo, useRef } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import type { Openers, Runner, TaskThreadProps, Viewer } from './types';
 
@@ -30,8 +31,6 @@ export interface ThreadScope
   running: boolean;
   /** What the work as a whole waits for. */
   task?: TaskThreadProps['task'];
-  /** Lets the person choose where a file opens that is named in a text. */
-  onOpenPath: (path: string) => void;
 }
 
 const Scope = createContext<ThreadScope | null>(null);
@@ -42,7 +41,7 @@ export function useThread(): ThreadScope {
   return scope;
 }
 
-type Handlers = Omit<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task' | 'onOpenPath'>;
+type Handlers = Omit<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task'>;
 
 /**
  * Pages hand in new functions with every render. Rows get the same ones all the time, which call the latest,
@@ -92,6 +91,8 @@ export function ThreadScopeProvider({
   const runner = useSteady(runsOn);
   const state = useSteady(task && { status: task.status, approvalState: task.approvalState });
   const { choose, dialogs } = useArtifactChoice({ ...handlers, cwd });
+  // Whoever follows a link to a file chooses where it opens.
+  const openPath = useCallback((path: string) => choose(fileNamed(path)), [choose]);
   const scope = useMemo(
     () => ({
       ...handlers,
@@ -100,13 +101,12 @@ export function ThreadScopeProvider({
       cwd,
       running,
       task: state,
-      onOpenPath: (path: string) => choose(fileNamed(path)),
     }),
-    [handlers, who, runner, cwd, running, state, choose],
+    [handlers, who, runner, cwd, running, state],
   );
   return (
     <Scope value={scope}>
-      {children}
+      <LinkedFiles value={openPath}>{children}</LinkedFiles>
       {dialogs}
     </Scope>
   );
