@@ -83,9 +83,14 @@ export class ExtensionBridgeServer extends EventEmitter<ExtensionEvents> {
     }
     console.log(`[extension-server] WebSocket server listening on 127.0.0.1:${this.port}`);
     const file = brimletFile('extension-token');
-    await mkdir(brimletDir(), { recursive: true });
-    await writeWholeFile(file, this.authToken, { mode: 0o600 });
-    console.log(`[extension-server] Auth token written to ${file}`);
+    try {
+      await mkdir(brimletDir(), { recursive: true });
+      await writeWholeFile(file, this.authToken, { mode: 0o600 });
+      console.log(`[extension-server] Auth token written to ${file}`);
+    } catch (error) {
+      // The extension asks for it anyway.
+      console.warn('[extension-server] Auth token could not be written:', error);
+    }
   }
 
   stop(): void {

@@ -103,12 +103,12 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   },
 
   async showAgentActivityBorder(browser, params) {
-    Object.assign(border, { on: true, color: textOr(params.color, 'blue') });
+    Object.assign(border, { on: true, color: textOr(params.color, 'blue'), drawn: true });
     return browser.showAgentActivityBorder({ color: border.color });
   },
 
   async hideAgentActivityBorder(browser) {
-    border.on = false;
+    Object.assign(border, { on: false, drawn: false });
     return browser.hideAgentActivityBorder();
   },
 
@@ -163,6 +163,8 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   },
 };
 
+const CHOOSES_BROWSER = /^(launchBrowser|connectCDP|attachToExistingBrowser)$/;
+
 /** Leads each call to the browser that is in use when it starts. */
 export const onItsRoad =
   (name: string, operation: CapabilityOperation): CapabilityOperation =>
@@ -181,7 +183,7 @@ export const onItsRoad =
     }
     if (name === 'closeBrowser') await leaveOwnersBrowser();
     const answer = await operation(...call);
-    if (name === 'launchBrowser' || name === 'connectCDP') chosen = session.browserInstance;
+    if (CHOOSES_BROWSER.test(name)) chosen = session.browserInstance;
     return answer;
   };
 
@@ -229,8 +231,9 @@ interface PageFacts {
 async function pageIn(browser: ExtensionBrowserProxy, params: CapabilityParams): Promise<PageFacts> {
   const opened = await goTo(browser, params);
   if (opened) return opened;
-  const { tabs } = await browser.listTabs();
-  const { url = '', title = '' } = tabs.find(({ active }) => active) ?? {};
+  // The browser's own pages run no script, but they have a picture.
+  const script = run<typeof readText>(browser, scriptOf(readText, 'title'));
+  const { url, title } = await script.catch(() => ({ url: '', title: '' }));
   return { url, title };
 }
 

@@ -82,7 +82,16 @@ export function BrowserTab() {
           </Button>
         </SettingsRow>
       ) : null}
-      <SettingsRow label="Extensions" hint="Where you add the Brimlet extension, or take it away">
+      <SettingsRow
+        label="Extensions"
+        hint={
+          // Some browsers start without the page: they take its address from their owner alone.
+          <>
+            Where you add the Brimlet extension, or take it away. If your browser shows an empty tab, enter{' '}
+            <Mono>chrome://extensions</Mono> there.
+          </>
+        }
+      >
         {OUTSIDE_PAGES.extension ? (
           <Button variant="secondary" onClick={() => openShop(OUTSIDE_PAGES.extension!)}>
             Get the Extension

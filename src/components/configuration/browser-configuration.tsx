@@ -1,11 +1,13 @@
 'use client';
 
 import { Wand2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { BrowserConfig, DetectedBrowser } from '@/common/bridge/desktop-configuration';
+import type { BrowserProfile } from '@/common/channels/desktop';
 import { detectBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
 import { Button, Input, Select, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/shell/settings-frame';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type AreaProps, ConfigurationPage, SaveBar, useSaving } from './configuration-page';
 
 const KINDS = [
@@ -44,8 +46,26 @@ export function defaultsFrom(browsers: readonly DetectedBrowser[]): Partial<Brow
   };
 }
 
+/** Those of the people who use the browser with this data folder. */
+function useProfiles(folder: string | undefined): BrowserProfile[] {
+  const [profiles, setProfiles] = useState<BrowserProfile[]>([]);
+  useEffect(() => {
+    setProfiles([]);
+    if (!folder) return;
+    let current = true;
+    desktopApi()
+      ?.listBrowserProfiles(folder)
+      .then((found) => current && setProfiles(found.profiles), console.error);
+    return () => {
+      current = false;
+    };
+  }, [folder]);
+  return profiles;
+}
+
 function BrowserForm({ owner, view, onView }: AreaProps) {
   const [browser, setBrowser] = useState(view.browser);
+  const profiles = useProfiles(browser.userDataDirectory);
   const saving = useSaving('browser');
   const change = (changes: Partial<BrowserConfig>) => setBrowser({ ...browser, ...changes });
 
@@ -100,9 +120,17 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
               placeholder={placeholder}
               value={browser[key] ?? ''}
               onChange={({ target }) => change({ [key]: target.value })}
+              list={key === 'browserProfileDirectory' ? 'profiles' : undefined}
             />
           </SettingsRow>
         ))}
+        <datalist id="profiles">
+          {profiles.map(({ directory, name, email }) => (
+            <option key={directory} value={directory}>
+              {[name, email].filter(Boolean).join(', ')}
+            </option>
+          ))}
+        </datalist>
         <SettingsRow
           label="Work out of sight"
           hint="No window opens while an agent browses"
