@@ -276,7 +276,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
               <>
                 <NeedsYou
                   count={questions.length}
-                  summary={questions.at(-1)?.title ?? questions.at(-1)?.why ?? ''}
+                  summary={questions[0]?.title ?? questions[0]?.why ?? ''}
                   onOpen={() => thread.current?.scrollToBottom()}
                 />
                 <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />

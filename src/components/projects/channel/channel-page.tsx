@@ -162,7 +162,7 @@ function ChannelView({
               <>
                 <NeedsYou
                   count={questions.length}
-                  summary={questions.at(-1)?.title ?? questions.at(-1)?.why ?? ''}
+                  summary={questions[0]?.title ?? questions[0]?.why ?? ''}
                   onOpen={() => thread.current?.scrollToBottom()}
                 />
                 <WaitingMessages messages={waiting} />

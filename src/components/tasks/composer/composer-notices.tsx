@@ -21,7 +21,7 @@ export function NeedsYou({
   onOpen,
 }: {
   count: number;
-  /** The newest question in one line. */
+  /** One of the questions, in one line. */
   summary: string;
   onOpen: () => void;
 }) {
