@@ -1,10 +1,9 @@
 'use client';
 
-import { BookOpen, Cloud, FileText, Tag, X } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { BookOpen, FileText, X } from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
-import { labelChipStyle } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { DecisionDetail } from './decision-detail';
@@ -17,15 +16,11 @@ import {
   RecordListFooter,
   RecordListHeader,
   RecordRow,
+  RecordTagBadges,
   RecordTagFilter,
 } from './record-list';
-import { countLabel, formatWhen, isUnfiltered, type RecordQuery } from './record-paging.pure';
-import { useRecordList } from './use-record-list';
-import { useProjectRecordTags } from './use-record-tags';
-
-const TYPING_MS = 250;
-const MOST_LABELS = 3;
-const MOST_REFS = 2;
+import { countLabel, formatWhen, isUnfiltered } from './record-paging.pure';
+import { useRecordSearch } from './use-record-search';
 
 /** Why the project is built the way it is. Every agent that works on it is given these records. */
 export function DecisionsPanel({ projectId }: { projectId: string }) {
@@ -33,27 +28,14 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   // What is recorded here also becomes a file in it.
   const { path: folder } = useEnsureProjectFolder(projectId);
-  const [search, setSearch] = useState('');
-  const [query, setQuery] = useState<RecordQuery>({});
-  const list = useRecordList<ArchitectureDecisionRow>(path, query);
+  const { list, tags, colorForTag, search, setSearch, query, setQuery } =
+    useRecordSearch<ArchitectureDecisionRow>(projectId, path);
   const { rows, total } = list.paging;
-  const { tags, colorForTag } = useProjectRecordTags(
-    projectId,
-    useMemo(() => rows.map(({ labels }) => labels), [rows]),
-  );
   const [writing, setWriting] = useState(false);
   const [openId, setOpenId] = useState<string | null>(null);
   const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
   const [busy, setBusy] = useState<string | null>(null);
   const open = rows.find(({ id }) => id === openId);
-
-  useEffect(() => {
-    const timer = setTimeout(() => {
-      const q = search.trim() || undefined;
-      setQuery((known) => (known.q === q ? known : { ...known, q }));
-    }, TYPING_MS);
-    return () => clearTimeout(timer);
-  }, [search]);
 
   const settle = async ({ id }: ArchitectureDecisionRow, how: 'delete' | 'retire') => {
     setAsked(null);
@@ -83,29 +65,11 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
         busy={busy === id}
         badges={
           labels.length + infraRefs.length > 0 ? (
-            <>
-              {labels.slice(0, MOST_LABELS).map((label) => (
-                <RecordBadge
-                  key={label}
-                  icon={<Tag />}
-                  title={`Only decisions labelled ${label}`}
-                  style={labelChipStyle(colorForTag(label))}
-                  onClick={() => setQuery({ ...query, label })}
-                >
-                  {label}
-                </RecordBadge>
-              ))}
-              {infraRefs.slice(0, MOST_REFS).map((infra) => (
-                <RecordBadge
-                  key={infra}
-                  icon={<Cloud />}
-                  title={`Only decisions about ${infra}`}
-                  onClick={() => setQuery({ ...query, infra })}
-                >
-                  {infra}
-                </RecordBadge>
-              ))}
-            </>
+            <RecordTagBadges
+              of="decisions"
+              {...{ labels, infraRefs, colorForTag }}
+              onNarrow={(to) => setQuery({ ...query, ...to })}
+            />
           ) : null
         }
       />

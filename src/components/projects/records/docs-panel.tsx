@@ -1,13 +1,13 @@
 'use client';
 
-import { Cloud, FileText, Tag } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { FileText } from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { DOC_KIND_OPTIONS, docKindLabel } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/memory/records';
-import { ConfirmDialog, labelChipStyle, Select } from '@/src/components/kit';
+import { ConfirmDialog, Select } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { DocumentLoader } from './document-loader';
@@ -19,15 +19,12 @@ import {
   RecordListFooter,
   RecordListHeader,
   RecordRow,
+  RecordTagBadges,
   RecordTagFilter,
 } from './record-list';
-import { countLabel, formatWhen, isUnfiltered, type RecordQuery } from './record-paging.pure';
-import { useRecordList } from './use-record-list';
-import { useProjectRecordTags } from './use-record-tags';
+import { countLabel, formatWhen, isUnfiltered } from './record-paging.pure';
+import { useRecordSearch } from './use-record-search';
 
-const TYPING_MS = 250;
-const MOST_LABELS = 3;
-const MOST_REFS = 2;
 const ANY = 'any';
 const KINDS = [{ value: ANY, label: 'All kinds' }, ...DOC_KIND_OPTIONS];
 
@@ -55,25 +52,14 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
   const path = `/projects/${encodeURIComponent(projectId)}/documents`;
   const call = useQuarnAction();
   const { apps } = useProjectApps(projectId);
-  const [search, setSearch] = useState('');
-  const [query, setQuery] = useState<RecordQuery>({});
-  const list = useRecordList<DocumentRow>(path, query);
-  const { rows, total } = list.paging;
-  const { tags, colorForTag } = useProjectRecordTags(
+  const { list, tags, colorForTag, search, setSearch, query, setQuery } = useRecordSearch<DocumentRow>(
     projectId,
-    useMemo(() => rows.map(({ labels }) => labels), [rows]),
+    path,
   );
+  const { rows, total } = list.paging;
   const [creating, setCreating] = useState(false);
   const [asked, setAsked] = useState<DocumentRow | null>(null);
   const appName = (id: string) => apps.find((app) => app.id === id)?.name || 'One app';
-
-  useEffect(() => {
-    const timer = setTimeout(() => {
-      const q = search.trim() || undefined;
-      setQuery((known) => (known.q === q ? known : { ...known, q }));
-    }, TYPING_MS);
-    return () => clearTimeout(timer);
-  }, [search]);
 
   const create = async () => {
     setCreating(true);
@@ -120,27 +106,11 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
                   {appName(webAppId)}
                 </RecordBadge>
               ) : null}
-              {labels.slice(0, MOST_LABELS).map((label) => (
-                <RecordBadge
-                  key={label}
-                  icon={<Tag />}
-                  title={`Only documents tagged ${label}`}
-                  style={labelChipStyle(colorForTag(label))}
-                  onClick={() => setQuery({ ...query, label })}
-                >
-                  {label}
-                </RecordBadge>
-              ))}
-              {infraRefs.slice(0, MOST_REFS).map((infra) => (
-                <RecordBadge
-                  key={infra}
-                  icon={<Cloud />}
-                  title={`Only documents about ${infra}`}
-                  onClick={() => setQuery({ ...query, infra })}
-                >
-                  {infra}
-                </RecordBadge>
-              ))}
+              <RecordTagBadges
+                of="documents"
+                {...{ labels, infraRefs, colorForTag }}
+                onNarrow={(to) => setQuery({ ...query, ...to })}
+              />
             </>
           ) : null
         }

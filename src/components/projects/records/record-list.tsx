@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
+import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
 import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
@@ -144,6 +144,51 @@ export function RecordBadge({
         {children}
       </Chip>
     </button>
+  );
+}
+
+const MOST_LABELS = 3;
+const MOST_REFS = 2;
+
+/** The first tags of a record, and the cloud resources it is about. */
+export function RecordTagBadges({
+  of,
+  labels,
+  infraRefs,
+  colorForTag,
+  onNarrow,
+}: {
+  /** What the list holds: "documents". */
+  of: string;
+  labels: readonly string[];
+  infraRefs: readonly string[];
+  colorForTag: (name: string) => string;
+  onNarrow: (to: Pick<RecordQuery, 'label' | 'infra'>) => void;
+}) {
+  return (
+    <>
+      {labels.slice(0, MOST_LABELS).map((label) => (
+        <RecordBadge
+          key={label}
+          icon={<Tag />}
+          title={`Only ${of} tagged ${label}`}
+          style={labelChipStyle(colorForTag(label))}
+          onClick={() => onNarrow({ label })}
+        >
+          {label}
+        </RecordBadge>
+      ))}
+      {infraRefs.slice(0, MOST_REFS).map((infra) => (
+        <RecordBadge
+          key={infra}
+          icon={<Cloud />}
+          title={`Only ${of} about ${infra}`}
+          onClick={() => onNarrow({ infra })}
+        >
+          {infra}
+        </RecordBadge>
+      ))}
+    </>
   );
 }
 

@@ -1,0 +1,31 @@
+'use client';
+
+import { useEffect, useMemo, useState } from 'react';
+import type { RecordQuery } from './record-paging.pure';
+import { useRecordList } from './use-record-list';
+import { useProjectRecordTags } from './use-record-tags';
+
+const TYPING_MS = 250;
+
+/** One kind of a project's records, found by words, tags and what else the list can be narrowed to. */
+export function useRecordSearch<Row extends { id: string; labels: string[] }>(
+  projectId: string,
+  path: string,
+) {
+  const [search, setSearch] = useState('');
+  const [query, setQuery] = useState<RecordQuery>({});
+  const list = useRecordList<Row>(path, query);
+  const { rows } = list.paging;
+  const tagging = useProjectRecordTags(
+    projectId,
+    useMemo(() => rows.map(({ labels }) => labels), [rows]),
+  );
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      const q = search.trim() || undefined;
+      setQuery((known) => (known.q === q ? known : { ...known, q }));
+    }, TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [search]);
+  return { list, ...tagging, search, setSearch, query, setQuery };
+}
