@@ -245,9 +245,12 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
               steps={talk.steps}
               onOpenApp={(appId) => openTab(`target:app:${appId}`)}
               onChanged={talk.refresh}
-              onPost={(text, starts) =>
-                starts ? talk.send({ text, mentions: [] }, { autonomy: 'auto' }) : talk.post(text)
-              }
+              onPost={async (text, starts) => {
+                if (starts) await talk.send({ text, mentions: [] }, { autonomy: 'auto' });
+                else await talk.post(text);
+                // What they wrote stands there, and what comes of it follows.
+                thread.current?.scrollToBottom();
+              }}
             />
           ) : null}
           {task && waiting.length === 0 ? (
