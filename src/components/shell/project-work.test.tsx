@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getTaskHeads, type TaskHead } from '@/src/actions/ai-agent-tasks';
+import { getAiAgentTasksByProjectId, getTaskHeads, type TaskHead } from '@/src/actions/ai-agent-tasks';
+import { useProjectStore } from '@/src/stores/project';
+import { RecentWorkProvider, useRecentWork } from './recent-work';
 import { useOpenTask } from './use-open-task';
 import { useProjectWork } from './use-project-work';
 
@@ -33,4 +35,28 @@ test('a task is opened in its own channel, which stays its channel', async () =>
   await act(() => result.current.openTask({ taskId: 't' }));
   expect(push).toHaveBeenCalledWith('/projects/p/channel/c?task=t');
   expect(fetch.mock.calls.filter(([{ method }]) => method === 'PATCH')).toEqual([]);
+});
+
+test('a queued task is seen to begin and to end, though nobody tells of it', async () => {
+  delete window.quarnApi;
+  vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('visible');
+  useProjectStore.setState({ id: 'p' });
+  let status = 'pending';
+  vi.mocked(getAiAgentTasksByProjectId).mockImplementation(async () => [{ id: 't', status }] as never);
+  vi.useFakeTimers();
+  try {
+    const { result } = renderHook(useRecentWork, { wrapper: RecentWorkProvider });
+    const wait = () => act(() => vi.advanceTimersByTimeAsync(10_000));
+    await wait();
+    for (const [next, shown] of [
+      ['in_progress', 'working'],
+      ['completed', 'success'],
+    ] as const) {
+      status = next;
+      await wait();
+      expect(result.current.items[0]?.status).toBe(shown);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
 });
