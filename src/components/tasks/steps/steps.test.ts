@@ -76,7 +76,10 @@ it('sums work up in words', () => {
   const failed = { type: 'command', status: 'failed' };
   expect([
     summarise([]),
-    summarise([step({ title: 'Recorded decision: one database' }), step({ type: 'todo' })]),
+    summarise([
+      step({ title: 'Recorded decision: one database' }),
+      step({ ref_type: 'agent_created_document' }),
+    ]),
     summarise([step(), step({ type: 'mcp_call' }), step(failed), step(failed)]),
     summarise([step({ input: { brimlet_tool: 'mcp__notes__list' } }), step({ type: 'deployment' })]),
     summarise(['a.md', 'b.md', 'a.md'].map((path) => step({ type: 'file_edit', input: { path } }))),

@@ -110,7 +110,7 @@ type KindSource = Pick<ConversationStep, 'type' | 'title' | 'input' | 'ref_type'
 export function kindOfStep(step: KindSource): StepKind {
   // Brimlet checks the work and adds it up; the team looked at nothing for it.
   if (BY_BRIMLET.has(step.ref_type ?? '')) return 'other';
-  if (KNOWLEDGE.test(step.title ?? '')) return 'knowledge';
+  if (KNOWLEDGE.test(step.title ?? '') || step.ref_type?.startsWith('agent_created_')) return 'knowledge';
   return stepResource({ input: step.input })?.kind ?? KIND_OF_TYPE.get(step.type) ?? 'other';
 }
 
