@@ -49,6 +49,9 @@ export default {
     // The updater takes the archive, people take the image.
     target: ['dmg', 'zip'],
     hardenedRuntime: true,
+    // Without them macOS refuses what the sentences below ask for, and doesn't even ask.
+    entitlements: 'resources/entitlements.mac.plist',
+    entitlementsInherit: 'resources/entitlements.mac.plist',
     extendInfo: {
       NSMicrophoneUsageDescription: 'Brimlet listens when you talk to its voice assistant.',
       NSCameraUsageDescription: 'Brimlet uses the camera when an app that you preview asks for it.',

@@ -127,6 +127,11 @@ export interface DesktopRequests {
 
   /** Whether the voice agent may do this: what agents call the operation, and what they would pass to it. */
   'voice:permit': (tool: string, params: Record<string, unknown>) => Done;
+  /** A file's text or a folder's entries, once the owner has let the voice agent have them. */
+  'voice:read-file': (path: string) => { success: true; content: string } | { success: false; error: string };
+  'voice:list-folder': (
+    path: string,
+  ) => { success: true; entries: { name: string; type: string }[] } | { success: false; error: string };
   'voice:quit-app': (appName: string) => Done;
   'voice:focus-window': (title: string) => Done;
   'voice:system-info': () => VoiceSystemInfo;

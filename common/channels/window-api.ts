@@ -179,6 +179,8 @@ export const WINDOW_API = {
     checkSystemPermissions: request('check-system-permissions'),
     voiceFocusWindow: request('voice:focus-window'),
     voicePermit: request('voice:permit'),
+    voiceReadFile: request('voice:read-file'),
+    voiceListFolder: request('voice:list-folder'),
     voiceQuitApp: request('voice:quit-app'),
     voiceSystemInfo: request('voice:system-info'),
     voiceClipboardRead: request('voice:clipboard-read'),

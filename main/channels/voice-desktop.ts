@@ -1,22 +1,55 @@
 import { arch, cpus, freemem, hostname, platform, release, totalmem, uptime } from 'node:os';
 import { isAlwaysAllowed, requestApproval } from '@/bridge/bridge-approval';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
+import { filesystem } from '@/bridge/capabilities/filesystem';
 import { windowContext } from '@/bridge/capabilities/window-context';
 import { done } from '@/collab/done';
 import type { BridgeActivityEntry, CapabilityParams } from '@/common/bridge/bridge-types';
 import type { VoiceSystemInfo } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 
 /** What the voice assistant does on this computer, and who lets it. */
 export function registerVoiceDesktopChannels(): void {
   const { handle } = pageChannels();
   handle('voice:permit', (_page, tool, params) => done(() => permit(tool, isRecord(params) ? params : {})));
+  handle('voice:read-file', (_page, path) =>
+    answerWith(async () => {
+      await permitPlace('readFile', path);
+      return { content: (await filesystem.readFile({ path })).content.slice(0, MOST_READ) };
+    }),
+  );
+  handle('voice:list-folder', (_page, path) =>
+    answerWith(async () => {
+      await permitPlace('listDirectory', path);
+      return { entries: (await filesystem.listDirectory({ path })).items };
+    }),
+  );
   handle('voice:quit-app', (_page, name) => done(() => quitApp(textOr(name, 'App name is required'))));
   handle('voice:focus-window', (_page, title) =>
     done(() => windowContext.focusWindow({ title: textOr(title, 'Window title is required') })),
   );
   handle('voice:system-info', () => systemInfo());
+}
+
+/** More than is ever told aloud. */
+const MOST_READ = 10_000;
+
+async function answerWith<T extends object>(
+  work: () => Promise<T>,
+): Promise<({ success: true } & T) | { success: false; error: string }> {
+  try {
+    return { success: true, ...(await work()) };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+/** Voice agents guess at names: nobody is asked about a place that isn't there. */
+async function permitPlace(tool: 'readFile' | 'listDirectory', path: string): Promise<void> {
+  await filesystem.fileInfo({ path });
+  await permit(tool, { path });
 }
 
 function textOr(value: unknown, problem: string): string {

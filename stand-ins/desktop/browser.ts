@@ -55,16 +55,21 @@ const FLAGS = [
 /** Chromium's own sandbox refuses to run for root, the usual user of a container. */
 const AS_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
-/** Without a display there is nothing to draw on, so drawing needs no process of its own; nor is there a microphone. */
+/** Without a display there is nothing to draw on, so drawing needs no process of its own. */
 const HEADLESS = [
-  '--use-fake-device-for-media-stream',
-  '--use-fake-ui-for-media-stream',
   '--headless',
   '--hide-scrollbars',
   '--mute-audio',
   '--disable-gpu',
   '--in-process-gpu',
   '--force-prefers-reduced-motion',
+];
+
+/** Tests look into the pages, and talk through a microphone that plays a tone. */
+const UNDER_TEST = [
+  '--remote-debugging-port=0',
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
 ];
 
 /** An app's window offers to keep no passwords and to fill no forms. The browser adds to the file what else it notes. */
@@ -104,7 +109,7 @@ export class Browser {
     prepareProfile(this.#profile);
     const args = [...FLAGS, `--user-data-dir=${this.#profile}`, ...options.switches];
     if (options.headless) args.push(...HEADLESS);
-    if (process.env.DESKTOP_DEBUG) args.push('--remote-debugging-port=0');
+    if (process.env.DESKTOP_DEBUG) args.push(...UNDER_TEST);
     args.push(...AS_ROOT);
 
     this.#process = spawn(options.program, args, {

@@ -131,13 +131,10 @@ export const desktopTools = {
     const folder = textOf(path);
     if (!folder) return 'Path is required.';
     return orSay('Error listing directory', async () => {
-      const entries = (await desktopApi()?.workspaceListDirectoryFiles(folder)) ?? [];
-      await permit('listDirectory', { path: folder });
-      const lines = entries.map(({ name, isDirectory, size }) => {
-        const bytes = typeof size === 'number' ? ` (${size} bytes)` : '';
-        return `${isDirectory ? '📁' : '📄'} ${name}${bytes}`;
-      });
-      return lines.join('\n') || `No files found in ${folder}.`;
+      const answer = await desktopApi()?.voiceListFolder(folder);
+      if (answer && !answer.success) throw new Error(answer.error);
+      const lines = answer?.entries.map(({ name, type }) => `${type === 'directory' ? '📁' : '📄'} ${name}`);
+      return lines?.join('\n') || `No files found in ${folder}.`;
     });
   },
 
@@ -145,10 +142,10 @@ export const desktopTools = {
     const file = textOf(path);
     if (!file) return 'File path is required.';
     return orSay('Error reading file', async () => {
-      // Nobody is asked about a file that can't be read; what was read goes nowhere before the answer.
-      const content = await desktopApi()?.workspaceReadFileContent(file);
-      await permit('readFile', { path: file });
-      return content ? cut(content, 2000, '\n... (truncated)') : 'File is empty or could not be read.';
+      const answer = await desktopApi()?.voiceReadFile(file);
+      if (answer && !answer.success) throw new Error(answer.error);
+      if (!answer?.content) return 'File is empty or could not be read.';
+      return cut(answer.content, 2000, '\n... (truncated)');
     });
   },
 

@@ -38,27 +38,31 @@ export function VoiceConversationView({ conversationId }: { conversationId: stri
   }
   const items = inOrder(data.messages.flatMap(readMessage), tasks);
   return (
-    <div role="log" aria-label="Conversation" className="min-h-0 flex-1 space-y-3 overflow-y-auto p-4">
-      {items.length === 0 ? <p className="text-muted-foreground">Nothing was said.</p> : null}
-      {items.map((item) =>
-        'made' in item ? (
-          <VoiceTaskCard key={item.made.task.id} {...item.made} />
-        ) : (
-          <div key={item.line.id}>
-            <VoiceTranscriptRow entry={item.line} />
-            {item.line.source === 'system' ? null : (
-              <time
-                dateTime={new Date(item.line.timestamp).toISOString()}
-                className={
-                  item.line.source === 'user' ? 'block text-right text-2xs text-faint' : 'text-2xs text-faint'
-                }
-              >
-                {timeOf(item.line.timestamp)}
-              </time>
-            )}
-          </div>
-        ),
-      )}
+    <div role="log" aria-label="Conversation" className="min-h-0 flex-1 overflow-y-auto p-4">
+      <div className="mx-auto max-w-[46rem] space-y-3">
+        {items.length === 0 ? <p className="text-muted-foreground">Nothing was said.</p> : null}
+        {items.map((item) =>
+          'made' in item ? (
+            <VoiceTaskCard key={item.made.task.id} {...item.made} />
+          ) : (
+            <div key={item.line.id}>
+              <VoiceTranscriptRow entry={item.line} />
+              {item.line.source === 'system' ? null : (
+                <time
+                  dateTime={new Date(item.line.timestamp).toISOString()}
+                  className={
+                    item.line.source === 'user'
+                      ? 'block text-right text-2xs text-faint'
+                      : 'text-2xs text-faint'
+                  }
+                >
+                  {timeOf(item.line.timestamp)}
+                </time>
+              )}
+            </div>
+          ),
+        )}
+      </div>
     </div>
   );
 }

@@ -1,0 +1,96 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { fakeAgents, say } from '@/test/fake-agents';
+import { launchApp } from '@/test/launch-app';
+import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
+import { startVoiceService } from '@/test/voice-service';
+
+const service = await startVoiceService();
+const agents = fakeAgents();
+afterAll(() => {
+  service.close();
+  agents.remove();
+});
+
+test.skipIf(desktopMissing)(
+  `people talk to Brimlet, which works by the rules of all agents ${desktopMissing ?? ''}`,
+  async () => {
+    const desktop = await startVirtualDesktop(1700, 900);
+    onTestFinished(desktop.stop);
+    agents.turn('claude', [say('It is in Downloads.')], { when: 'Find the last invoice' });
+    const app = await launchApp({
+      env: { ...service.env, ...desktop.env, DESKTOP_HEADLESS: '0' },
+      path: [agents.bin],
+    });
+    const { project, computer } = await app.signUp();
+    const { page } = app;
+    await page.getByRole('button', { name: 'Skip for now' }).click();
+    await page.getByRole('button', { name: 'Talk' }).click();
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+    const log = page.getByRole('log', { name: 'Conversation' });
+
+    await press('Start voice conversation');
+    const first = await service.nextTalk();
+    await expect.poll(first.heard).toBeGreaterThan(2);
+    first.agent('[cheerful] Hello! What can I do?');
+    await log.getByText('Hello! What can I do?', { exact: true }).waitFor();
+
+    first.drop();
+    await log.getByText('The line dropped. Connecting again…').waitFor();
+    const talk = await service.nextTalk();
+    await press('Show over other windows');
+    const hud = await app.window('/voice-hud');
+    await hud.getByText('Listening').waitFor();
+    talk.user('Find my last invoice');
+    await log.getByText('Find my last invoice').waitFor();
+
+    expect(await talk.tool('create_task', { task_description: 'Find the last invoice' })).toContain(
+      'Primary task created successfully',
+    );
+    const [task] = await computer(`GET /v1/ai-agent-tasks/project/${project}`);
+    await log.getByRole('region', { name: 'Find the last invoice' }).getByText('Done').waitFor();
+    await expect.poll(() => talk.told.join()).toContain('Task "Find the last invoice" is complete.');
+    await hud.getByText('Task completed').waitFor();
+
+    const ask = { task_id: task.id, type: 'choice', title: 'Which one?', message: 'There are two.' };
+    const options = ['May', 'June'].map((label) => ({ id: label.toLowerCase(), label }));
+    const { id } = await computer('POST /v1/ai-requests', { ...ask, options });
+    expect(await talk.tool('get_pending_requests')).toContain('Option 1: May. Option 2: June');
+    await talk.tool('respond_to_ai_request', { response_text: 'the one of June, please' });
+    expect((await computer(`GET /v1/ai-requests/${id}`)).response).toEqual({ selected: ['june'] });
+
+    expect(await talk.tool('list_windows')).toMatch(/^\d\. Brimlet$/m);
+    const focus = talk.tool('focus_window', { title: 'Brimlet' });
+    await app.desktop.answerDialog({ button: 'Allow Once' });
+    expect(await focus).toBe('Focused window matching "Brimlet".');
+
+    const folder = join(app.home, 'Documents');
+    mkdirSync(folder);
+    const file = join(folder, 'note.txt');
+    writeFileSync(file, 'Pay on Friday');
+    expect(await talk.tool('read_file', { path: '/etc/hosts' })).toMatch(/^Error reading file: Path not in/);
+    const denied = talk.tool('read_file', { path: file });
+    await app.desktop.answerDialog({ button: 'Deny' });
+    expect(await denied).toBe('Error reading file: The user did not allow this.');
+    const allowed = talk.tool('read_file', { path: file });
+    await app.desktop.answerDialog({ button: 'Allow Once' });
+    expect(await allowed).toBe('Pay on Friday');
+    for (const theme of ['light', 'dark']) {
+      for (const shown of [page, hud]) {
+        await shown.evaluate((value) => {
+          document.documentElement.dataset.theme = value;
+        }, theme);
+      }
+      await app.screenshot(`voice-${theme}`);
+      await app.screenshot(`voice-hud-${theme}`, hud);
+    }
+
+    await press('Click to end voice session');
+    await press('Earlier conversations');
+    await page.getByRole('button', { name: /Find my last invoice.*1 task/ }).click();
+    await log.getByRole('region', { name: 'Find the last invoice' }).waitFor();
+    await app.screenshot('voice-history');
+    await app.quit();
+  },
+);
