@@ -58,6 +58,12 @@ export function iconProblems(facts: ImageFacts | null, platform: Platform): Icon
   return found;
 }
 
+/** A model draws in whatever size it likes, often on nothing: its picture is laid on a square that both stores take. */
+export async function fitIcon(bytes: Buffer): Promise<Buffer> {
+  const { default: sharp } = await import('sharp');
+  return sharp(bytes).resize(1024, 1024).flatten({ background: '#fff' }).png().toBuffer();
+}
+
 const DATA_ADDRESS = /^data:image\/(png|jpe?g);base64,([\da-z+/=\s]+)$/i;
 const MAX_ICON_BYTES = 12 * 1024 * 1024;
 

@@ -73,6 +73,10 @@ describe('a phone app', () => {
     expect((await call('post', 'mobile/icon', { dataUrl: icon, platform: 'ios' })).data.saved).toBe(true);
     expect(appJson()).toMatchObject({ icon: './assets/icon.png', plugins: ['expo-router'] });
     expect((await call('get', 'mobile/icon')).data).toMatchObject({ preview: icon, problems: [] });
+    const onNothing = { create: { width: 300, height: 200, channels: 4 as const, background: '#a520' } };
+    const drawn = `data:image/png;base64,${(await sharp(onNothing).png().toBuffer()).toString('base64')}`;
+    const fitted = await call('post', 'mobile/icon', { dataUrl: drawn, drawn: true, platform: 'ios' });
+    expect(fitted.data).toMatchObject({ saved: true, facts: { width: 1024, height: 1024 } });
     const svg = { dataUrl: 'data:image/svg+xml;base64,PHN2Zz4=' };
     expect((await call('post', 'mobile/icon', svg)).status).toBe(400);
   });
@@ -268,4 +272,17 @@ esac`,
   expect(missing.status).toBe(409);
   expect(missing.body.error.details).toMatchObject({ code: 'expo_go_missing', device: { id: 'Pixel_6' } });
   expect((await open('file:///etc/passwd')).status).toBe(409);
+
+  // A new phone: its system is downloaded, which asks for a licence, and then it is made.
+  const create = () => daemon.post('/v1/simulators/create', { platform: 'android' });
+  expect((await create()).body.error.message).toMatch(/missing its command-line tools/);
+  program('cmdline-tools/9.0/bin/sdkmanager', `read answer; echo "$answer $2" >> '${log}'`);
+  const failure = 'echo "No space left" >&2; echo "WARNING: avdmanager is deprecated" >&2; exit 1';
+  program('cmdline-tools/9.0/bin/avdmanager', failure);
+  expect((await create()).body.error.message).toBe('No space left');
+  program('cmdline-tools/9.0/bin/avdmanager', `read answer; echo "$answer $*" >> '${log}'`);
+  expect((await create()).body.data).toEqual({ name: 'Brimlet_Test_Phone' });
+  expect(readFileSync(log, 'utf8')).toMatch(
+    /^y system-images;android-34.*\nno create avd --name Brimlet_Test_Phone/m,
+  );
 });

@@ -4,7 +4,7 @@ import type { AppIcon, IconProblem, MobileAppConfig, Platform } from '@/common/a
 import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { decodeIcon, iconProblems, readImageFacts } from '@/quarn/daemon/builds/app-icon';
+import { decodeIcon, fitIcon, iconProblems, readImageFacts } from '@/quarn/daemon/builds/app-icon';
 import {
   type ExpoConfigPatch,
   missingForBoth,
@@ -60,7 +60,11 @@ const ROUTES: Record<string, MobileRoute> = {
     if (!cwd) return;
     await readAppJson(cwd);
     const body = await readFields(request);
-    const picture = decodeIcon(body.dataUrl);
+    let picture = decodeIcon(body.dataUrl);
+    if (picture && body.drawn === true) {
+      const fitting = await fitIcon(picture.bytes).catch(() => undefined);
+      picture = fitting && { bytes: fitting, extension: 'png' };
+    }
     if (!picture) return sendError(response, 'bad_request', "That wasn't an image we could read.");
     const facts = readImageFacts(picture.bytes);
     const problems = iconProblems(facts, platformOf(body.platform ?? context.query.get('platform')));

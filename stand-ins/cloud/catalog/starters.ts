@@ -81,6 +81,7 @@ const mobile = (name: string): Files => ({
     dependencies: { expo: '^54.0.0', 'expo-status-bar': '^3.0.0', react: '19.1.0', 'react-native': '0.81.4' },
   }),
   'app.json': json({ expo: { name, slug: packageName(name), version: '0.1.0', orientation: 'portrait' } }),
+  'eas.json': json({ cli: { version: '>= 16.0.0' }, build: {} }),
   'App.js': `import { StatusBar } from 'expo-status-bar';
 import { StyleSheet, Text, View } from 'react-native';
 

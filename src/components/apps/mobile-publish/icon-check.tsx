@@ -2,10 +2,12 @@
 
 import { CircleCheck, ImageIcon } from 'lucide-react';
 import { useRef, useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
 import type { AppIcon, Platform } from '@/common/apps/builds';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { DrawIcon } from './draw-icon';
 import { appPath, useAppAction } from './use-mobile';
 
 /** The app's icon as its store will judge it. */
@@ -22,26 +24,26 @@ export function useAppIcon(appId: string, platform: Platform) {
 }
 
 export function IconCheck({
-  appId,
+  app,
+  projectId,
   platform,
   check,
   onSaved,
 }: {
-  appId: string;
+  app: Pick<AppRecord, 'id' | 'name'>;
+  projectId: string;
   platform: Platform;
   check: ReturnType<typeof useAppIcon>;
   onSaved?: () => void;
 }) {
   const { icon, error, reload, isReady } = check;
   const input = useRef<HTMLInputElement>(null);
-  const { send, busy, error: refusal } = useAppAction(appId);
+  const { send, busy, error: refusal } = useAppAction(app.id);
   /** Why the last picture wasn't taken. The one before stays. */
   const [refused, setRefused] = useState<{ platform: Platform; problems: string[] } | null>(null);
-  const choose = async (file: File | undefined) => {
-    if (!file) return;
+  const keep = async (dataUrl: string, drawn = false) => {
     setRefused(null);
-    const dataUrl = await readAsDataUrl(file);
-    const answer = await send<AppIcon>('POST', 'mobile/icon', { dataUrl, platform });
+    const answer = await send<AppIcon>('POST', 'mobile/icon', { dataUrl, platform, drawn });
     if ('error' in answer) return;
     if (answer.data.saved) {
       reload();
@@ -52,7 +54,7 @@ export function IconCheck({
   const isRefused = refused?.platform === platform;
   const problems = isRefused ? refused.problems : icon?.problems.map(({ message }) => message);
   return (
-    <Card className="flex items-center gap-3 p-3">
+    <Card className="flex flex-wrap items-center gap-3 p-3">
       {icon?.preview ? (
         // biome-ignore lint/performance/noImgElement: the picture comes as text
         <img src={icon.preview} alt="App icon" className="size-12 shrink-0 rounded-lg border object-cover" />
@@ -61,8 +63,9 @@ export function IconCheck({
           <ImageIcon aria-hidden="true" className="size-5" />
         </span>
       )}
-      <div role="status" className="min-w-0 flex-1 text-sm">
+      <div role="status" className="min-w-0 flex-1 basis-48 text-sm">
         {icon === null ? <Spinner label="Looking at the icon…" /> : null}
+        {isRefused ? <p className="font-medium">That picture wasn’t taken.</p> : null}
         {problems?.map((problem) => (
           <p key={problem} className="text-warning">
             {problem}
@@ -83,10 +86,12 @@ export function IconCheck({
         accept="image/png,image/jpeg"
         className="hidden"
         onChange={(event) => {
-          void choose(event.target.files?.[0]);
+          const [file] = event.target.files ?? [];
+          if (file) void readAsDataUrl(file).then((dataUrl) => keep(dataUrl));
           event.target.value = '';
         }}
       />
+      <DrawIcon projectId={projectId} name={app.name} onDrawn={(dataUrl) => keep(dataUrl, true)} />
       <Button size="sm" variant="outline" disabled={busy !== null} onClick={() => input.current?.click()}>
         {busy ? <Spinner /> : null}
         {icon?.preview ? 'Replace…' : 'Choose an icon…'}

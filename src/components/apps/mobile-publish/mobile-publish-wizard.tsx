@@ -64,7 +64,7 @@ function Wizard({
       {step === 'share' ? <ShareLinkStep app={app} onBack={() => setAt(0)} /> : null}
       {step === 'details' ? (
         <DetailsStep
-          {...{ app, platform, onPlatform: setPlatform }}
+          {...{ app, projectId, platform, onPlatform: setPlatform }}
           testAppRuntime={readiness.data?.builtRuntime ?? null}
           onBack={() => setAt(0)}
           onNext={() => setAt(2)}
@@ -84,6 +84,7 @@ function Wizard({
 
 function DetailsStep({
   app,
+  projectId,
   platform,
   onPlatform,
   testAppRuntime,
@@ -91,6 +92,7 @@ function DetailsStep({
   onNext,
 }: {
   app: AppRecord;
+  projectId: string;
   platform: Platform;
   onPlatform: (platform: Platform) => void;
   testAppRuntime: string | null;
@@ -116,7 +118,7 @@ function DetailsStep({
     <StoreDetailsStep
       {...{ platform, onPlatform, info, testAppRuntime, onBack }}
       onChange={setTyped}
-      icon={<IconCheck appId={app.id} platform={platform} check={icon} />}
+      icon={<IconCheck {...{ app, projectId, platform }} check={icon} />}
       isReady={icon.isReady}
       saving={busy !== null}
       error={refusal}

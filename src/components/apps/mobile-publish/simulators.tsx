@@ -125,7 +125,7 @@ function Phone({
           <>
             <Select
               aria-label={`${label} phone`}
-              className="w-56"
+              className="min-w-36 max-w-56 flex-1"
               value={device.id}
               onChange={setChosen}
               options={devices.map(({ id, name, runtime, booted }) => ({

@@ -129,7 +129,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             <>
               <PlatformToggle platform={platform} onChange={setPlatform} />
               {missing.includes('an app icon') ? (
-                <IconCheck appId={app.id} platform={platform} check={icon} onSaved={reload} />
+                <IconCheck {...{ app, projectId, platform }} check={icon} onSaved={reload} />
               ) : null}
               {asksFor(missing).length > 0 ? (
                 <MissingDetailsForm

@@ -1,0 +1,93 @@
+'use client';
+
+import { Sparkles } from 'lucide-react';
+import { useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
+import type { GeneratedImage } from '@/src/components/design/image-generation.pure';
+import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** The owner says what the app is; what a store wants of an icon is added to it. */
+const iconPrompt = (idea: string, name: string) =>
+  `A mobile app icon for "${name}": ${idea.trim() || name.trim() || 'a simple app'}. Square, centred, one clear symbol on a solid opaque background — no transparency, no text, no words, no letters, no rounded corners and no drop shadow (the phone adds those itself). Flat, high contrast, and still readable shrunk to the size of a fingernail.`;
+
+/** Has an icon drawn from a few words. */
+export function DrawIcon({
+  projectId,
+  name,
+  onDrawn,
+}: {
+  projectId: string;
+  name: string;
+  onDrawn: (dataUrl: string) => Promise<void>;
+}) {
+  const call = useQuarnAction();
+  const [open, setOpen] = useState(false);
+  const [idea, setIdea] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const draw = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
+        ...{ path: `/projects/${encodeURIComponent(projectId)}/images/generate`, method: 'POST' },
+        body: { prompt: iconPrompt(idea, name) },
+      });
+      if (!answer.ok) throw new Error(answer.error.message || 'The icon couldn’t be drawn. Try again.');
+      const [image] = answer.data.images;
+      if (!image) throw new Error(answer.data.texts.join(' ') || 'No picture came back. Try other words.');
+      await onDrawn(await fetchPicture(image));
+      setOpen(false);
+    } catch (thrown) {
+      setError(messageOf(thrown));
+    }
+    setBusy(false);
+  };
+  return (
+    <>
+      <Button size="sm" variant="ghost" onClick={() => setOpen(true)}>
+        <Sparkles aria-hidden="true" />
+        Draw one…
+      </Button>
+      {open ? (
+        <Modal
+          title="Draw an icon"
+          busy={busy}
+          onClose={() => setOpen(false)}
+          footer={
+            <>
+              <Button variant="ghost" disabled={busy} onClick={() => setOpen(false)}>
+                Cancel
+              </Button>
+              <Button disabled={busy} onClick={draw}>
+                {busy ? <Spinner className="text-inherit" /> : null}
+                {busy ? 'Drawing…' : 'Draw it'}
+              </Button>
+            </>
+          }
+        >
+          <Field label="What should it show?" hint="Say what the app is about. One clear thing works best.">
+            {(control) => (
+              <Textarea
+                {...control}
+                placeholder="A slice of carrot cake"
+                value={idea}
+                onChange={(event) => setIdea(event.target.value)}
+              />
+            )}
+          </Field>
+          {error ? <ErrorNote className="mt-3" reason={error} /> : null}
+        </Modal>
+      ) : null}
+    </>
+  );
+}
+
+async function fetchPicture({ publicUrl, filename }: GeneratedImage): Promise<string> {
+  const reply = await fetch(publicUrl);
+  if (!reply.ok) throw new Error('The picture was drawn, but couldn’t be fetched. Try again.');
+  const picture = await reply.blob();
+  return readAsDataUrl(new File([picture], filename, { type: picture.type }));
+}
