@@ -135,7 +135,7 @@ function ProjectFolders() {
   }, [userId, projectId]);
   if (!own) return null;
   return (
-    <p className="rounded-lg border bg-sunken px-4 py-3 text-muted-foreground">
+    <p className="rounded-lg bg-muted px-4 py-3 text-muted-foreground">
       {name} has its own allowed folders and largest file, which hold there instead of these. See{' '}
       <Link href="/configurations/filesystem" className="text-link underline-offset-4 hover:underline">
         Files and folders

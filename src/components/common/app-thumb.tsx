@@ -1,34 +1,83 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { cn } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
 
-/** An app at a glance: as it looks at an address, or the mark of its kind. */
+/** Pictures that the host takes only for those who are signed in there. */
+const ELSEWHERE = /^https:\/\/vercel\.com\/.*screenshot/;
+
+/** An app at a glance: its photograph, else how it looks at an address, else the mark of its kind. */
 export function AppThumb({
+  imageUrl,
   address,
   name,
   type,
+  framework,
   className = 'h-25 w-40',
 }: {
+  imageUrl?: string | null;
   /** Where it runs; without one nothing is loaded. */
-  address: string | null | undefined;
+  address?: string | null;
   name: string;
   type?: string | null;
+  framework?: string | null;
   /** Its size. */
   className?: string;
 }) {
+  const image = imageUrl && !ELSEWHERE.test(imageUrl) ? imageUrl : null;
+  const live = useFramable(image ? null : address);
   return (
     <div
       className={cn('grid shrink-0 place-items-center overflow-hidden rounded-md', className)}
-      style={{ background: appTypeMeta(type).accent.tint }}
+      style={{ background: appTypeMeta(type, framework).accent.tint }}
     >
-      {address ? (
-        <AppFrame key={address} address={address} name={name} phone={type === 'mobile'} />
+      {image || live ? (
+        <Screen phone={type === 'mobile'}>
+          {image ? (
+            // biome-ignore lint/performance/noImgElement: it lies wherever the app was photographed
+            <img src={image} alt="" className="size-full object-cover object-top" />
+          ) : (
+            <AppFrame key={live} address={live!} name={name} phone={type === 'mobile'} />
+          )}
+        </Screen>
       ) : (
-        <AppTypeIcon type={type} size={26} strokeWidth={1.5} />
+        <AppTypeIcon type={type} framework={framework} size={26} strokeWidth={1.5} className="max-h-3/5" />
       )}
+    </div>
+  );
+}
+
+/** The address once the desktop lets it be framed, which it does only for an app that answers. */
+function useFramable(address: string | null | undefined): string | null {
+  const [allowed, setAllowed] = useState<string | null>(null);
+  useEffect(() => {
+    if (!address) return;
+    let left = false;
+    quarnApi()
+      ?.registerPreviewUrl(address)
+      .then(
+        (isAllowed) => left || setAllowed(isAllowed ? address : null),
+        () => {}, // Then there is nothing to see.
+      );
+    return () => {
+      left = true;
+    };
+  }, [address]);
+  return address && allowed === address ? address : null;
+}
+
+function Screen({ phone, children }: { phone: boolean; children: ReactNode }) {
+  return (
+    <div
+      className={cn(
+        'overflow-hidden bg-white bg-clip-padding',
+        phone ? 'aspect-[390/844] h-[92%] rounded-lg border-2 border-black/80' : 'size-full border',
+      )}
+    >
+      {children}
     </div>
   );
 }
@@ -45,18 +94,14 @@ function AppFrame({ address, name, phone }: { address: string; name: string; pho
   useEffect(() => {
     const element = box.current;
     if (!element) return;
-    const observer = new ResizeObserver(() => setScale(element.clientWidth / width));
+    const observer = new ResizeObserver(() =>
+      setScale(Math.max(element.clientWidth / width, element.clientHeight / height)),
+    );
     observer.observe(element);
     return () => observer.disconnect();
-  }, [width]);
+  }, [width, height]);
   return (
-    <div
-      ref={box}
-      className={cn(
-        'overflow-hidden bg-white',
-        phone ? 'aspect-[390/844] h-[92%] rounded-lg border-2 border-black/80' : 'size-full border',
-      )}
-    >
+    <div ref={box} className="size-full overflow-hidden">
       {scale > 0 ? (
         <iframe
           src={address}

@@ -78,8 +78,8 @@ export function ConfigurationPage({
       {view ? (
         <div className="space-y-8" key={`${userId} ${projectId}`}>
           {view.saved.includes(area) ? null : (
-            <p className="rounded-lg border bg-sunken px-4 py-3 text-muted-foreground">
-              Nothing is set for this project yet. Until you save, only the rules of the bridge hold.
+            <p className="rounded-lg bg-muted px-4 py-3 text-muted-foreground">
+              Nothing is saved for this project yet. What stands here holds once you save it.
             </p>
           )}
           {children({ owner: { userId, projectId }, view, onView: setView })}

@@ -2,6 +2,8 @@
 
 import { Plus } from 'lucide-react';
 import Link from 'next/link';
+import { useState } from 'react';
+import { NewApp } from '@/src/components/apps/new-app';
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { Button, cn, Skeleton, StatusDot } from '@/src/components/kit';
 import { buildItem, useRecentWork } from '@/src/components/shell/recent-work';
@@ -69,21 +71,21 @@ function Library({ projectId }: { projectId: string }) {
 function WebApps({ projectId }: { projectId: string }) {
   const { apps, loading, quarnAvailable } = useRecentWork();
   const items = apps.map((app) => buildItem(app, projectId));
+  const [adding, setAdding] = useState(false);
   const single = items.length === 1;
   const shape = cn('w-full', single ? 'aspect-video' : 'aspect-[16/10]');
   return (
     <section aria-label="Web apps">
       <header className="mb-3 flex h-8 items-center justify-between">
         <h2 className="font-medium text-base">Web apps</h2>
-        {quarnAvailable ? (
-          <Button size="sm" variant="outline" asChild>
-            <Link href="/quarn">
-              <Plus aria-hidden="true" />
-              New app
-            </Link>
+        {quarnAvailable && projectId ? (
+          <Button size="sm" variant="outline" onClick={() => setAdding(true)}>
+            <Plus aria-hidden="true" />
+            New app
           </Button>
         ) : null}
       </header>
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
       {!quarnAvailable ? (
         <p className="text-muted-foreground">
           Build isn't connected on this computer, so apps can't be listed yet.
@@ -100,17 +102,13 @@ function WebApps({ projectId }: { projectId: string }) {
               href={app.href}
               className="bm-focus group overflow-hidden rounded-lg border bg-raised transition-colors hover:border-input"
             >
-              {app.imageUrl ? (
-                // biome-ignore lint/performance/noImgElement: it lies wherever the app was photographed
-                <img src={app.imageUrl} alt="" className={cn(shape, 'object-cover object-top')} />
-              ) : (
-                <AppThumb
-                  address={index < LIVE_PREVIEWS ? app.previewUrl : null}
-                  name={app.title}
-                  type={app.appType}
-                  className={cn(shape, 'rounded-none')}
-                />
-              )}
+              <AppThumb
+                imageUrl={app.imageUrl}
+                address={index < LIVE_PREVIEWS ? app.previewUrl : null}
+                name={app.title}
+                type={app.appType}
+                className={cn(shape, 'rounded-none')}
+              />
               <span className="flex items-center gap-2 border-t px-4 py-3">
                 <span className="min-w-0 flex-1">
                   <span className="flex items-center gap-2">
