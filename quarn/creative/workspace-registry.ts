@@ -11,6 +11,7 @@ import {
   defaultWorkspacePath,
   isWorkspaceKind,
   markerText,
+  WORKSPACE_KINDS,
   WORKSPACE_MARKER,
   type WorkspaceKind,
   workspaceLabel,
@@ -52,6 +53,39 @@ export async function listWorkspaces(upstream: UpstreamLike, projectId: string, 
     }),
     suggested: isWorkspaceKind(kind) ? suggestion(kind) : null,
   };
+}
+
+const words = (name: string) =>
+  name
+    .toLowerCase()
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
+    .join(' ');
+
+/** The workspace of this computer that somebody means by a name, however they wrote its capitals and spaces. */
+export async function findWorkspace(upstream: UpstreamLike, projectId: string, name: string) {
+  const saved = recordOf(await readJsonFile(storeFile()));
+  const here = WORKSPACE_KINDS.flatMap((kind) => {
+    const path = textOf(saved[keyOf(projectId, kind)]);
+    return path && existsSync(path) ? [{ kind, path }] : [];
+  });
+  if (here.length === 0) return undefined;
+  const known = (await listWorkspaces(upstream, projectId))?.workspaces.map(recordOf) ?? [];
+  for (const { kind, path } of here) {
+    const row = known.find((one) => one.kind === kind && one.local_path === path) ?? {};
+    const label = workspaceLabel(kind, Number(row.ordinal) || 1);
+    const own = textOf(row.name) || label;
+    if ([own, label].some((one) => words(one) === words(name))) {
+      return { ...row, kind, name: own, local_path: path };
+    }
+  }
+  return undefined;
+}
+
+/** The folders in which a project's workspaces lie on this computer. */
+export async function workspaceFolders(projectId: string): Promise<string[]> {
+  const saved = recordOf(await readJsonFile(storeFile()));
+  return WORKSPACE_KINDS.flatMap((kind) => textOf(saved[keyOf(projectId, kind)]) || []);
 }
 
 export async function getWorkspace(projectId: string, kind: WorkspaceKind) {

@@ -8,6 +8,8 @@ Claude Code - starts an interactive session by default, use -p/--print for
 non-interactive output
 
 Options:
+  --add-dir <directories...>            Additional directories to allow tool
+                                        access to
   --allowedTools, --allowed-tools <tools...>
       Comma or space-separated list of tool names to allow (e.g. "Bash(git *)
       Edit")

@@ -58,6 +58,7 @@ export const claudeAdapter: AgentAdapter = {
 
 function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy = 'auto', resumeSessionId, sessionId, model, effort, mcpConfigPath } = options;
+  const { otherFolders = [] } = options;
   return [
     '-p',
     ...['--output-format', 'stream-json', '--verbose'],
@@ -68,6 +69,9 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     ...option('--model', model),
     ...(cliSupportsFlag('claude', '--effort') ? option('--effort', effort) : []),
     ...option('--mcp-config', mcpConfigPath),
+    ...(cliSupportsFlag('claude', '--add-dir')
+      ? otherFolders.flatMap((folder) => ['--add-dir', folder])
+      : []),
   ];
 }
 

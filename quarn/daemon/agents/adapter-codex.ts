@@ -39,12 +39,17 @@ export const codexAdapter: AgentAdapter = {
 
 /** Options must stand before "resume", and "-" (the prompt comes as input) last. */
 function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
-  const { autonomy, resumeSessionId, model, effort } = options;
+  const { autonomy, resumeSessionId, model, effort, otherFolders = [] } = options;
   // Its sandbox counts the daemon's socket as network: without this no `brimlet` call would get through.
   const sandbox =
     autonomy === 'plan'
       ? ['read-only']
-      : ['workspace-write', '-c', 'sandbox_workspace_write.network_access=true'];
+      : [
+          ...['workspace-write', '-c', 'sandbox_workspace_write.network_access=true'],
+          ...(otherFolders.length > 0
+            ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(otherFolders)}`]
+            : []),
+        ];
   return [
     'exec',
     '--json',

@@ -41,6 +41,8 @@ export interface BuildArgsOptions {
   effort?: string;
   /** File with the turn's `mcpServers`. */
   mcpConfigPath?: string;
+  /** Folders to work in beside the one the tool starts in. */
+  otherFolders?: readonly string[];
 }
 
 /** Several members may come together; an empty event means there is nothing to act on. */

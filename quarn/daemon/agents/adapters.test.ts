@@ -94,6 +94,8 @@ describe('command lines', () => {
       ...['--model', 'opus', '--effort', 'high', '--mcp-config', '/t/mcp.json'],
     ]);
     expect(line('claude_code', { sessionId: 's2' })).toContain('--session-id s2');
+    flags.add('claude --add-dir');
+    expect(line('claude_code', { otherFolders: ['/a', '/b'] })).toContain('--add-dir /a --add-dir /b');
   });
 
   it('keeps the options of Codex in front of its subcommand', () => {

@@ -268,3 +268,50 @@ test('an agent sends a teammate and another tool, and its conversation shows bot
   const { output } = await account.page(`GET /conversations/${id}/steps/${refused.id}`);
   expect(output.output).toContain('Pick another model');
 });
+
+test('a message about several apps lets its agent write into their folders, and no others', async () => {
+  const { project: projectId } = account;
+  const makeApp = async (name: string) => {
+    const { id } = (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data;
+    const app = { projectId, webAppId: id, appName: name };
+    const { localPath } = (await daemon.post('/v1/app-folders/prepare', app)).body.data;
+    return { id, folder: localPath as string };
+  };
+  const [shop, office, diary] = [await makeApp('Shop'), await makeApp('Office'), await makeApp('Diary')];
+  const films = join(home, 'films');
+  await daemon.put(`/v1/projects/${projectId}/creative/workspace`, { kind: 'video-editings', path: films });
+
+  const conversation = { projectId, webAppId: shop.id };
+  const { id } = (await daemon.post('/v1/conversations', conversation)).body.data;
+  const path = `/v1/conversations/${id}/turn`;
+  const ask = async (prompt: string, about: typeof shop, mentions: object[] = []) => {
+    const place = { projectId, webAppId: about.id, cwd: about.folder };
+    await daemon.post(path, { prompt, mentions, agentType: 'codex', autonomy: 'ask', ...place });
+    await untilIdle(path);
+    return agents.calls('codex').at(-1)!;
+  };
+  agents.turn('codex', [say('Blue it is.')], { when: 'Paint it blue' });
+  agents.turn('codex', [run(`echo hi > '${office.folder}/hi.txt'`), say('Both.')], { when: 'Paint both' });
+  expect((await ask('Paint it blue', shop)).args.join(' ')).not.toContain('writable_roots');
+
+  const both = await ask('Paint both', shop, [
+    { type: 'quarn_app', label: 'Office', value: `${office.id}||path:${office.folder}` },
+    // An app of somebody else, and folders that are only to be read.
+    { type: 'quarn_app', label: 'Bank', value: `app_bank||path:${home}` },
+    { type: 'folder', label: 'diary', value: diary.folder },
+    { type: 'folder', label: 'films', value: films },
+  ]);
+  const roots = both.args.find((arg) => arg.includes('writable_roots'))?.split('=')[1];
+  expect([both.cwd, JSON.parse(roots ?? '')]).toEqual([shop.folder, [office.folder, films]]);
+  expect(both.prompt).toContain(`code at \`${office.folder}\``);
+  expect(both.prompt).toContain(`modify files here directly]\n- ${films}`);
+  const changes = await daemon.get(`/v1/undo?cwd=${encodeURIComponent(office.folder)}`);
+  expect(JSON.stringify(changes.body.data)).toContain('Paint both');
+
+  // In another app's folder the conversation's session can't go on, and stays as it is.
+  const there = await ask('The same here', office);
+  expect([there.cwd, there.args.includes('resume')]).toEqual([office.folder, false]);
+  expect(there.prompt).toContain('User: Paint it blue');
+  const back = await ask('And back', shop);
+  expect(back.args.includes('resume')).toBe(true);
+});

@@ -12,6 +12,7 @@ import {
   conversationCapture,
   type StoredConversation,
 } from '@/quarn/daemon/runs/conversation-capture';
+import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import { patiently } from '@/quarn/daemon/runs/run-sink';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -19,6 +20,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
+import { appendWorkspaces, foldersMentioned } from './turn-folders';
 import {
   answerStart,
   existingFolder,
@@ -90,15 +92,22 @@ async function prepare(
       ? await ensureAgentDocsWithContext(upstream, { projectId, webAppId, localPath: cwd })
       : {};
 
+  const isElsewhere = Boolean(webAppId && conversation?.web_app_id && conversation.web_app_id !== webAppId);
+  const taskHistory = isElsewhere ? await readTalk(context, conversationId) : undefined;
+
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
   const message = { role: 'user', sender: 'user', content: prompt, mentions } as const;
   await patiently(() => conversationCapture.createMessage(conversationId, message), MESSAGE_MS);
+  const otherFolders = await foldersMentioned(context, { projectId, cwd, mentions });
+  const attached = mentions?.filter(
+    (mention) => !otherFolders.some(({ folder }) => folder === mention?.value),
+  );
   return {
     ...runsOn,
     agentType,
     conversationId,
-    prompt: appendFileMentions(appendAppMentions(prompt, mentions), mentions),
+    prompt: appendWorkspaces(appendFileMentions(appendAppMentions(prompt, mentions), attached), otherFolders),
     projectId,
     projectTaskId: textOf(body.projectTaskId),
     webAppId,
@@ -106,9 +115,20 @@ async function prepare(
     appType,
     framework,
     cwd,
+    otherFolders,
     autonomy: textOf(body.autonomy),
     verify: body.verify !== false,
-    resumeSessionId: resolveResumeSessionId(conversation, agentType, agentRole, textOf(body.resumeSessionId)),
+    // Agents keep their sessions by folder.
+    ...(isElsewhere
+      ? { keepsSession: false, taskHistory }
+      : {
+          resumeSessionId: resolveResumeSessionId(
+            conversation,
+            agentType,
+            agentRole,
+            textOf(body.resumeSessionId),
+          ),
+        }),
     businessContext,
     connectedApps,
   };
@@ -120,6 +140,19 @@ async function readConversation(
 ): Promise<StoredConversation | undefined> {
   const answer = await upstream.call({ path: upstreamPath('conversations', conversationId) });
   return isRecord(answer.data) ? (answer.data as StoredConversation) : undefined;
+}
+
+/** What was said so far, for an agent that wasn't there. */
+async function readTalk({ upstream }: RouteContext, conversationId: string): Promise<string | undefined> {
+  const path = upstreamPath('conversations', conversationId, 'messages');
+  const { data } = await upstream.call({ path, query: { limit: 20 } });
+  const messages = (Array.isArray(data) ? data.filter(isRecord) : []).map((message) => ({
+    content: message.content,
+    authorKind: message.role === 'assistant' ? 'agent' : 'user',
+    agentRole: message.agent_role,
+  }));
+  const talk = formatProjectChannelHistory(messages, '');
+  return talk && `What was said in this conversation before:\n\n${talk}`;
 }
 
 /**

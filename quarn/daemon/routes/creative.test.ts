@@ -29,6 +29,13 @@ test('a folder becomes the workspace of a project, and nobody else’s files are
   expect(data.workspaces).toMatchObject([{ local_path: chosen, onThisComputer: true }]);
   expect(data.suggested).toMatchObject({ path: offered, usable: false });
 
+  const meant = async (mention: string) => {
+    const query = new URLSearchParams({ project: account.project, mention });
+    return (await daemon.get(`/v1/creative/workspaces/resolve?${query}`)).body.data?.workspace.local_path;
+  };
+  expect([await meant('summer'), await meant('Video-Workspace 1')]).toEqual([chosen, chosen]);
+  expect(await meant('winter')).toBeUndefined();
+
   cloud.faults.add({ method: 'POST', path: '*/creative/workspaces', status: 500, times: 9 });
   const alone = (await put(join(home, 'films/winter'))).body.data;
   expect(alone).toMatchObject({ workspace: { name: 'video workspace 1', onThisComputer: true } });

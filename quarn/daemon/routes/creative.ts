@@ -6,6 +6,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { startPreview, stopPreview } from '@/quarn/creative/preview-servers';
 import { isWorkspaceKind } from '@/quarn/creative/workspace-paths';
 import {
+  findWorkspace,
   getWorkspace,
   listWorkspaces,
   registerWorkspace,
@@ -24,6 +25,10 @@ type Answer = (
 
 /** The folders of a project in which videos are made, and the servers that show them. */
 export const handleCreative: RouteHandler = async (request, response, context) => {
+  if (context.method === 'GET' && context.segments.join('/') === 'creative/workspaces/resolve') {
+    await resolveMention(response, context);
+    return true;
+  }
   const [family, projectId, area, ...rest] = context.segments;
   if (family !== 'projects' || !projectId || area !== 'creative') return false;
   const answer = ANSWERS[`${context.method} ${rest.join('/')}`];
@@ -32,6 +37,15 @@ export const handleCreative: RouteHandler = async (request, response, context) =
   await answer(request, response, { ...context, projectId });
   return true;
 };
+
+/** Which folder a message means that speaks of a workspace by its name. */
+async function resolveMention(response: ServerResponse, { query, upstream }: RouteContext): Promise<void> {
+  const [projectId, mention] = [query.get('project')?.trim(), query.get('mention')?.trim()];
+  if (!projectId || !mention) return sendError(response, 'bad_request', 'Name a project and a workspace.');
+  const workspace = await findWorkspace(upstream, projectId, mention);
+  if (workspace) sendData(response, { workspace });
+  else sendError(response, 'bad_request', `This project has no workspace “${mention}” on this computer.`, 404);
+}
 
 const ANSWERS: Readonly<Record<string, Answer>> = {
   'GET workspaces': async (_, response, { projectId, query, upstream }) => {

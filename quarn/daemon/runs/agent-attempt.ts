@@ -76,6 +76,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     model,
     effort: settings.effort,
     mcpConfigPath: wiring?.configPath,
+    otherFolders: opts.otherFolders?.map(({ folder }) => folder),
   });
   const mark = newMark();
   try {

@@ -140,6 +140,7 @@ export const conversationCapture = new ConversationCapture();
 /** The fields of a conversation that decide about its agent. */
 export interface StoredConversation {
   project_id?: string | null;
+  web_app_id?: string | null;
   agent_type?: string | null;
   metadata?: {
     agentSessions?: Record<string, { sessionId?: string; updatedAt?: string }> | null;

@@ -197,6 +197,7 @@ export class EventPump {
   private keepSession(): void {
     const { turn, agentId } = this;
     const { sessionId, worked } = this.record;
+    if (turn.opts.keepsSession === false) return;
     if (!sessionId || !worked || sessionId === this.keptSession) return;
     this.keptSession = sessionId;
     this.queue(async () => {

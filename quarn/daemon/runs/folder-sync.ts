@@ -35,10 +35,14 @@ export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<
 }
 
 async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: AbortSignal): Promise<void> {
-  const { projectId, webAppId, cwd } = turn.opts;
+  const { projectId, webAppId, cwd, otherFolders = [] } = turn.opts;
   const { syncPull, syncPush } = turnServices;
   if (!(phase === 'pull' ? syncPull : syncPush) || !cwd || !projectId) return;
-  const targets = await syncTargets(upstreamUntil(signal, getUpstream()), projectId, cwd, webAppId);
+  const own = await syncTargets(upstreamUntil(signal, getUpstream()), projectId, cwd, webAppId);
+  const others = otherFolders.flatMap(({ folder, webAppId: app }) =>
+    app && !own.some((target) => target.webAppId === app) ? [{ projectId, webAppId: app, folder }] : [],
+  );
+  const targets = [...own, ...others];
   await Promise.all(
     targets.map(async (target) => {
       try {

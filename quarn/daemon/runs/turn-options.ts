@@ -3,6 +3,12 @@ import type { RunOutcome } from '@/common/steps/run-records';
 import type { RunIds } from './run-identity.pure';
 import type { RunSink } from './run-sink';
 
+export interface OtherFolder {
+  folder: string;
+  /** The app whose code it holds. */
+  webAppId?: string;
+}
+
 /** One turn of an agent: what is asked, for which piece of work, by which teammate, on which tool. */
 export interface RunTurnOpts extends RunIds {
   /** The request, with whatever the caller adds to it (mentions, attached files). */
@@ -21,6 +27,8 @@ export interface RunTurnOpts extends RunIds {
   webAppId?: string;
   appName?: string;
   cwd?: string;
+  /** Where the agent may write beside `cwd`. */
+  otherFolders?: readonly OtherFolder[];
 
   /** Absent: Claude Code. */
   agentType?: string;
@@ -31,6 +39,8 @@ export interface RunTurnOpts extends RunIds {
   autonomy?: string;
   /** A session that the agent itself confirmed on an earlier turn. */
   resumeSessionId?: string;
+  /** False where the conversation's own session belongs to another folder, in which this turn doesn't work. */
+  keepsSession?: boolean;
 
   mainAgentConfig?: MainAgentSettings;
   backupAgentConfig?: MainAgentSettings;

@@ -27,7 +27,8 @@ export async function openFolder(turn: LiveTurn): Promise<Restorable[]> {
   if (!root) return [];
   const label = turn.opts.stepTitle || turn.run.headline || 'a change';
   // A turn in the project's folder may work on any of its apps.
-  const folders = [root, ...listProjectApps(root).map(({ path }) => path)];
+  const others = turn.opts.otherFolders?.flatMap(({ folder }) => managedFolder(folder) ?? []) ?? [];
+  const folders = [...new Set([root, ...listProjectApps(root).map(({ path }) => path), ...others])];
   const points = await Promise.all(
     folders.map((folder) => markRestorePoint(folder, label).catch(() => null)),
   );

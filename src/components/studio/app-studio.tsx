@@ -14,10 +14,12 @@ import { useAsks } from '@/src/components/tasks/use-asks';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { type AppAutonomy, AppAutonomyPicker } from './app-autonomy-picker';
+import { StudioAppPicker } from './app-picker';
 import { type AreaId, areaOf, type StudioPlace } from './lifecycle.pure';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
+import { resolveSendTarget, type SendTarget } from './send-target.pure';
 import { StudioAssistant } from './studio-assistant';
 import { StudioPanelArea } from './studio-panel-area';
 import { StudioPreview } from './studio-preview';
@@ -35,6 +37,7 @@ const ROOMY = 1280;
 export function AppStudio({
   projectId,
   app,
+  apps,
   publishing,
   place,
   onPlace,
@@ -43,6 +46,8 @@ export function AppStudio({
 }: {
   projectId: string;
   app: AppRecord;
+  /** All of the project's. */
+  apps: readonly AppRecord[];
   publishing: AppPublishing;
   place: StudioPlace;
   onPlace: (place: StudioPlace) => void;
@@ -55,13 +60,15 @@ export function AppStudio({
   const teammates = useTeammates(projectId, runOn.config);
   // Hosted employees don't reach the folder in which the app lies.
   const here = useMemo(() => ({ ...teammates, cloudAgents: [] }), [teammates]);
+  const [chosen, choose] = useState<string | null>(null);
+  const picked = apps.find(({ id }) => id === chosen);
   const [autonomy, setAutonomy] = useState<AppAutonomy>('auto');
   const { reload: reloadOnline } = publishing;
   const onChange = useCallback(() => {
     reloadFolder();
     reloadOnline();
   }, [reloadFolder, reloadOnline]);
-  const talk = useAppConversation({ projectId, app, folder, runOn, autonomy, onChange });
+  const talk = useAppConversation({ projectId, app, about: picked, folder, runOn, autonomy, onChange });
   const waiting = useWaitingMessages(talk.id && conversationTurnPath(talk.id));
   const asks = useAsks({
     place: talk.id ? { conversationId: talk.id } : null,
@@ -85,11 +92,20 @@ export function AppStudio({
   }, [isUnspoken]);
 
   const send = useCallback(
-    async (message: ComposedMessage) => {
-      await talk.send(message);
+    async (message: ComposedMessage, target?: SendTarget<AppRecord>) => {
+      await talk.send(message, target);
       setAssistantOpen(true);
     },
     [talk.send, setAssistantOpen],
+  );
+  const sendWritten = async (message: ComposedMessage) => {
+    const target = resolveSendTarget({ ...message, picked, shown: app, apps });
+    if ('error' in target) throw new Error(target.error);
+    await send(message, target);
+  };
+  const sendAboutShown = (text: string) => void send({ text, mentions: [] }, { app, others: [] });
+  const unlinked = new Set(
+    apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),
   );
   const composer = (
     <TaskComposer
@@ -101,8 +117,18 @@ export function AppStudio({
       placeholder={`What should change in ${app.name}?`}
       onRunOnChange={runOn.setControl}
       onStop={talk.stop}
-      onSend={send}
-      controls={<AppAutonomyPicker value={autonomy} onChange={setAutonomy} />}
+      onSend={sendWritten}
+      controls={
+        <>
+          <AppAutonomyPicker value={autonomy} onChange={setAutonomy} />
+          <StudioAppPicker
+            apps={apps}
+            value={picked}
+            onChange={({ id }) => choose(id)}
+            unlinkedAppIds={unlinked}
+          />
+        </>
+      }
       notices={<WaitingMessages messages={waiting} />}
     />
   );
@@ -113,7 +139,7 @@ export function AppStudio({
   const onStep = (step: PublishStep) => {
     if (step === 'release') publishing.review();
     else if (step === 'publish') void publishing.send('preview');
-    else void send({ text: repairWish(publishing.state?.failure?.reason), mentions: [] });
+    else sendAboutShown(repairWish(publishing.state?.failure?.reason));
   };
   const openArea = (id: AreaId) => {
     if (id !== place.area) track('lifecycle_area_changed', { area: id });
@@ -147,7 +173,7 @@ export function AppStudio({
           {...{ projectId, app, cwd }}
           onBring={code.retry}
           onRestored={onChange}
-          onAsk={(text) => void send({ text, mentions: [] })}
+          onAsk={sendAboutShown}
           area={areaOf(place.area, app.type)}
           panel={place.panel}
           onPanel={(panel) => onPlace({ ...place, panel })}

@@ -87,7 +87,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
       {app ? (
         <CanvasSelectionProvider key={app.id}>
           <AppStudio
-            {...{ projectId, app, publishing, place, assistantOpen, setAssistantOpen }}
+            {...{ projectId, app, apps, publishing, place, assistantOpen, setAssistantOpen }}
             onPlace={setPlace}
           />
         </CanvasSelectionProvider>

@@ -3,7 +3,6 @@
 import { useCallback } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
-import { prepareAppFolder } from '@/src/components/apps/use-create-app';
 import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
 import { queueMessage } from '@/src/components/tasks/message-queue';
 import {
@@ -18,10 +17,14 @@ import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AppAutonomy } from './app-autonomy-picker';
+import type { SendTarget } from './send-target.pure';
+import { useMessageFolders } from './use-message-folders';
 
 interface Place {
   projectId: string;
   app: AppRecord;
+  /** What is said is about this one, unless a message says otherwise. */
+  about?: AppRecord;
   folder: AppFolder | null;
   runOn: ReturnType<typeof usePmRunOn>;
   autonomy: AppAutonomy;
@@ -35,13 +38,22 @@ interface ConversationRow {
 }
 
 /** The talk with the agent that works on one app, in the app's own folder. */
-export function useAppConversation({ projectId, app, folder, runOn, autonomy, onChange }: Place) {
+export function useAppConversation({
+  projectId,
+  app,
+  about = app,
+  folder,
+  runOn,
+  autonomy,
+  onChange,
+}: Place) {
   const call = useQuarnAction();
   const webAppId = app.id;
   const query = { project: projectId, webAppId };
   const list = useQuarnFetch<ConversationRow[]>('/conversations', { query });
   const ownOf = (rows: ConversationRow[] | null | undefined) =>
     rows?.find(({ web_app_id }) => web_app_id === webAppId)?.id ?? null;
+  const { folders, folderOf, mentionAll } = useMessageFolders(projectId);
   const conversationId = ownOf(list.data);
   const conversation = useConversation(conversationId);
   const { messages, show } = useSentMessages(conversation.messages);
@@ -67,20 +79,21 @@ export function useAppConversation({ projectId, app, folder, runOn, autonomy, on
     list.reload();
     return reply.data.id;
   };
-  const findFolder = async (): Promise<string> => {
-    if (folder?.exists && folder.local_path) return folder.local_path;
-    const made = await prepareAppFolder(call, { projectId, webAppId, appName: app.name });
-    if ('error' in made) throw new Error(made.error);
-    return made.localPath;
-  };
-
-  const send = async ({ text, mentions, target }: ComposedMessage) => {
+  const send = async (
+    { text, mentions: written, target }: ComposedMessage,
+    { app: place, others }: SendTarget<AppRecord> = { app: about, others: [] },
+  ) => {
     const role = target?.kind === 'project_role' ? target : null;
-    const takeBack = turn.running ? () => {} : show(text, mentions);
+    const takeBack = turn.running ? () => {} : show(text, written);
     try {
-      const [id, cwd] = await Promise.all([openConversation(), findFolder()]);
+      const [id, cwd, mentions] = await Promise.all([
+        openConversation(),
+        folderOf(place, place.id === webAppId ? folder : undefined),
+        mentionAll({ text, mentions: written }, others),
+      ]);
       const options: TurnOptions = {
-        ...{ projectId, webAppId, cwd, mentions, autonomy },
+        // The folder and the app belong together: its code is kept under this id.
+        ...{ projectId, webAppId: place.id, cwd, mentions, autonomy },
         agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
         model: (role ? role.model : runOn.model) ?? undefined,
         effort: (role ? role.effort : runOn.effort) ?? undefined,
@@ -102,6 +115,7 @@ export function useAppConversation({ projectId, app, folder, runOn, autonomy, on
   return {
     ...conversation,
     ...{ id: conversationId, messages, send, running: turn.running, stop: turn.stop },
+    folders,
     loading: list.loading || conversation.loading,
     error: list.error?.message ?? conversation.error,
     retry: () => {

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { resolveSendTarget } from './send-target.pure';
+import { findWorkspaceRefs } from './workspace-refs.pure';
+
+const named = (name: string) => ({ id: name, name });
+const [shop, shopAdmin, opsApi, opsPortal] = ['Shop', 'Shop Admin', 'Ops API', 'Ops Portal'].map(named);
+const apps = [shop!, shopAdmin!, opsApi!, opsPortal!];
+const chip = (name: string) => ({ type: 'quarn_app', label: name, value: `${name}||path:/code` });
+
+test.each([
+  ['Make it blue', [], 'Shop'],
+  ['Write to jane@opsapi.com about @opsapi/client', [], 'Shop'],
+  ['Add a login to @opsapi, please', [], 'Ops API'],
+  ['Like @shop, but in @shopadmin', [], 'Shop + Shop Admin'],
+  ['@Ops Portal reads what @Ops API writes', [chip('Ops Portal'), chip('Ops API')], 'Ops Portal + Ops API'],
+  ['Ask @designer', [], 'Shop'],
+  ['Restart @ops', [], '"@ops" could mean Ops API or Ops Portal.'],
+])('“%s” is about the right apps', (text, mentions, expected) => {
+  const target = resolveSendTarget({ shown: shop!, apps, text, mentions });
+  const said =
+    'error' in target
+      ? target.error.split(' Pick')[0]
+      : [target.app, ...target.others.map(({ app }) => app)].map(({ name }) => name).join(' + ');
+  expect(said).toBe(expected);
+});
+
+test('the app that was picked outranks what a text names, which can still be changed', () => {
+  const target = { picked: opsApi!, shown: shop!, apps, text: 'Call it from @shop', mentions: [] };
+  expect(resolveSendTarget(target)).toEqual({ app: opsApi, others: [{ app: shop, token: 'shop' }] });
+  expect(resolveSendTarget({ ...target, text: 'Restart @ops' })).toEqual({ app: opsApi, others: [] });
+});
+
+test('workspaces are found however they are written, each once', () => {
+  const text = 'Cut @"Summer film" and @summer-film like Video workspace 2; mail jane@winter.com';
+  expect(findWorkspaceRefs(text).map(({ query }) => query)).toEqual(['summer film', 'video workspace 2']);
+});

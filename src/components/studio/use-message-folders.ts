@@ -1,0 +1,70 @@
+'use client';
+
+import type { AppFolder } from '@/common/apps/app-folder';
+import type { AppRecord } from '@/common/apps/app-record';
+import {
+  buildQuarnAppMentionValue,
+  type MessageMention,
+  parseQuarnAppMentionValue,
+} from '@/common/mentions/mention-tokens.pure';
+import { prepareAppFolder } from '@/src/components/apps/use-create-app';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { SendTarget } from './send-target.pure';
+import { findWorkspaceRefs } from './workspace-refs.pure';
+
+interface Workspace {
+  name: string;
+  local_path: string;
+}
+
+/** Where on this computer the things lie that a message speaks of. */
+export function useMessageFolders(projectId: string) {
+  const call = useQuarnAction();
+  const { data, reload } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
+
+  /** An app without a folder gets one. */
+  const folderOf = async ({ id, name }: AppRecord, latest?: AppFolder | null): Promise<string> => {
+    const known = latest ?? data?.find(({ web_app_id }) => web_app_id === id);
+    if (known?.exists && known.local_path) return known.local_path;
+    const made = await prepareAppFolder(call, { projectId, webAppId: id, appName: name });
+    if ('error' in made) throw new Error(made.error);
+    reload();
+    return made.localPath;
+  };
+
+  const mentionApp = async ({ app, token: label }: SendTarget<AppRecord>['others'][number]) => {
+    const value = buildQuarnAppMentionValue(app.id, await folderOf(app), app.type, app.framework ?? '');
+    return { type: 'quarn_app', label, value };
+  };
+
+  const mentionWorkspaces = async (text: string): Promise<MessageMention[]> => {
+    const replies = await Promise.all(
+      findWorkspaceRefs(text).map(({ query: mention }) =>
+        call<{ workspace: Workspace }>({
+          path: '/creative/workspaces/resolve',
+          query: { project: projectId, mention },
+        }),
+      ),
+    );
+    const found = new Map(
+      replies.flatMap(({ data }) => (data ? [[data.workspace.local_path, data.workspace.name]] : [])),
+    );
+    return [...found].map(([value, label]) => ({ type: 'folder', label, value }));
+  };
+
+  /** The message's mentions, with all that its text names, as an agent finds it. */
+  const mentionAll = async (
+    { text, mentions }: { text: string; mentions: readonly MessageMention[] },
+    others: SendTarget<AppRecord>['others'],
+  ): Promise<MessageMention[]> => {
+    const [apps, workspaces] = await Promise.all([
+      Promise.all(others.map(mentionApp)),
+      mentionWorkspaces(text),
+    ]);
+    const isOther = ({ type, value }: MessageMention) =>
+      type === 'quarn_app' && others.some(({ app }) => app.id === parseQuarnAppMentionValue(value)?.appId);
+    return [...mentions.filter((mention) => !isOther(mention)), ...apps, ...workspaces];
+  };
+
+  return { folders: data, folderOf, mentionAll };
+}
