@@ -53,7 +53,7 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await app.quit();
 });
 
-test('news for the owner show over other applications and lead to their page', async () => {
+test('news for the owner show over other applications and lead into the command centre', async () => {
   const app = await launchApp();
   const account = await app.signUp();
   // What waits at the first look is no news.
@@ -71,7 +71,8 @@ test('news for the owner show over other applications and lead to their page', a
   const offered = async () => (await app.desktop.tray()).menu.map(({ label }) => label);
   expect(await offered()).toContain('Hide Quick Panel');
   await card.getByRole('button', { name: 'Review update' }).click();
-  await expect.poll(() => shown(app, '/command-deck')).toBeUndefined();
+  await deck.getByRole('region', { name: 'Needs you' }).getByText('Sell gift cards').waitFor();
+  await expect.poll(() => shown(app, '/command-deck')).toMatchObject({ focused: true });
   await app.quit();
 });
 

@@ -9,6 +9,7 @@ import { ApprovalPrompts } from '@/src/components/approvals/approval-prompts';
 import { channelHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { IconButton, Tabs, TabsList, TabsTrigger } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { useOpenTask } from '@/src/components/shell/use-open-task';
 import { useTick } from '@/src/components/shell/use-tick';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
@@ -196,7 +197,7 @@ export function DeckPanel({
             <IconButton
               size="md"
               className="size-8"
-              label="Hide — reopen with the shortcut or from the Brimlet tray icon"
+              label={`Hide — ${shortcutLabel('Shift+W')} brings it back`}
               onClick={onHide}
             >
               <X />
