@@ -38,11 +38,14 @@ const useVoiceChoices = create<{ language: string; setLanguage: (language: strin
   }),
 );
 
+/** Other systems come without pictures of flags. */
+const hasFlags = navigator.platform.startsWith('Mac');
+
 const LANGUAGES = [
   { value: ANY_LANGUAGE, label: 'Its own language' },
   ...ELEVENLABS_SUPPORTED_LANGUAGES.map(({ code, label, flag }) => ({
     value: code,
-    label: `${flag} ${label}`,
+    label: hasFlags ? `${flag} ${label}` : label,
   })),
 ];
 

@@ -9,7 +9,7 @@ import { Button } from '@/src/components/kit';
 import { ArtifactItem } from './artifact-item';
 import { ArtifactCarousel } from './artifact-preview-grid';
 
-/** What is shown at once, and how tall; everything else is a card that leads to it. */
+/** What is shown at once, and how tall where there is room; everything else is a card that leads to it. */
 const SECTIONS: readonly { title: string; kinds: readonly ArtifactPreviewKind[]; height?: number }[] = [
   { title: 'Preview', kinds: ['html'], height: 500 },
   { title: 'Videos', kinds: ['video'], height: 400 },
@@ -41,7 +41,7 @@ export function TaskArtifactsStorySection({
   }, [artifacts]);
   if (artifacts.length === 0) return null;
   return (
-    <div className="space-y-3">
+    <div className="@container space-y-3">
       <header className="flex h-6 items-center gap-1.5 text-xs">
         <FolderOpen aria-hidden="true" className="size-3.5 text-muted-foreground" />
         <h4 className="flex-1 font-medium">Files ({artifacts.length})</h4>
@@ -62,7 +62,7 @@ export function TaskArtifactsStorySection({
                 key={artifact.id}
                 embedded
                 artifact={artifact}
-                height={height}
+                height={`min(${height}px, 80cqw)`}
                 className="rounded-lg border"
               />
             ))
