@@ -20,14 +20,21 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   const { page } = app;
   const { project } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
-  await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
+  await page.goto(new URL(`/quarn/dashboard?project=${project}`, page.url()).href);
 
-  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
-  await sidebar.getByRole('button', { name: 'New app' }).click();
+  // Its code doesn't arrive at first. The app is there all the same, and isn't made twice.
+  const busy = { status: 503, body: { error: { message: 'Busy.' } }, times: 1 };
+  app.cloud.faults.add({ method: 'PUT', path: '/quarn/app-folders', ...busy });
+  await page.getByRole('button', { name: 'New app' }).click();
   await page.getByRole('button', { name: /^Web app/ }).click();
   await page.keyboard.type('Cake shop');
   await page.keyboard.press('Enter');
+  await page.getByRole('dialog').getByText('Busy.').waitFor();
+  await page.getByRole('button', { name: 'Try again' }).click();
   await page.waitForURL(/\/quarn\/studio\?/);
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar.getByRole('link', { name: 'Cake shop' }).waitFor();
+  expect(await sidebar.getByRole('link', { name: 'Cake shop' }).count()).toBe(1);
 
   const scripts = { dev: 'node server.js', build: 'node --check server.js' };
   const manifest = JSON.stringify({ scripts, brimlet: { verify: ['npm run build'] } });

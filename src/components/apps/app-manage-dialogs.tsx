@@ -3,17 +3,20 @@
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
+import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import {
   ConfirmDialog,
   ErrorNote,
   Field,
   Input,
   Modal,
+  Mono,
   PrimaryAction,
   QuietAction,
   Textarea,
 } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { DomainRecord } from './domains.pure';
 
 interface DialogProps {
   app: AppRecord;
@@ -99,8 +102,25 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   );
 }
 
-export function DeleteAppDialog({ app, onChanged, onClose }: DialogProps) {
+/** Says what goes with the app, and what stays, before it is deleted. */
+export function DeleteAppDialog({
+  app,
+  folder,
+  onChanged,
+  onClose,
+}: DialogProps & {
+  /** Where its code lies on this computer. */
+  folder?: string | null;
+}) {
   const call = useQuarnAction();
+  const { id, projectId } = app;
+  const { data: domains } = useQuarnFetch<DomainRecord[]>(
+    projectId && `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(id)}/domains`,
+  );
+  const sites = [resolveAppIframeUrl(app, 'production'), resolveAppIframeUrl(app)];
+  const addresses = [...sites, ...(domains ?? []).map(({ domain }) => domain)].flatMap((address) =>
+    address ? [address.replace(/^https?:\/\/|\/$/gi, '')] : [],
+  );
   const remove = async () => {
     // Once the app is gone, nothing could end what still runs of it here.
     await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
@@ -116,18 +136,32 @@ export function DeleteAppDialog({ app, onChanged, onClose }: DialogProps) {
   };
   return (
     <ConfirmDialog
-      title="Delete app"
-      description={
-        <>
-          Delete <strong className="font-medium text-foreground">{app.name}</strong>? Its repository and
-          deployment go too. This cannot be undone.
-        </>
-      }
+      title={`Delete ${app.name}?`}
+      description="This cannot be undone."
       action="Delete"
       onConfirm={remove}
       onClose={onClose}
     >
-      <p className="text-muted-foreground">Its folder on this computer stays where it is.</p>
+      <h3 className="font-medium">Goes with it</h3>
+      <ul className="list-disc space-y-0.5 pl-4 text-muted-foreground">
+        <li>Its repository, with every version of its code</li>
+        {addresses.length > 0 ? (
+          <li>
+            What is online at{' '}
+            <span className="break-words text-foreground">{[...new Set(addresses)].join(', ')}</span>
+          </li>
+        ) : null}
+        <li>Its keys and settings</li>
+      </ul>
+      <h3 className="mt-3 font-medium">Stays</h3>
+      <ul className="list-disc space-y-0.5 pl-4 text-muted-foreground">
+        {folder ? (
+          <li>
+            Its folder on this computer: <Mono className="break-all">{folder}</Mono>
+          </li>
+        ) : null}
+        <li>The project’s database and files, which its apps share</li>
+      </ul>
     </ConfirmDialog>
   );
 }

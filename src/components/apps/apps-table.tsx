@@ -2,24 +2,31 @@
 
 import { Folder, FolderCheck } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
-import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
+import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { AppThumb } from '@/src/components/common/app-thumb';
 import { StatusPill } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { AppManageMenu } from './app-manage-menu';
 
 const HEAD = ['App', 'Local', 'Preview', 'Production'];
+/** Each runs an app; a column of them would be a load on the computer. */
+const LIVE_PICTURES = 2;
 
 /** The apps of a project: what is on this computer, on the test site, and live. */
 export function AppsTable({
   apps,
   folderFor,
   onOpenApp,
+  onChanged,
 }: {
   apps: readonly AppRecord[];
   /** Where an app's code lies on this computer. */
   folderFor: (app: AppRecord) => string | null | undefined;
   onOpenApp: (app: AppRecord) => void;
+  /** An app was changed, or is gone. */
+  onChanged: () => void;
 }) {
+  const pictured = apps.filter((app) => resolveAppIframeUrl(app)).slice(0, LIVE_PICTURES);
   return (
     <div className="overflow-x-auto rounded-lg border bg-surface">
       <table className="w-full min-w-[45rem] text-left text-sm">
@@ -30,11 +37,19 @@ export function AppsTable({
                 {name}
               </th>
             ))}
+            <th aria-label="Manage" className="w-12" />
           </tr>
         </thead>
         <tbody className="divide-y">
           {apps.map((app) => (
-            <AppRow key={app.id} app={app} folder={folderFor(app)} onOpen={() => onOpenApp(app)} />
+            <AppRow
+              key={app.id}
+              app={app}
+              folder={folderFor(app)}
+              isLive={pictured.includes(app)}
+              onOpen={() => onOpenApp(app)}
+              onChanged={onChanged}
+            />
           ))}
         </tbody>
       </table>
@@ -45,24 +60,32 @@ export function AppsTable({
 function AppRow({
   app,
   folder,
+  isLive,
   onOpen,
+  onChanged,
 }: {
   app: AppRecord;
   folder: string | null | undefined;
+  /** Its picture is the running app. */
+  isLive: boolean;
   onOpen: () => void;
+  onChanged: () => void;
 }) {
-  const { label, accent } = appTypeMeta(app.type, app.framework);
+  const preview = resolveAppIframeUrl(app);
+  const { label } = appTypeMeta(app.type, app.framework);
   const FolderIcon = folder ? FolderCheck : Folder;
   return (
     <tr className="relative hover:bg-raised">
       <td className="px-4 py-2.5">
         <span className="flex items-center gap-3">
-          <span
-            className="grid size-8 shrink-0 place-items-center rounded-md"
-            style={{ background: accent.tint }}
-          >
-            <AppTypeIcon type={app.type} framework={app.framework} size={17} />
-          </span>
+          <AppThumb
+            imageUrl={app.screenshotUrl}
+            address={isLive ? preview : null}
+            name={app.name}
+            type={app.type}
+            framework={app.framework}
+            className="h-10 w-16"
+          />
           <span className="min-w-0">
             {/* The whole row opens the app. */}
             <button
@@ -81,7 +104,7 @@ function AppRow({
       </td>
       <td className="px-4 py-2.5">
         <span
-          title={folder ?? undefined}
+          title={folder ?? 'Open the app to bring its code to this computer'}
           className={`flex items-center gap-1.5 ${folder ? 'text-muted-foreground' : 'text-faint'}`}
         >
           <FolderIcon aria-hidden="true" className="size-4" />
@@ -89,13 +112,17 @@ function AppRow({
         </span>
       </td>
       <td className="px-4 py-2.5">
-        <AppEnvironmentCell status={app.status} url={app.previewUrl} />
+        <AppEnvironmentCell status={app.status} url={preview} />
       </td>
       <td className="px-4 py-2.5">
         <span className="flex items-center justify-between gap-4">
-          <AppEnvironmentCell status={app.status} url={app.productionUrl} isLive />
+          <AppEnvironmentCell status={app.status} url={resolveAppIframeUrl(app, 'production')} isLive />
           {app.updatedAt ? <span className="text-faint text-xs">{timeAgo(app.updatedAt)}</span> : null}
         </span>
+      </td>
+      {/* Above what opens the app. */}
+      <td className="relative z-1 pr-3 text-right">
+        <AppManageMenu {...{ app, folder, onChanged }} />
       </td>
     </tr>
   );
@@ -117,7 +144,7 @@ function AppEnvironmentCell({
   return (
     <span className="flex min-w-0 items-center gap-2">
       {hasBadge ? <StatusPill label={label} tone={tone} /> : null}
-      <span className="max-w-44 truncate text-muted-foreground">{url.replace(/^https?:\/\//i, '')}</span>
+      <span className="max-w-44 truncate text-muted-foreground">{url.replace(/^https?:\/\/|\/$/gi, '')}</span>
     </span>
   );
 }

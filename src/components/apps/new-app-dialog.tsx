@@ -6,8 +6,9 @@ import { ErrorNote, Input, Modal, PrimaryAction, QuietAction } from '@/src/compo
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type ManifestEntry, type NewAppChoice, newAppChoices } from './app-catalog.pure';
+import { CreateAppSteps } from './create-app-steps';
 import { useAppTypeCatalog } from './use-app-type-catalog';
-import { CREATE_APP_PROGRESS, type CreateAppState } from './use-create-app';
+import type { CreateAppState } from './use-create-app';
 
 /** Which stack the app starts from. A web app needs none. */
 export interface AppManifestChoice {
@@ -31,6 +32,8 @@ export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progr
   const { data } = useQuarnFetch<{ manifests?: ManifestEntry[] }>('/manifests');
   const [chosen, setChosen] = useState<NewAppChoice | null>(null);
   const [name, setName] = useState('');
+  const [setAside, putAside] = useState<CreateAppState | null>(null);
+  const current = progress === setAside ? null : progress;
 
   if (!chosen) {
     return (
@@ -57,38 +60,39 @@ export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progr
   }
 
   const { type, label, manifestId, framework, stackId } = chosen;
-  const failed = progress?.phase === 'error' ? progress : null;
-  // Then only its folder is missing, and another name would come too late.
-  const exists = Boolean(failed?.appId);
-  const busy = Boolean(progress && !failed);
   const confirm = () => {
-    if (!name.trim() || busy) return;
+    if (!name.trim()) return;
     onCreate(type, type === 'web' ? undefined : { manifestId, framework, stackId }, name.trim());
   };
+  // Without an app yet there is nothing to go on from, and another name may be what it takes.
+  const refused = current?.phase === 'error' && !current.appId ? current.message : null;
+  if (current && refused === null) {
+    return <AppInTheMaking {...{ name, onClose }} progress={current} onRetry={confirm} />;
+  }
   return (
     <Modal
       title={`Name your ${label.toLowerCase()}`}
       description="This is what you'll see in the sidebar, in its folder name, and above every conversation about it."
-      busy={busy}
       onClose={onClose}
       footer={
         <>
           <QuietAction
             size="md"
             className="mr-auto"
-            disabled={busy || exists}
-            onClick={() => setChosen(null)}
+            onClick={() => {
+              putAside(current ?? null);
+              setChosen(null);
+            }}
           >
             Back
           </QuietAction>
-          <PrimaryAction size="md" loading={busy} disabled={!name.trim()} onClick={confirm}>
-            {failed ? 'Try again' : confirmLabel}
+          <PrimaryAction size="md" disabled={!name.trim()} onClick={confirm}>
+            {refused === null ? confirmLabel : 'Try again'}
           </PrimaryAction>
         </>
       }
     >
       <form
-        className="space-y-3"
         onSubmit={(event) => {
           event.preventDefault();
           confirm();
@@ -100,18 +104,54 @@ export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progr
           placeholder={label}
           maxLength={60}
           value={name}
-          disabled={exists}
-          readOnly={busy}
           onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
-        {failed ? <ErrorNote reason={failed.message} /> : null}
-        {progress && busy ? (
-          <p role="status" className="text-muted-foreground">
-            {CREATE_APP_PROGRESS[progress.phase]}
-          </p>
-        ) : null}
+        {refused === null ? null : <ErrorNote className="mt-3" reason={refused} />}
       </form>
+    </Modal>
+  );
+}
+
+/** Follows the app until it is there. Where only its code failed to come, it says so and goes on from there. */
+function AppInTheMaking({
+  name,
+  progress,
+  onClose,
+  onRetry,
+}: {
+  name: string;
+  progress: CreateAppState;
+  onClose: () => void;
+  onRetry: () => void;
+}) {
+  const failure = progress.phase === 'error' ? progress.message : null;
+  const failed = failure !== null;
+  return (
+    <Modal
+      title={failed ? `Couldn't finish setting up ${name.trim()}` : `Creating ${name.trim()}`}
+      description={
+        failed
+          ? 'The app is in your project; only its code hasn’t reached this computer. Try again here, or open the app later, which brings it too.'
+          : 'This usually takes about 30 seconds. You can leave this open.'
+      }
+      busy={!failed}
+      onClose={onClose}
+      footer={
+        failed ? (
+          <>
+            <QuietAction size="md" onClick={onClose}>
+              Close
+            </QuietAction>
+            <PrimaryAction size="md" onClick={onRetry}>
+              Try again
+            </PrimaryAction>
+          </>
+        ) : null
+      }
+    >
+      <CreateAppSteps at={progress.phase === 'infra' ? 'infra' : 'code'} failed={failed} />
+      {failed ? <ErrorNote className="mt-3" reason={failure} /> : null}
     </Modal>
   );
 }

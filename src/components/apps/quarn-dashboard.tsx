@@ -1,8 +1,8 @@
 'use client';
 
-import { AppWindow } from 'lucide-react';
+import { AppWindow, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { type ComponentType, useState } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
 import { AiGatewayPanel } from '@/src/components/cloud/ai-gateway-panel';
@@ -17,7 +17,7 @@ import { AgentAccessBadge, NeonObjectStoragePanel } from '@/src/components/cloud
 import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
 import { CloudStoragePanel } from '@/src/components/cloud/storage';
-import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { projectHref } from '@/src/components/common/page-links.pure';
 import { ChatChannelsPanel } from '@/src/components/connections/chat-channels-panel';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
 import {
@@ -41,8 +41,14 @@ import { AppsTable } from './apps-table';
 import { DomainsPanel } from './domains-panel';
 import { NewApp } from './new-app';
 import { FilterDropdown } from './published/filter-dropdown';
+import { useOpenApp } from './use-open-app';
 
 type Sections<Props> = Partial<Record<keyof typeof QUARN_RESOURCES, ComponentType<Props>>>;
+
+interface ProjectSectionProps {
+  projectId: string;
+  onNewApp: () => void;
+}
 
 interface AppSectionProps {
   projectId: string;
@@ -66,13 +72,26 @@ const OF_PROJECT = {
   payments: PaymentsPanel,
   'ai-gateway': AiGatewayPanel,
   functions: Extras,
-} satisfies Sections<{ projectId: string }>;
+} satisfies Sections<ProjectSectionProps>;
 
 type SectionId = keyof typeof OF_APP | keyof typeof OF_PROJECT;
 const IDS = [...Object.keys(OF_PROJECT), ...Object.keys(OF_APP)] as SectionId[];
 
-/** Links also name what is a part of a section here. */
-const PARTS: Partial<Record<string, SectionId>> = { versions: 'deploy' };
+/** Links also name what is a part of a section here, or has another name. */
+const PARTS: Partial<Record<string, SectionId>> = {
+  webapps: 'overview',
+  versions: 'deploy',
+  billing: 'payments',
+};
+
+/** And what has a page of its own. */
+const PAGES: Partial<Record<string, (projectId: string) => string>> = {
+  design: (id) => projectHref(id, 'design'),
+  docs: (id) => projectHref(id, 'memory'),
+  workflow: () => '/quarn/workflow',
+  workflows: () => '/quarn/workflow',
+  business: () => '/quarn/business',
+};
 
 const sectionOf = (name = ''): SectionId =>
   IDS.find((id) => id === name) ?? (Object.hasOwn(PARTS, name) ? PARTS[name]! : 'overview');
@@ -82,11 +101,18 @@ export function QuarnDashboardPage({ projectId, section }: { projectId?: string;
   const open = useProjectStore(({ id }) => id);
   const id = projectId || open;
   if (!id) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  const page = section && Object.hasOwn(PAGES, section) ? PAGES[section] : undefined;
   return (
     <ProjectOfPath projectId={id}>
-      <Dashboard key={id} projectId={id} section={sectionOf(section)} />
+      {page ? <Onward href={page(id)} /> : <Dashboard key={id} projectId={id} section={sectionOf(section)} />}
     </ProjectOfPath>
   );
+}
+
+function Onward({ href }: { href: string }) {
+  const router = useRouter();
+  useEffect(() => router.replace(href), [router, href]);
+  return null;
 }
 
 /** The address says which section is shown, so that links from anywhere lead to theirs. */
@@ -94,9 +120,11 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
   const router = useRouter();
   const { apps } = useProjectApps(projectId);
   const [chosen, choose] = useState<string | null>(null);
+  const [adding, setAdding] = useState(false);
+  const onNewApp = () => setAdding(true);
   const app = apps.find(({ id }) => id === chosen) ?? apps[0];
   const OfApp = (OF_APP as Sections<AppSectionProps>)[section];
-  const OfProject = (OF_PROJECT as Sections<{ projectId: string }>)[section];
+  const OfProject = (OF_PROJECT as Sections<ProjectSectionProps>)[section];
   return (
     <Tabs
       value={section}
@@ -125,52 +153,62 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
             />
           </div>
         ) : null}
-        {OfProject ? <OfProject projectId={projectId} /> : null}
+        {OfProject ? <OfProject {...{ projectId, onNewApp }} /> : null}
         {OfApp && app ? <OfApp key={app.id} projectId={projectId} app={app} /> : null}
-        {OfApp && !app ? <NoApps projectId={projectId} /> : null}
+        {OfApp && !app ? <NoApps {...{ projectId, onNewApp }} /> : null}
       </TabsContent>
+      {/* Here, because what offers it goes as soon as there is an app, also one whose code is still to come. */}
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
     </Tabs>
   );
 }
 
 /** Why there is no app to show, and the way to one. */
-function NoApps({ projectId }: { projectId: string }) {
+function NoApps({ projectId, onNewApp }: ProjectSectionProps) {
   const { loading, error, reload } = useProjectApps(projectId);
-  const [adding, setAdding] = useState(false);
   if (loading) return <Spinner label="Loading apps…" />;
   if (error) return <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />;
   return (
-    <>
-      <EmptyState
-        icon={<AppWindow />}
-        title="No apps in this project yet"
-        action={
-          <Button size="sm" onClick={() => setAdding(true)}>
-            New app
-          </Button>
-        }
-      >
-        Once there is one, you publish it here.
-      </EmptyState>
-      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
-    </>
+    <EmptyState
+      icon={<AppWindow />}
+      title="No apps in this project yet"
+      action={<NewAppButton onClick={onNewApp} />}
+    >
+      Once there is one, you publish it here.
+    </EmptyState>
   );
 }
 
-function Overview({ projectId }: { projectId: string }) {
-  const router = useRouter();
-  const { apps } = useProjectApps(projectId);
+function NewAppButton({ variant, onClick }: { variant?: 'outline'; onClick: () => void }) {
+  return (
+    <Button size="sm" variant={variant} onClick={onClick}>
+      <Plus aria-hidden="true" />
+      New app
+    </Button>
+  );
+}
+
+function Overview({ projectId, onNewApp }: ProjectSectionProps) {
+  const openApp = useOpenApp(projectId);
+  const { apps, reload } = useProjectApps(projectId);
   const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
   return (
     <div className="space-y-6">
       {apps.length > 0 ? (
-        <AppsTable
-          apps={apps}
-          folderFor={({ id }) => folders?.find(({ web_app_id }) => web_app_id === id)?.local_path}
-          onOpenApp={({ id }) => router.push(quarnAppHref(id, { projectId }))}
-        />
+        <section aria-label="Apps">
+          <header className="mb-2 flex h-8 items-center justify-between">
+            <h2 className="font-medium text-faint text-xs">Apps</h2>
+            <NewAppButton variant="outline" onClick={onNewApp} />
+          </header>
+          <AppsTable
+            apps={apps}
+            folderFor={({ id }) => folders?.find((row) => row.web_app_id === id && row.exists)?.local_path}
+            onOpenApp={({ id }) => openApp(id)}
+            onChanged={reload}
+          />
+        </section>
       ) : (
-        <NoApps projectId={projectId} />
+        <NoApps {...{ projectId, onNewApp }} />
       )}
       <section aria-label="In the cloud">
         <h2 className="mb-2 font-medium text-faint text-xs">In the cloud</h2>

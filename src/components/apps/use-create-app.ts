@@ -23,13 +23,6 @@ export type CreateAppState =
   /** With an id the app exists, and only its folder or its code is missing. */
   | { phase: 'error'; message: string; appId?: string };
 
-export const CREATE_APP_PROGRESS = {
-  infra: 'Setting it up — this takes about half a minute.',
-  code: 'Bringing its code down to this computer…',
-  done: 'Ready.',
-  error: '',
-} satisfies Record<CreateAppState['phase'], string>;
-
 interface AppToPrepare {
   projectId: string;
   webAppId: string;

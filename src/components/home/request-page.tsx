@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { keepDraft } from '@/src/components/tasks/composer/drafts';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -38,6 +39,7 @@ function Request({ intent }: { intent: WorkIntent }) {
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [error, setError] = useState<string | null>(null);
+  const [step, setStep] = useState<CreateAppStep>('infra');
   const made = useRef<MadeApp>({});
   const left = useRef(false);
   const { destination, prompt, createApp } = intent;
@@ -47,7 +49,7 @@ function Request({ intent }: { intent: WorkIntent }) {
     setError(null);
     try {
       const href = await (destination === 'quarn'
-        ? startSoftware(call, intent, made.current)
+        ? startSoftware(call, intent, made.current, setStep)
         : draftAutomation(intent));
       if (!left.current) return router.replace(href);
       toast.success('Your request has started.', {
@@ -87,9 +89,10 @@ function Request({ intent }: { intent: WorkIntent }) {
         {stripMentions(prompt) || prompt}
       </p>
       <div className="mt-5">
+        {createApp ? <CreateAppSteps withRequest at={step} failed={error !== null} /> : null}
         {error ? (
           <>
-            <ErrorNote reason={error} />
+            <ErrorNote className={createApp ? 'mt-4' : undefined} reason={error} />
             <div className="mt-4 flex gap-2">
               <Button size="sm" onClick={retry}>
                 Try again
@@ -99,10 +102,10 @@ function Request({ intent }: { intent: WorkIntent }) {
               </Button>
             </div>
           </>
+        ) : createApp ? (
+          <p className="mt-3 text-muted-foreground">You can go on elsewhere meanwhile.</p>
         ) : (
-          <Spinner
-            label={createApp ? 'This takes about half a minute. You can go on elsewhere.' : 'One moment…'}
-          />
+          <Spinner label="One moment…" />
         )}
       </div>
     </div>

@@ -1,4 +1,5 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
+import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
 import { startAppConversation } from '@/src/components/apps/start-app-conversation';
 import { createApp } from '@/src/components/apps/use-create-app';
 import type { SendCall } from '@/src/components/tasks/task-send';
@@ -12,14 +13,22 @@ export interface MadeApp {
 }
 
 /** Asks the project's team for software, in an app that is made first where one was wished for. */
-export async function startSoftware(call: SendCall, intent: WorkIntent, made: MadeApp): Promise<string> {
+export async function startSoftware(
+  call: SendCall,
+  intent: WorkIntent,
+  made: MadeApp,
+  onStep: (step: CreateAppStep) => void = () => {},
+): Promise<string> {
   const { projectId, prompt, files, contextTags, model, createApp: wish } = intent;
   if (wish && !made.appId) {
-    const end = await createApp(call, { projectId, ...wish });
+    const end = await createApp(call, { projectId, ...wish }, ({ phase }) => {
+      if (phase === 'infra' || phase === 'code') onStep(phase);
+    });
     // Its folder is made at the latest when an agent starts to work in it.
     if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);
     made.appId = end.appId;
   }
+  onStep('agent');
   const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
   const message = messageOf(prompt, files, contextTags);
   const href = await startAppConversation(call, { projectId, app, model, ...message });
