@@ -22,7 +22,10 @@ import { injectRolesIntoMainAgent } from './roles-injection';
 type CurrentDaemon = () => QuarnDaemon | undefined;
 
 /** The pages that frame previews: the studio, projects with their apps, dashboard, home and workspace. */
-const PREVIEW_REGISTER_PATHS = ['/quarn', '/projects', '/dashboard', '/home', '/collab'];
+const PREVIEW_REGISTER_PATHS = [
+  ...['/quarn', '/projects', '/dashboard', '/home', '/collab'],
+  ...['/library', '/command-deck'],
+];
 
 /** Answers the pages' channels to the daemon. */
 export function registerChannels(current: CurrentDaemon): void {

@@ -1,3 +1,4 @@
+import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type {
   ConsoleAgent,
   ConsoleApp,
@@ -188,13 +189,14 @@ function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart)
 function appCard(row: BoardRow, server: ServerOfApp | null, agent: ConsoleAgent | null): ConsoleApp {
   const previewUrl = textIn(row, 'previewUrl', 'preview_url') ?? null;
   const liveUrl = textIn(row, 'productionUrl', 'production_url') ?? null;
+  const type = textIn(row, 'type');
   const idle = server
     ? 'Running, with nobody on it. Nothing in this task touches it.'
     : 'Nothing in this task touches it, so nobody was spun up for it.';
   return {
     appId: textOf(row.id),
     name: textIn(row, 'name') ?? 'Untitled app',
-    type: typeof row.type === 'string' ? row.type : null,
+    type: resolveAppTypeKey(type, textIn(row, 'framework')) ?? type ?? null,
     previewUrl,
     previewEmbedUrl: textIn(row, 'previewDeploymentUrl', 'preview_deployment_url') ?? previewUrl,
     liveUrl,

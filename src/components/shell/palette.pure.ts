@@ -1,5 +1,5 @@
 import type { AppRecord } from '@/common/apps/app-record';
-import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { appTypeMeta, resolveAppTypeKey, statusBadge } from '@/common/apps/app-types.pure';
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
@@ -172,13 +172,13 @@ export function searchIndex({ project, projects, channels, apps, work }: Palette
     })),
     apps: apps.map((app) => {
       const { label } = appTypeMeta(app.type, app.framework);
-      const status = app.status.replaceAll('_', ' ');
+      const status = statusBadge(app.status).label;
       return {
         id: `app-${app.id}`,
         title: app.name,
         hint: app.description || `${label} · Open code, preview, and delivery`,
         icon: 'app',
-        appType: app.type,
+        appType: resolveAppTypeKey(app.type, app.framework),
         href: quarnAppHref(app.id, { projectId: id }),
         status,
         texts: found(app.name, app.description, label, status),

@@ -2,7 +2,12 @@
 
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
-import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
+import {
+  appTypeMeta,
+  resolveAppIframeUrl,
+  resolveAppTypeKey,
+  statusBadge,
+} from '@/common/apps/app-types.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
@@ -90,7 +95,7 @@ export function buildItem(app: AppRecord, projectId: string, now?: number): Rece
     sortKey: readTime(app.updatedAt) || 0,
     imageUrl: app.screenshotUrl ?? undefined,
     previewUrl: resolveAppIframeUrl(app),
-    appType: app.type ?? undefined,
+    appType: resolveAppTypeKey(app.type, app.framework) ?? undefined,
     appId: app.id,
   };
 }
