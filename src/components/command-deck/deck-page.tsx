@@ -28,9 +28,9 @@ export function CommandDeckPage() {
   if (mode === 'notification') {
     if (!reveal) return null;
     const review = async () => {
-      const opened = await desktopApi()?.deckSetMode('deck');
+      // A request of one agent has a page of its own; everything else is in the panel.
+      const opened = reveal.href ? undefined : await desktopApi()?.deckSetMode('deck');
       if (opened?.ok) return setView('overview');
-      // Without the panel the news is read in the main window.
       await desktopApi()?.deckNavigate(reveal.href ?? '/');
       await desktopApi()?.deckHide();
     };

@@ -3,9 +3,10 @@
 import { ArrowUp, ArrowUpRight, Square } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { type AgentAsk, parseAgentAsks } from '@/common/cards/agent-blocks.pure';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
@@ -23,6 +24,7 @@ import { useChannel } from '@/src/components/projects/channel/use-channel';
 import { useProjectChannels } from '@/src/components/shell/use-project-channels';
 import { WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/tasks/message-queue';
+import { questionFromAsk } from '@/src/components/tasks/questionnaire/ask-questions.pure';
 import { channelTurnPath } from '@/src/components/tasks/task-send';
 import { MessageText } from '@/src/components/tasks/thread/message-text';
 import { visibleContent } from '@/src/components/tasks/thread/turns.pure';
@@ -90,17 +92,20 @@ function Channel({
     if (!document.activeElement?.closest('[role=tablist]')) field.current?.focus({ preventScroll: true });
   }, []);
 
-  const submit = async (event: FormEvent | KeyboardEvent) => {
-    event.preventDefault();
-    const text = draft.trim();
-    if (!text) return;
-    onDraft('');
+  const say = async (text: string, replies?: AskReply[]) => {
     try {
-      await send({ text, mentions: [] });
+      await send({ text, mentions: [] }, replies);
     } catch (thrown) {
       onDraft(text);
       toast.error((thrown as Error).message);
     }
+  };
+  const submit = (event: FormEvent | KeyboardEvent) => {
+    event.preventDefault();
+    const text = draft.trim();
+    if (!text) return;
+    onDraft('');
+    void say(text);
   };
   return (
     <>
@@ -113,15 +118,20 @@ function Channel({
           </EmptyState>
         ) : null}
         {shown.map((message) => (
-          <DeckMessageBubble key={message.id} message={message} />
+          <DeckMessageBubble
+            key={message.id}
+            message={message}
+            onAnswer={
+              message.id === newest && !running
+                ? (text, askId) => void say(text, [{ sourceMessageId: message.id, askId, text }])
+                : undefined
+            }
+          />
         ))}
         {running ? <Spinner label="Your team is answering…" /> : null}
         <div ref={end} className="scroll-mb-24" />
       </div>
-      <form
-        onSubmit={(event) => void submit(event)}
-        className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3"
-      >
+      <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
         <WaitingMessages messages={waiting} />
         <div className="flex items-end gap-2">
           <Textarea
@@ -134,7 +144,7 @@ function Channel({
             onChange={({ target }) => onDraft(target.value)}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-              void submit(event);
+              submit(event);
             }}
           />
           {running ? (
@@ -152,11 +162,19 @@ function Channel({
 }
 
 /** One message; what only makes sense as a card of the conversation is left to the main window. */
-export function DeckMessageBubble({ message }: { message: ConversationMessage }) {
+export function DeckMessageBubble({
+  message,
+  onAnswer,
+}: {
+  message: ConversationMessage;
+  /** Only while its questions are open. */
+  onAnswer?: (text: string, askId: string) => void;
+}) {
   const { role, content, agent_role } = message;
   const byUser = role === 'user';
   const text = byUser ? stripMentions(content) : parseNextSteps(visibleContent(content)).body;
-  if (!text.trim()) return null;
+  const asks = byUser ? [] : parseAgentAsks(content);
+  if (!text.trim() && asks.length === 0) return null;
   return (
     <div className={cn('flex flex-col', byUser ? 'items-end' : 'items-start')}>
       {!byUser && agent_role ? (
@@ -170,8 +188,34 @@ export function DeckMessageBubble({ message }: { message: ConversationMessage })
           byUser ? 'whitespace-pre-wrap bg-primary-soft' : 'bg-muted',
         )}
       >
-        {byUser ? text : <MessageText compact content={text} />}
+        {byUser ? text : text ? <MessageText compact content={text} /> : null}
+        {asks.map((ask) => (
+          <DeckAsk key={ask.id} ask={ask} onAnswer={onAnswer} />
+        ))}
       </div>
+    </div>
+  );
+}
+
+/** A question within a message. One that takes more than words is answered in the main window. */
+function DeckAsk({ ask, onAnswer }: { ask: AgentAsk; onAnswer?: (text: string, askId: string) => void }) {
+  const { prompt, description, choices, secret, note } = questionFromAsk(ask);
+  return (
+    <div className="mt-2 space-y-1.5 border-warning border-l-2 pl-2.5 first:mt-0">
+      <p className="font-medium">{prompt}</p>
+      {description ? <p className="text-muted-foreground">{description}</p> : null}
+      {onAnswer && choices.length > 0 ? (
+        <div className="flex flex-wrap gap-1.5">
+          {choices.map(({ value, label }) => (
+            <Button key={value} size="xs" variant="outline" onClick={() => onAnswer(label, ask.id)}>
+              {label}
+            </Button>
+          ))}
+        </div>
+      ) : null}
+      {onAnswer && (secret || note) ? (
+        <p className="text-faint text-xs">Open the channel in Brimlet to answer this.</p>
+      ) : null}
     </div>
   );
 }
