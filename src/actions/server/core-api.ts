@@ -1,5 +1,5 @@
 import { CloudError } from '@/src/actions/cloud-error';
-import { getAccessToken } from '@/src/auth/session';
+import { getCoreApiHeaders } from '@/src/auth/session';
 import { coreApiUrl } from './core-api-url';
 
 export type Query = Record<string, string | number | boolean | null | undefined>;
@@ -35,8 +35,9 @@ export function segment(value: string): string {
 export async function cloudRequest<T>(path: string, options: CloudRequest = {}): Promise<T> {
   const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000 } = options;
   const asIs = body instanceof FormData || typeof body === 'string';
-  const headers: Record<string, string> = { Authorization: `Bearer ${await getAccessToken()}` };
-  if (!(body instanceof FormData)) headers['Content-Type'] = 'application/json';
+  const headers = await getCoreApiHeaders();
+  // The parts of a form are told apart by a line that only `fetch` knows.
+  if (body instanceof FormData) delete headers['Content-Type'];
 
   let answer: Response;
   try {

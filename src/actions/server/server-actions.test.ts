@@ -6,7 +6,9 @@ import { submitGenUIAction } from './genui';
 import { deleteProjectChannel, listProjectChannels } from './project-channels';
 import { runAction } from './run-action';
 
-vi.mock('@/src/auth/session', () => ({ getAccessToken: async () => 'token' }));
+vi.mock('@/src/auth/session', () => ({
+  getCoreApiHeaders: async () => ({ Authorization: 'Bearer token', 'Content-Type': 'application/json' }),
+}));
 vi.spyOn(console, 'error').mockImplementation(() => {});
 
 const fetch = vi.fn<(url: string, init: RequestInit) => Promise<Response>>();
