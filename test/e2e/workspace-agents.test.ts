@@ -6,7 +6,7 @@ import { launchApp } from '@/test/launch-app';
 test('a project gets its workspace, and an agent in it is made, changed and deleted', async () => {
   const app = await launchApp();
   const { page } = app;
-  const { project } = await app.signUp();
+  const { project, page: cloud } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   const press = async (...keys: string[]) => {
@@ -17,6 +17,14 @@ test('a project gets its workspace, and an agent in it is made, changed and dele
   await page.keyboard.type('AI agents');
   await press('Enter');
   await page.getByRole('button', { name: 'Initialize Workspace' }).click();
+
+  // What new tasks run on, unless they name something else.
+  await page.getByRole('button', { name: 'Choose an agent' }).click();
+  await page.getByText(/^Kimi/).click();
+  await page.getByRole('button', { name: 'Save Default' }).press('Enter');
+  await page.getByText('Current default: moonshotai/kimi-k2.5').waitFor();
+  expect(await cloud(`GET /projects/${project}`)).toMatchObject({ default_model: 'moonshotai/kimi-k2.5' });
+
   await page.getByRole('button', { name: 'New agent' }).press('Enter');
   await page.keyboard.type('Scout');
   await press('Tab', 'Enter');
@@ -43,7 +51,7 @@ test('a project gets its workspace, and an agent in it is made, changed and dele
 
   await page.getByRole('button', { name: 'Delete Scout' }).press('Enter');
   await page.getByRole('button', { name: 'Delete agent' }).press('Enter');
-  await page.getByText('No agents yet').waitFor();
+  await page.getByRole('switch', { name: 'Enable Scout' }).waitFor({ state: 'detached' });
   expect(await readdir(join(app.home, 'Brimlet/projects', project, 'agents'))).toEqual([]);
   await app.quit();
 });

@@ -9,7 +9,7 @@ import { Input, Skeleton } from '@/src/components/kit';
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The skill's own picture, else its maker's; its first letter where there is none to see. */
-function SkillAvatar({ skill }: { skill: RegistrySkill }) {
+export function SkillAvatar({ skill }: { skill: RegistrySkill }) {
   const [failed, setFailed] = useState(false);
   const address = text(skill.skill_image_url ?? skill.skill_provider_image_url);
   if (!address || failed) {

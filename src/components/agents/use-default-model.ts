@@ -6,6 +6,7 @@ import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
 import type { ModelChoice } from './own-team.pure';
 
 /** What a new task runs on when this computer has no agent for it. */
@@ -61,8 +62,10 @@ export function useDefaultComputerAgentModel(explicit?: string | null): string |
   return computerAgentModel(data);
 }
 
-/** The model that a new task is offered; null while that is being found out. */
-export function useDefaultModel(explicit?: string | null): string | null {
+/** The model that a new task is offered: the project's, if it has one. Null while that is being found out. */
+export function useDefaultModel(chosen?: string | null): string | null {
+  const ofProject = useProjectStore((project) => project.default_model);
+  const explicit = chosen || ofProject;
   const model = useDefaultComputerAgentModel(explicit);
   const { data } = useResolvedAgents();
   if (explicit || model !== FALLBACK_MODEL) return model;

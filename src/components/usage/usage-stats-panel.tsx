@@ -187,7 +187,7 @@ function StatTile({ label, value, kind, trend, change, meaning }: Tile) {
           {value === null ? '—' : FORMATS[kind](value)}
         </span>
         <span className="mt-1.5 flex h-7 items-center gap-2.5 text-xs">
-          <TrendLine points={linePoints(trend)} className={cn('h-7 w-13.5 shrink-0', tone)} />
+          <TrendLine points={linePoints(trend)} className={cn('h-7 min-w-0 max-w-13.5 flex-1', tone)} />
           {change === null ? null : (
             <span className={cn('flex items-center gap-1 tabular-nums', tone)}>
               <Direction aria-hidden="true" className="size-3.5 shrink-0" />

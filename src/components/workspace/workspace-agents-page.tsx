@@ -10,7 +10,6 @@ import {
   Button,
   ConfirmDialog,
   cn,
-  EmptyState,
   ErrorNote,
   labelChipStyle,
   labelColor,
@@ -19,11 +18,12 @@ import {
 } from '@/src/components/kit';
 import { WorkspaceGate } from '@/src/components/shell/workspace-gate';
 import { useProjectStore } from '@/src/stores/project';
+import { AgentSkills } from './agent-skills';
+import { DEFAULT_AGENT, DefaultAgentPanel } from './default-agent-panel';
 import { ageText, domainOf } from './domains.pure';
 import { NewSubAgentDialog } from './new-sub-agent-dialog';
 import { SubAgentAvatar } from './sub-agent-fields';
 import { SubAgentForm } from './sub-agent-form';
-import { SubAgentSkills } from './sub-agent-skills';
 import { deleteSubAgent, listSubAgents, saveSubAgent } from './sub-agents';
 
 /** The specialists that work in the open project's workspace on this computer. */
@@ -79,7 +79,7 @@ function SubAgents({ projectId }: { projectId: string }) {
             Specialists of this project, each with its own instructions and folder on this computer.
           </p>
         </div>
-        {agents?.length ? create : null}
+        {agents ? create : null}
       </header>
       {error ? <ErrorNote reason={error} onRetry={reload} className="mx-6 mb-4" /> : null}
       {agents === null ? (
@@ -89,16 +89,31 @@ function SubAgents({ projectId }: { projectId: string }) {
             <Skeleton className="h-14" />
           </div>
         )
-      ) : agents.length === 0 ? (
-        <EmptyState icon={<Bot />} title="No agents yet" action={create}>
-          Create one for work that needs its own instructions, such as research or support.
-        </EmptyState>
       ) : (
         <div className="flex min-h-0 flex-1 border-t max-[1000px]:flex-col">
           <ul
             aria-label="Agents"
             className="w-76 shrink-0 space-y-px overflow-y-auto border-r p-2 max-[1000px]:max-h-[40%] max-[1000px]:w-full max-[1000px]:border-r-0 max-[1000px]:border-b"
           >
+            <li>
+              <button
+                type="button"
+                aria-current={selected ? undefined : true}
+                onClick={() => setSelectedId(null)}
+                className={cn(
+                  'bm-focus flex w-full items-center gap-2.5 rounded-md px-2.5 py-2 text-left hover:bg-accent',
+                  !selected && 'bg-primary-soft text-link hover:bg-primary-soft',
+                )}
+              >
+                <Bot aria-hidden="true" className="mx-1 size-5 shrink-0" />
+                <span className="min-w-0 truncate font-medium">{DEFAULT_AGENT}</span>
+              </button>
+            </li>
+            {agents.length === 0 ? (
+              <li className="px-2.5 py-3 text-muted-foreground">
+                Create a specialist for work that needs its own instructions, such as research or support.
+              </li>
+            ) : null}
             {agents.map((agent) => (
               <Row
                 key={agent.id}
@@ -114,10 +129,12 @@ function SubAgents({ projectId }: { projectId: string }) {
             {selected ? (
               <Fragment key={selected.id}>
                 <SubAgentForm agent={selected} onSaved={reload} />
-                <SubAgentSkills agent={selected} />
+                <div className="border-t">
+                  <AgentSkills projectId={projectId} agentId={selected.id} name={selected.name} />
+                </div>
               </Fragment>
             ) : (
-              <EmptyState title="No agent is selected">Choose one to see and change its settings.</EmptyState>
+              <DefaultAgentPanel projectId={projectId} />
             )}
           </div>
         </div>

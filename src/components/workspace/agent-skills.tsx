@@ -1,0 +1,99 @@
+'use client';
+
+import { Trash2 } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import type { WorkspaceSkill } from '@/common/channels/workspace';
+import { messageOf } from '@/common/text/error-message.pure';
+import { Button, ErrorNote, SegmentedTabs, Skeleton, Spinner } from '@/src/components/kit';
+import { CustomSkillForm } from './custom-skill-form';
+import { NodeRequiredBanner } from './node-required-banner';
+import { SkillRegistryBrowser } from './skill-registry-browser';
+import { listSkills, type SkillTarget, uninstallSkill } from './skill-target';
+
+/** The installer knows a skill by its folder; the name that it gives itself can be any text. */
+const folderName = ({ path }: WorkspaceSkill) => path.split(/[\\/]/).pop() ?? '';
+
+const VIEWS = [
+  { value: 'installed', label: 'Installed' },
+  { value: 'registry', label: 'Skill registry' },
+  { value: 'custom', label: 'Custom skills' },
+] as const;
+
+/** The skills that one agent has of its own, and the ways to more. */
+export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: string }) {
+  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('installed');
+  const [skills, setSkills] = useState<WorkspaceSkill[] | null>(null);
+  /** The folder of the skill that is being removed. */
+  const [removing, setRemoving] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+
+  const reload = useCallback(async () => {
+    try {
+      setSkills(await listSkills({ projectId, agentId }));
+    } catch (failure) {
+      console.error('Failed to load installed skills:', failure);
+      setError(`The skills of this agent couldn’t be read. Open the page again. ${messageOf(failure)}`);
+    }
+  }, [projectId, agentId]);
+  useEffect(() => void reload(), [reload]);
+
+  const remove = async (installed: WorkspaceSkill) => {
+    setRemoving(installed.path);
+    setError(null);
+    try {
+      const result = await uninstallSkill({ projectId, agentId }, folderName(installed));
+      if (!result.success) setError(result.error || `${installed.name} couldn’t be removed. Try again.`);
+    } catch (failure) {
+      console.error('Failed to remove skill:', failure);
+      setError(`${installed.name} couldn’t be removed. Try again.`);
+    }
+    await reload();
+    setRemoving(null);
+  };
+
+  const ways = { target: { projectId, agentId }, onInstalled: reload };
+  return (
+    <section aria-label="Skills" className="mx-auto max-w-xl space-y-4 px-6 py-5">
+      <header className="flex items-center justify-between gap-4">
+        <h3 className="font-semibold text-base">Skills</h3>
+        <SegmentedTabs size="sm" label="Skills to show" value={view} onChange={setView} options={VIEWS} />
+      </header>
+      {error ? <ErrorNote reason={error} /> : null}
+      {view === 'installed' ? null : <NodeRequiredBanner />}
+      {view === 'registry' ? <SkillRegistryBrowser {...ways} installed={skills ?? []} /> : null}
+      {view === 'custom' ? <CustomSkillForm {...ways} /> : null}
+      {view !== 'installed' ? null : skills === null ? (
+        error ? null : (
+          <Skeleton className="h-10" />
+        )
+      ) : skills.length === 0 ? (
+        <p className="text-muted-foreground">
+          {name} has no skills of its own yet. Choose one from the registry, or install one from a repository.
+        </p>
+      ) : (
+        <ul className="divide-y rounded-lg border bg-raised">
+          {skills.map((installed) => (
+            <li key={installed.path} className="flex items-center gap-3 px-3 py-2">
+              <div className="min-w-0 flex-1">
+                <p className="truncate font-medium">{installed.name}</p>
+                {installed.description ? (
+                  <p className="line-clamp-2 text-muted-foreground text-xs">{installed.description}</p>
+                ) : null}
+              </div>
+              <Button
+                size="icon-xs"
+                variant="ghost"
+                aria-label={`Remove ${installed.name}`}
+                title="Remove"
+                disabled={removing !== null}
+                onClick={() => remove(installed)}
+              >
+                {removing === installed.path ? <Spinner /> : <Trash2 aria-hidden="true" />}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}

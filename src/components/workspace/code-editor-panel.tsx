@@ -1,0 +1,175 @@
+'use client';
+
+import { ChevronRight, FileText, X } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import type { FileTreeEntry } from '@/common/channels/files';
+import { formatFileSize } from '@/common/text/byte-size.pure';
+import { CodeEditor } from '@/src/components/common/code-editor';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { buildFileTree, type FileTreeNode } from '@/src/components/common/file-tree';
+import { cn, EmptyState, IconButton, Mono, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+const HIDDEN = ['node_modules', '.git'];
+
+/** The files of a folder of the workspace, to be read. */
+export function CodeEditorPanel({
+  rootPath,
+  title,
+  subtitle,
+  onClose,
+}: {
+  rootPath: string;
+  title?: string;
+  subtitle?: string;
+  onClose?: () => void;
+}) {
+  const [entries, setEntries] = useState<FileTreeEntry[] | null>(null);
+  const [selected, setSelected] = useState<FileTreeEntry | null>(null);
+  const text = useFileText(selected && `${rootPath}/${selected.relativePath}`);
+  const tree = useMemo(() => buildFileTree(entries ?? [], HIDDEN), [entries]);
+
+  useEffect(() => {
+    let current = true;
+    setEntries(null);
+    setSelected(null);
+    const list = async () => {
+      const found = await desktopApi()
+        ?.workspaceListDirectoryFiles(rootPath)
+        .catch((error) => {
+          console.error('Failed to list directory files:', error);
+          return [];
+        });
+      if (!current) return;
+      setEntries(found ?? []);
+      setSelected(found?.find((entry) => !entry.isDirectory) ?? null);
+    };
+    void list();
+    return () => {
+      current = false;
+    };
+  }, [rootPath]);
+
+  return (
+    <div className="flex h-full flex-col">
+      {title || onClose ? (
+        <header className="flex items-center gap-3 border-b px-4 py-2">
+          <span className="font-medium">{title}</span>
+          <Mono className="min-w-0 flex-1 truncate text-faint">{subtitle}</Mono>
+          {onClose ? (
+            <IconButton size="md" label="Close" onClick={onClose}>
+              <X aria-hidden="true" className="size-4" />
+            </IconButton>
+          ) : null}
+        </header>
+      ) : null}
+      <div className="flex min-h-0 flex-1">
+        <nav aria-label="Files" className="w-72 shrink-0 overflow-y-auto border-r py-2">
+          {entries === null ? <Spinner label="Loading..." className="px-3" /> : null}
+          {entries?.length === 0 ? (
+            <p className="px-3 text-muted-foreground">There are no files here yet.</p>
+          ) : null}
+          {tree.map((node) => (
+            <TreeRow
+              key={node.relativePath}
+              node={node}
+              depth={0}
+              selected={selected?.relativePath}
+              onSelect={setSelected}
+            />
+          ))}
+        </nav>
+        {selected ? (
+          <div className="flex min-w-0 flex-1 flex-col">
+            <p className="flex items-center gap-2 border-b px-3 py-1.5">
+              {getFileIcon(selected.name)}
+              <span className="font-medium">{selected.name}</span>
+              <Mono className="truncate text-faint">{selected.relativePath}</Mono>
+            </p>
+            <div className="min-h-0 flex-1">
+              {text === null ? (
+                <Spinner label="Reading…" className="p-4" />
+              ) : (
+                <CodeEditor value={text} filename={selected.name} label={selected.name} readOnly />
+              )}
+            </div>
+          </div>
+        ) : (
+          <EmptyState icon={<FileText />} title="Select a file to view" />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Null while it is being read. */
+function useFileText(path: string | null): string | null {
+  const [text, setText] = useState<string | null>(null);
+  useEffect(() => {
+    setText(null);
+    if (!path) return;
+    let current = true;
+    const read = async () => {
+      const found = await desktopApi()
+        ?.workspaceReadFileContent(path)
+        .catch((error) => {
+          console.error('Failed to read file:', error);
+          return '// Failed to read file';
+        });
+      if (current) setText(found ?? '');
+    };
+    void read();
+    return () => {
+      current = false;
+    };
+  }, [path]);
+  return text;
+}
+
+function TreeRow({
+  node,
+  depth,
+  selected,
+  onSelect,
+}: {
+  node: FileTreeNode;
+  depth: number;
+  selected: string | undefined;
+  onSelect: (entry: FileTreeEntry) => void;
+}) {
+  const [open, setOpen] = useState(false);
+  const { name, relativePath, isDirectory, size, children } = node;
+  const isSelected = relativePath === selected;
+  return (
+    <>
+      <button
+        type="button"
+        aria-expanded={isDirectory ? open : undefined}
+        aria-current={isSelected || undefined}
+        onClick={() => (isDirectory ? setOpen(!open) : onSelect(node))}
+        style={{ paddingLeft: depth * 16 + 8 }}
+        className={cn(
+          'bm-focus -outline-offset-2 flex h-7 w-full items-center gap-1.5 pr-3 text-left hover:bg-accent',
+          isSelected && 'bg-primary-soft hover:bg-primary-soft',
+        )}
+      >
+        <ChevronRight
+          aria-hidden="true"
+          className={cn(
+            'size-3 shrink-0 text-faint transition-transform',
+            open && 'rotate-90',
+            !isDirectory && 'invisible',
+          )}
+        />
+        {getFileIcon(name, isDirectory, open, 15)}
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        {isDirectory ? null : <span className="shrink-0 text-faint text-xs">{formatFileSize(size)}</span>}
+      </button>
+      {open
+        ? children.map((child) => (
+            <TreeRow key={child.relativePath} node={child} depth={depth + 1} {...{ selected, onSelect }} />
+          ))
+        : null}
+    </>
+  );
+}

@@ -1,0 +1,89 @@
+'use client';
+
+import { type FormEvent, useState } from 'react';
+import { parseSkillInstallInput } from '@/common/workspace/skill-source.pure';
+import { Button, ErrorNote, Field, Input, Mono, Spinner } from '@/src/components/kit';
+import { installSkill, type SkillTarget } from './skill-target';
+
+/**
+ * Installs from any repository. Skill sites tell their readers a whole command; of one that is pasted here only the
+ * repository and the skill are taken.
+ */
+export function CustomSkillForm({
+  target,
+  onInstalled,
+}: {
+  target: SkillTarget;
+  onInstalled: () => Promise<void>;
+}) {
+  const [repository, setRepository] = useState('');
+  const [skill, setSkill] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [message, setMessage] = useState<{ success: boolean; text: string } | null>(null);
+  const source = parseSkillInstallInput(repository, skill);
+
+  const install = async (event: FormEvent) => {
+    event.preventDefault();
+    if (busy || !source?.skill) return;
+    setBusy(true);
+    setMessage(null);
+    try {
+      const result = await installSkill(target, source.repo, source.skill);
+      if (result.success) {
+        setRepository('');
+        setSkill('');
+        setMessage({ success: true, text: 'Skill installed successfully!' });
+      } else setMessage({ success: false, text: result.error || 'Installation failed' });
+      await onInstalled();
+    } catch (failure) {
+      console.error('Failed to install skill:', failure);
+      setMessage({ success: false, text: 'Failed to install skill' });
+    }
+    setBusy(false);
+  };
+
+  return (
+    <form aria-label="Install a skill" onSubmit={install} className="space-y-4">
+      <div className="grid grid-cols-2 gap-3">
+        <Field label="Repository" hint="Or the whole command that a skill site tells you">
+          {(control) => (
+            <Input
+              {...control}
+              placeholder="owner/repository"
+              value={repository}
+              onChange={(event) => setRepository(event.target.value)}
+            />
+          )}
+        </Field>
+        <Field label="Skill Name">
+          {(control) => (
+            <Input
+              {...control}
+              placeholder={source?.skill ?? 'e.g. coding-agent'}
+              value={skill}
+              onChange={(event) => setSkill(event.target.value)}
+            />
+          )}
+        </Field>
+      </div>
+      {source ? (
+        <p className="rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs">
+          Will execute <Mono>{commandOf(source)}</Mono>
+        </p>
+      ) : null}
+      {message?.success ? (
+        <p role="status" className="text-success">
+          {message.text}
+        </p>
+      ) : null}
+      {message && !message.success ? <ErrorNote reason={message.text} /> : null}
+      <Button type="submit" size="sm" variant="outline" disabled={busy || !source?.skill}>
+        {busy ? <Spinner className="text-inherit" /> : null}
+        {busy ? 'Installing...' : 'Install Skill'}
+      </Button>
+    </form>
+  );
+}
+
+const commandOf = ({ repo, skill }: { repo: string; skill?: string }) =>
+  ['npx skills add', repo, ...(skill ? ['--skill', skill] : []), '--agent openclaw -y'].join(' ');

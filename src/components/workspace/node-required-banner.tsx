@@ -1,0 +1,46 @@
+'use client';
+
+import { Download, RefreshCw } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, cn } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+const CHECK_AGAIN = "I've installed it";
+
+/** Skills are fetched with a program that comes with Node.js. */
+export function NodeRequiredBanner() {
+  const [available, setAvailable] = useState(true);
+  const [checking, setChecking] = useState(false);
+  useEffect(() => {
+    desktopApi()
+      ?.workspaceCheckNodeAvailable()
+      .then(setAvailable, () => {});
+  }, []);
+  if (available) return null;
+  const check = async () => {
+    setChecking(true);
+    await desktopApi()?.workspaceClearNodeAvailableCache();
+    setAvailable((await desktopApi()?.workspaceCheckNodeAvailable()) ?? false);
+    setChecking(false);
+  };
+  return (
+    <div role="note" className="rounded-lg border border-warning/30 bg-warning/8 p-4">
+      <p className="font-medium">Node.js Required</p>
+      <p className="mt-1 text-muted-foreground">
+        Installing skills requires Node.js on your computer. It only takes a minute to set up — download the
+        installer, open it, and follow the steps. Once done, click "{CHECK_AGAIN}" below.
+      </p>
+      <div className="mt-3 flex gap-2">
+        <Button size="sm" onClick={() => openExternalUrl('https://nodejs.org/en/download')}>
+          <Download aria-hidden="true" />
+          Download Node.js
+        </Button>
+        <Button size="sm" variant="outline" disabled={checking} onClick={() => void check()}>
+          <RefreshCw aria-hidden="true" className={cn(checking && 'animate-spin')} />
+          {checking ? 'Checking...' : CHECK_AGAIN}
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+'use client';
+
+import { Button, Field, Input, Modal } from '@/src/components/kit';
+import { isSecretName } from './skill-registry.pure';
+
+/** Asks for what a skill has to know before it is installed. */
+export function SkillConfigurationDialog({
+  skill,
+  variables,
+  values,
+  onChange,
+  onCancel,
+  onConfirm,
+}: {
+  skill: string;
+  /** Names, each with what it stands for. */
+  variables: Readonly<Record<string, string>>;
+  values: Readonly<Record<string, string>>;
+  onChange: (values: Record<string, string>) => void;
+  onCancel: () => void;
+  onConfirm: () => void;
+}) {
+  const complete = Object.keys(variables).every((name) => values[name]?.trim());
+  return (
+    <Modal
+      title="Configuration Required"
+      description={`${skill} needs the following to work`}
+      onClose={onCancel}
+      footer={
+        <>
+          <Button size="sm" variant="ghost" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button size="sm" type="submit" form="skill-configuration" disabled={!complete}>
+            Install Skill
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="skill-configuration"
+        className="space-y-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (complete) onConfirm();
+        }}
+      >
+        {Object.entries(variables).map(([name, description]) => (
+          <Field key={name} label={name} hint={description}>
+            {(control) => (
+              <Input
+                {...control}
+                type={isSecretName(name) ? 'password' : 'text'}
+                autoComplete="off"
+                placeholder={description}
+                value={values[name] ?? ''}
+                onChange={({ target }) => onChange({ ...values, [name]: target.value })}
+              />
+            )}
+          </Field>
+        ))}
+      </form>
+    </Modal>
+  );
+}
