@@ -68,7 +68,6 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
       )}
       {reason ? null : <Unsigned target={target} signing={data.signing} />}
       {refusal ? <ErrorNote className="whitespace-pre-wrap" reason={refusal} /> : null}
-      {job ? <JobReport key={job.id} job={job} takes="a few minutes" onCancel={cancel} /> : null}
       {job?.status === 'succeeded' ? (
         <div className="space-y-3 rounded-lg border bg-surface p-4">
           <p className="flex flex-wrap items-center gap-2">
@@ -98,6 +97,7 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
           )}
         </div>
       ) : null}
+      {job ? <JobReport key={job.id} job={job} takes="a few minutes" onCancel={cancel} /> : null}
     </div>
   );
 }

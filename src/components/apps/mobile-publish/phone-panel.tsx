@@ -31,7 +31,7 @@ export function PhonePanel({
     <div className="@container space-y-4">
       <AppFolderRow path={cwd} onSetup={onBring} onOpenFiles={onOpenFiles} />
       {cwd ? (
-        <div className="grid items-start gap-4 @3xl:grid-cols-2">
+        <div className="grid grid-cols-1 items-start gap-4 @3xl:grid-cols-2">
           <Part title="On this computer">
             <Simulators appId={app.id} {...{ cwd, server, onStart }} />
           </Part>
@@ -46,7 +46,7 @@ export function PhonePanel({
 
 function Part({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <Card className="p-4">
+    <Card className="min-w-0 p-4">
       <h3 className="mb-3 font-medium">{title}</h3>
       {children}
     </Card>

@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import {
   BUILD_PROFILE,
@@ -28,7 +28,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
     data: ready,
     error,
     reload,
-  } = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'), { refreshMs: 10_000 });
+  } = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'), { refreshMs: 60_000 });
   const updates = useJobs<EasJob>(app.id, 'mobile/updates/jobs');
   const builds = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
   const { send, busy, error: refusal } = useAppAction(app.id);
@@ -37,6 +37,12 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   const [platform, setPlatform] = useState<Platform>('android');
   const [message, setMessage] = useState('');
   const icon = useAppIcon(app.id, platform);
+  const ended = [...(updates.jobs ?? []), ...(builds.jobs ?? [])].filter(
+    ({ status }) => status !== 'running',
+  );
+  // What has ended may have brought the app a step further.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every end counts
+  useEffect(() => reload(), [ended.length]);
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!ready || !updates.jobs || !builds.jobs) return <Spinner label="Looking at your test app…" />;
 
@@ -138,7 +144,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
                   onSave={save}
                 />
               ) : null}
-              {build ? (
+              {build && build.status !== 'succeeded' ? (
                 <JobReport key={build.id} job={build} takes="5 to 20 minutes" onCancel={cancel} />
               ) : null}
               <Button
