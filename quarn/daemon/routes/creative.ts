@@ -43,8 +43,8 @@ async function resolveMention(response: ServerResponse, { query, upstream }: Rou
   const [projectId, mention] = [query.get('project')?.trim(), query.get('mention')?.trim()];
   if (!projectId || !mention) return sendError(response, 'bad_request', 'Name a project and a workspace.');
   const workspace = await findWorkspace(upstream, projectId, mention);
-  if (workspace) sendData(response, { workspace });
-  else sendError(response, 'bad_request', `This project has no workspace “${mention}” on this computer.`, 404);
+  if (workspace) return sendData(response, { workspace });
+  sendError(response, 'bad_request', `This project has no workspace “${mention}” on this computer.`, 404);
 }
 
 const ANSWERS: Readonly<Record<string, Answer>> = {

@@ -28,6 +28,8 @@ export interface MentionSources {
   connections: readonly MentionItem[];
   workflows: readonly MentionItem[];
   quarnApps: readonly MentionItem[];
+  /** The folders of this computer in which the project's videos are made. */
+  workspaces: readonly MentionItem[];
 }
 
 export const NO_SOURCES: MentionSources = {
@@ -37,6 +39,7 @@ export const NO_SOURCES: MentionSources = {
   connections: [],
   workflows: [],
   quarnApps: [],
+  workspaces: [],
 };
 
 export const BROWSE_FILE = '__browse_file__';
@@ -96,6 +99,7 @@ export function mentionItems(own: OwnMentions, sources: MentionSources): Mention
   return [
     ...ahead,
     ...sources.quarnApps,
+    ...sources.workspaces,
     ...madeFiles,
     ...folderFiles.filter(({ value }) => !madeFiles.some((made) => made.value === value)),
     ...sources.apps.filter(fresh),

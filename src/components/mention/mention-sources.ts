@@ -2,7 +2,7 @@
 
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
@@ -155,6 +155,17 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   });
 }
 
+async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
+  const path = `/projects/${encodeURIComponent(projectId ?? '')}/creative/workspaces`;
+  const reply = projectId ? await quarnApi()?.fetch({ path }) : undefined;
+  const { workspaces } = recordOf(reply?.data);
+  return (Array.isArray(workspaces) ? workspaces.map(recordOf) : []).flatMap((workspace): MentionItem[] => {
+    const [id, name, value] = [workspace.id, workspace.name, workspace.local_path].map(textOf);
+    if (!id || !name || !value || !workspace.onThisComputer) return [];
+    return [{ id: `workspace-${id}`, type: 'folder', label: name, description: 'Video workspace', value }];
+  });
+}
+
 type Source = keyof MentionSources;
 type Read = (projectId: string | undefined) => Promise<MentionItem[]>;
 
@@ -169,6 +180,7 @@ const READS: Readonly<Record<Source, [read: Read, what: string]>> = {
   apps: [readPrograms, 'executables'],
   workflows: [readWorkflows, 'workflows'],
   quarnApps: [readApps, 'apps'],
+  workspaces: [readWorkspaces, 'workspaces'],
 };
 
 interface Entry {

@@ -100,7 +100,9 @@ export function StudioAssistant({
           summary={newest?.title ?? newest?.why ?? ''}
           onOpen={() => thread.current?.scrollToBottom()}
         />
-        {talk.running ? null : <UndoOffer steps={talk.steps} {...{ cwd, onRestored }} />}
+        {talk.running ? null : (
+          <UndoOffer steps={talk.steps} loadStep={talk.loadStep} {...{ cwd, onRestored }} />
+        )}
         {composer}
       </div>
     </div>

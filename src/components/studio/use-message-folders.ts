@@ -63,7 +63,12 @@ export function useMessageFolders(projectId: string) {
     ]);
     const isOther = ({ type, value }: MessageMention) =>
       type === 'quarn_app' && others.some(({ app }) => app.id === parseQuarnAppMentionValue(value)?.appId);
-    return [...mentions.filter((mention) => !isOther(mention)), ...apps, ...workspaces];
+    const isKnown = ({ value }: MessageMention) => mentions.some((mention) => mention.value === value);
+    return [
+      ...mentions.filter((mention) => !isOther(mention)),
+      ...apps,
+      ...workspaces.filter((workspace) => !isKnown(workspace)),
+    ];
   };
 
   return { folders: data, folderOf, mentionAll };
