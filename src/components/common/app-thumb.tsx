@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { cn } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
@@ -16,6 +17,7 @@ export function AppThumb({
   name,
   type,
   framework,
+  hint,
   className = 'h-25 w-40',
 }: {
   imageUrl?: string | null;
@@ -24,6 +26,8 @@ export function AppThumb({
   name: string;
   type?: string | null;
   framework?: string | null;
+  /** Said where there is no picture; for those large enough to read it. */
+  hint?: string;
   /** Its size. */
   className?: string;
 }) {
@@ -44,11 +48,25 @@ export function AppThumb({
           )}
         </Screen>
       ) : (
-        <AppTypeIcon type={type} framework={framework} size={26} strokeWidth={1.5} className="max-h-3/5" />
+        <span className="flex size-full flex-col items-center justify-center gap-2 text-muted-foreground">
+          <AppTypeIcon type={type} framework={framework} size={26} strokeWidth={1.5} className="max-h-3/5" />
+          {hint}
+        </span>
       )}
     </div>
   );
 }
+
+const HINTS: Readonly<Record<string, string>> = {
+  'ai-agent': 'Open it to talk to it',
+  api: 'Open it to try a request',
+  worker: 'Runs on its own — open it to see when',
+  cron: 'Runs on its own — open it to see when',
+};
+
+/** What to do with an app that has nothing to be seen yet. */
+export const pictureHint = ({ type, deployable }: Pick<AppRecord, 'type' | 'deployable'>) =>
+  deployable === false ? 'Build it now — deploying comes later' : (HINTS[type] ?? 'Nothing deployed yet');
 
 /** The address once the desktop lets it be framed, which it does only for an app that answers. */
 function useFramable(address: string | null | undefined): string | null {

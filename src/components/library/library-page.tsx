@@ -4,7 +4,7 @@ import { Plus } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
 import { NewApp } from '@/src/components/apps/new-app';
-import { AppThumb } from '@/src/components/common/app-thumb';
+import { AppThumb, pictureHint } from '@/src/components/common/app-thumb';
 import { Button, cn, Skeleton, StatusDot } from '@/src/components/kit';
 import { buildItem, useRecentWork } from '@/src/components/shell/recent-work';
 import { useProjectStore } from '@/src/stores/project';
@@ -70,7 +70,8 @@ function Library({ projectId }: { projectId: string }) {
 
 function WebApps({ projectId }: { projectId: string }) {
   const { apps, loading, quarnAvailable } = useRecentWork();
-  const items = apps.map((app) => buildItem(app, projectId));
+  const items = apps.map((app) => ({ ...buildItem(app, projectId), hint: pictureHint(app) }));
+  const live = items.filter(({ imageUrl, previewUrl }) => !imageUrl && previewUrl).slice(0, LIVE_PREVIEWS);
   const [adding, setAdding] = useState(false);
   const single = items.length === 1;
   const shape = cn('w-full', single ? 'aspect-video' : 'aspect-[16/10]');
@@ -96,7 +97,7 @@ function WebApps({ projectId }: { projectId: string }) {
         <p className="text-muted-foreground">No apps yet. Ask Brimlet to build one from Home.</p>
       ) : (
         <div className={cn('grid gap-4', !single && 'sm:grid-cols-2')}>
-          {items.map((app, index) => (
+          {items.map((app) => (
             <Link
               key={app.id}
               href={app.href}
@@ -104,9 +105,10 @@ function WebApps({ projectId }: { projectId: string }) {
             >
               <AppThumb
                 imageUrl={app.imageUrl}
-                address={index < LIVE_PREVIEWS ? app.previewUrl : null}
+                address={live.includes(app) ? app.previewUrl : null}
                 name={app.title}
                 type={app.appType}
+                hint={app.previewUrl ? undefined : app.hint}
                 className={cn(shape, 'rounded-none')}
               />
               <span className="flex items-center gap-2 border-t px-4 py-3">
