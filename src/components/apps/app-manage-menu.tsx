@@ -7,17 +7,24 @@ import {
   Globe,
   MoreHorizontal,
   Pencil,
+  Settings2,
   Star,
   Trash2,
 } from 'lucide-react';
+import dynamic from 'next/dynamic';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
+import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AppDetailsDialog, DeleteAppDialog } from './app-manage-dialogs';
+
+const AppInspectorDialog = dynamic(() =>
+  import('./app-inspector-dialog').then((module) => module.AppInspectorDialog),
+);
 
 /** What can be done with an app as a whole. */
 export function AppManageMenu({
@@ -33,9 +40,11 @@ export function AppManageMenu({
   onOpenFiles?: () => void;
 }) {
   const call = useQuarnAction();
-  const [dialog, setDialog] = useState<'details' | 'delete' | null>(null);
+  const [dialog, setDialog] = useState<'inspector' | 'details' | 'delete' | null>(null);
   const [setting, setSetting] = useState(false);
-  const { id, name, projectId, previewUrl, productionUrl } = app;
+  const { id, name, projectId } = app;
+  const previewUrl = resolveAppIframeUrl(app);
+  const productionUrl = resolveAppIframeUrl(app, 'production');
 
   const makePrimary = async () => {
     setSetting(true);
@@ -56,6 +65,11 @@ export function AppManageMenu({
           </Button>
         </MenuTrigger>
         <MenuContent align="end">
+          {projectId ? (
+            <MenuItem onSelect={() => setDialog('inspector')}>
+              <Settings2 /> Manage this app
+            </MenuItem>
+          ) : null}
           {previewUrl ? (
             <MenuItem onSelect={() => openExternalUrl(previewUrl)}>
               <ExternalLink /> Open the test link
@@ -96,8 +110,11 @@ export function AppManageMenu({
           </MenuItem>
         </MenuContent>
       </Menu>
+      {dialog === 'inspector' && projectId ? (
+        <AppInspectorDialog open appId={id} projectId={projectId} onOpenChange={() => setDialog(null)} />
+      ) : null}
       {dialog === 'details' ? <AppDetailsDialog {...dialogs} /> : null}
-      {dialog === 'delete' ? <DeleteAppDialog {...dialogs} /> : null}
+      {dialog === 'delete' ? <DeleteAppDialog {...dialogs} folder={folder} /> : null}
     </>
   );
 }

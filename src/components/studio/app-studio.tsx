@@ -41,6 +41,7 @@ export function AppStudio({
   publishing,
   place,
   onPlace,
+  isAdvanced,
   assistantOpen,
   setAssistantOpen,
 }: {
@@ -51,6 +52,7 @@ export function AppStudio({
   publishing: AppPublishing;
   place: StudioPlace;
   onPlace: (place: StudioPlace) => void;
+  isAdvanced: boolean;
   assistantOpen: boolean;
   setAssistantOpen: (open: boolean) => void;
 }) {
@@ -114,7 +116,7 @@ export function AppStudio({
       {...{ projectId, teammates: here, runOn, running: talk.running }}
       folder={cwd}
       artifacts={talk.artifacts}
-      placeholder={`What should change in ${app.name}?`}
+      placeholder={`What should change in ${(picked ?? app).name}?`}
       onRunOnChange={runOn.setControl}
       onStop={talk.stop}
       onSend={sendWritten}
@@ -143,7 +145,7 @@ export function AppStudio({
   };
   const openArea = (id: AreaId) => {
     if (id !== place.area) track('lifecycle_area_changed', { area: id });
-    onPlace({ area: id, panel: areaOf(id, app.type).panels[0]!.id });
+    onPlace({ area: id, panel: areaOf(id, app.type, isAdvanced).panels[0]!.id });
   };
 
   return (
@@ -170,11 +172,11 @@ export function AppStudio({
           )}
         </div>
         <StudioPanelArea
-          {...{ projectId, app, cwd }}
+          {...{ projectId, app, cwd, isAdvanced }}
           onBring={code.retry}
           onRestored={onChange}
           onAsk={sendAboutShown}
-          area={areaOf(place.area, app.type)}
+          area={areaOf(place.area, app.type, isAdvanced, place.panel)}
           panel={place.panel}
           onPanel={(panel) => onPlace({ ...place, panel })}
           step={publishing.state?.next}

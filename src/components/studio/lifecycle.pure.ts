@@ -12,6 +12,7 @@ export type PanelId =
       | 'deploy'
       | 'versions'
       | 'domains'
+      | 'deployments'
       | 'logs'
       | 'environment'
       | 'schedule'
@@ -27,6 +28,8 @@ export interface LifecycleArea {
     label: string;
     /** The kinds of apps it is about; all of them when left out. */
     only?: readonly AppRecordType[];
+    /** Only for those who want to see how things work. */
+    advanced?: true;
   }[];
 }
 
@@ -56,8 +59,8 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
       { id: 'storage', label: 'Files' },
       { id: 'connections', label: 'Connections' },
       { id: 'payments', label: 'Payments' },
-      { id: 'gateway', label: 'AI models' },
-      { id: 'functions', label: 'Functions' },
+      { id: 'gateway', label: 'AI models', advanced: true },
+      { id: 'functions', label: 'Functions', advanced: true },
     ],
   },
   {
@@ -83,6 +86,7 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
       { id: 'deploy', label: 'Publish' },
       { id: 'versions', label: 'Versions' },
       { id: 'domains', label: 'Domains' },
+      { id: 'deployments', label: 'Deployments', advanced: true },
     ],
   },
   {
@@ -99,10 +103,14 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
 
 export type AreaId = LifecycleArea['id'];
 
-/** An area with the panels that an app of this kind has. */
-export function areaOf(id: AreaId, type: AppRecordType): LifecycleArea {
+/** An area with the panels that an app of this kind has. The one that is open stays, also where it isn't offered. */
+export function areaOf(id: AreaId, type: AppRecordType, isAdvanced: boolean, open?: PanelId): LifecycleArea {
   const area = LIFECYCLE.find((one) => one.id === id) ?? LIFECYCLE[0]!;
-  return { ...area, panels: area.panels.filter(({ only }) => !only || only.includes(type)) };
+  const panels = area.panels.filter(
+    (panel) =>
+      (!panel.only || panel.only.includes(type)) && (!panel.advanced || isAdvanced || panel.id === open),
+  );
+  return { ...area, panels };
 }
 
 /** Which part of the studio is open. */

@@ -1,9 +1,9 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import type { ReactNode } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { Fact } from '@/src/components/apps/fact';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink } from '@/src/components/apps/ship-ladder';
 import { shortRef, versionTitle } from '@/src/components/apps/versions.pure';
@@ -102,15 +102,6 @@ function noteFor(phase: ReleaseReview['phase']): string {
   return phase === 'running'
     ? 'It goes on when you close this.'
     : 'Releasing to production needs your approval.';
-}
-
-function Fact({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <div className="flex min-h-8 items-center gap-4 py-1">
-      <dt className="w-36 shrink-0 text-muted-foreground">{label}</dt>
-      <dd className="flex min-w-0 flex-1 items-center gap-1.5">{children}</dd>
-    </div>
-  );
 }
 
 function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRecord }) {

@@ -8,7 +8,7 @@ import { CloudStoragePanel } from '@/src/components/cloud/storage';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
 import type { PanelId } from './lifecycle.pure';
 
-const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string }>>> = {
+const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string; isAdvanced?: boolean }>>> = {
   database: CloudDatabasePanel,
   auth: CloudAuthPanel,
   storage: CloudStoragePanel,
@@ -19,7 +19,7 @@ const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string }>>> = {
 };
 
 /** One of the things that all apps of a project use. */
-export function SharedPanel({ projectId, panel }: { projectId: string; panel: PanelId }) {
+export function SharedPanel({ panel, ...props }: { projectId: string; panel: PanelId; isAdvanced: boolean }) {
   const Panel = PANELS[panel];
-  return Panel ? <Panel projectId={projectId} /> : null;
+  return Panel ? <Panel {...props} /> : null;
 }

@@ -31,6 +31,8 @@ export function StudioHeader({
   onSelect,
   onChanged,
   onOpenFiles,
+  isAdvanced,
+  onAdvancedChange,
   assistantOpen,
   onToggleAssistant,
 }: {
@@ -45,6 +47,8 @@ export function StudioHeader({
   onSelect: (app: AppRecord) => void;
   onChanged: () => void;
   onOpenFiles: () => void;
+  isAdvanced: boolean;
+  onAdvancedChange: (isAdvanced: boolean) => void;
   assistantOpen: boolean;
   onToggleAssistant: () => void;
 }) {
@@ -86,6 +90,16 @@ export function StudioHeader({
       <span className="flex-1" />
       {selected ? (
         <AppManageMenu key={selected.id} app={selected} {...{ folder, onChanged, onOpenFiles }} />
+      ) : null}
+      {selected ? (
+        <QuietAction
+          size="md"
+          title={isAdvanced ? 'Show only what most people need' : 'Show more of how things work'}
+          onClick={() => onAdvancedChange(!isAdvanced)}
+          className="h-8"
+        >
+          {isAdvanced ? 'Simple' : 'Advanced'}
+        </QuietAction>
       ) : null}
       {selected ? (
         <QuietAction

@@ -24,6 +24,11 @@ const CodePanel = dynamic(
 const SharedPanel = dynamic(() => import('./shared-panel').then((module) => module.SharedPanel), {
   loading: opening,
 });
+const DeploymentHistoryPanel = dynamic(
+  () =>
+    import('@/src/components/cloud/deployment-history-panel').then((module) => module.DeploymentHistoryPanel),
+  { loading: opening },
+);
 const ApiExplorer = dynamic(
   () => import('@/src/components/projects/apps/api-explorer').then((module) => module.ApiExplorer),
   { loading: opening },
@@ -71,6 +76,7 @@ export function StudioPanelArea({
   onPanel,
   step,
   publish,
+  isAdvanced,
   cwd,
   onBring,
   onRestored,
@@ -81,6 +87,7 @@ export function StudioPanelArea({
   area: LifecycleArea;
   panel: PanelId;
   onPanel: (panel: PanelId) => void;
+  isAdvanced: boolean;
   /** What comes next on the app's way online. */
   step: PublishStep | null | undefined;
   /** What the panel about publishing shows. */
@@ -140,7 +147,7 @@ export function StudioPanelArea({
           <AppPhone key={app.id} {...{ projectId, app, cwd, onBring }} onOpenFiles={() => onPanel('code')} />
         ) : null}
         {panel === 'notes' ? <AppTaskNotes projectId={projectId} appId={app.id} /> : null}
-        {area.id === 'data' ? <SharedPanel projectId={projectId} panel={panel} /> : null}
+        {area.id === 'data' ? <SharedPanel {...{ projectId, panel, isAdvanced }} /> : null}
         {panel === 'capabilities' ? (
           <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />
         ) : null}
@@ -157,6 +164,9 @@ export function StudioPanelArea({
             <VersionsPanel projectId={projectId} appId={app.id} />
             {cwd ? <EarlierStates cwd={cwd} onRestored={onRestored} /> : null}
           </>
+        ) : null}
+        {panel === 'deployments' ? (
+          <DeploymentHistoryPanel projectId={projectId} webAppId={app.id} mode="advanced" />
         ) : null}
         {panel === 'domains' ? <DomainsPanel projectId={projectId} appId={app.id} /> : null}
         {panel === 'logs' ? <AppLogs projectId={projectId} appId={app.id} /> : null}

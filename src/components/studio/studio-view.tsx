@@ -18,6 +18,7 @@ import { NextStep } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
 import { ReleaseDialog } from './release-dialog';
 import { StudioHeader } from './studio-header';
+import { useAdvanced } from './use-advanced';
 import { useAppFolder } from './use-app-folder';
 import { useAppPublishing } from './use-app-publishing';
 
@@ -46,6 +47,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const [assistantOpen, setAssistantOpen] = useState(true);
   const [adding, setAdding] = useState(false);
+  const [isAdvanced, setAdvanced] = useAdvanced();
   const [place, setPlace] = useState<StudioPlace>({ area: 'build', panel: 'preview' });
   useEffect(() => {
     if (window.innerWidth < NARROW) setAssistantOpen(false);
@@ -72,7 +74,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
       <StudioHeader
-        {...{ projectId, apps, selected: app, state, assistantOpen }}
+        {...{ projectId, apps, selected: app, state, isAdvanced, assistantOpen }}
         action={
           state?.next && place.panel !== 'deploy' ? (
             <NextStep short step={state.next} onStep={onStep} />
@@ -82,12 +84,13 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
         onChanged={reload}
         onOpenFiles={() => setPlace({ area: 'build', panel: 'code' })}
         onSelect={({ id }) => router.replace(quarnAppHref(id, { projectId }))}
+        onAdvancedChange={setAdvanced}
         onToggleAssistant={() => setAssistantOpen(!assistantOpen)}
       />
       {app ? (
         <CanvasSelectionProvider key={app.id}>
           <AppStudio
-            {...{ projectId, app, apps, publishing, place, assistantOpen, setAssistantOpen }}
+            {...{ projectId, app, apps, publishing, place, isAdvanced, assistantOpen, setAssistantOpen }}
             onPlace={setPlace}
           />
         </CanvasSelectionProvider>

@@ -40,13 +40,20 @@ import { useReloadOn } from './use-reload-on';
 import { ViewModeToggle } from './view-mode-toggle';
 
 /** The database that all apps of a project share. */
-export function CloudDatabasePanel({ projectId }: { projectId: string }) {
+export function CloudDatabasePanel({
+  projectId,
+  isAdvanced,
+}: {
+  projectId: string;
+  /** Where the page itself has the choice; otherwise the panel offers it. */
+  isAdvanced?: boolean;
+}) {
   const databases = useQuarnFetch<unknown[]>(businessPath(projectId, 'databases'));
   if (databases.loading) return <Spinner label="Opening the database…" />;
   if (databases.error && !databases.data)
     return <ErrorNote reason={databases.error.message} onRetry={databases.reload} />;
   if (databases.data?.length === 0) return <NoDatabase projectId={projectId} onMade={databases.reload} />;
-  return <Tables projectId={projectId} />;
+  return <Tables {...{ projectId, isAdvanced }} />;
 }
 
 function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => void }) {
@@ -77,11 +84,12 @@ function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => vo
 
 type Open = 'table' | 'sql' | 'password' | null;
 
-function Tables({ projectId }: { projectId: string }) {
+function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const { data, error, loading, reload } = useQuarnFetch<TableSummary[]>(
     businessPath(projectId, 'db', 'tables'),
   );
-  const [mode, setMode] = useState<ViewMode>('simple');
+  const [own, setOwn] = useState<ViewMode>('simple');
+  const mode = isAdvanced === undefined ? own : isAdvanced ? 'advanced' : 'simple';
   const [chosen, choose] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
   const [deletion, setDeletion] = useState<Notice | null>(null);
@@ -96,7 +104,7 @@ function Tables({ projectId }: { projectId: string }) {
   return (
     <div className="flex h-full min-h-96 flex-col">
       <div className="flex items-center gap-2">
-        <ViewModeToggle mode={mode} onChange={setMode} />
+        {isAdvanced === undefined ? <ViewModeToggle mode={mode} onChange={setOwn} /> : null}
         <Menu>
           <MenuTrigger asChild>
             <Button size="sm" variant="ghost" className="ml-auto" disabled={running !== null}>
