@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { fakeAgents, hang, write } from '@/test/fake-agents';
 import { type App, launchApp } from '@/test/launch-app';
 
@@ -51,6 +51,10 @@ test('an owner takes an app to phones, from its name and icon to its build, and 
   agents.script('npx', ['Submitted'], { when: 'production' });
   await button('Build again').click();
   await page.getByText('Not finished yet').waitFor();
+  await button('Back').click();
+  await button('Back').click();
+  const earlier = page.getByRole('region', { name: 'Earlier builds' }).getByRole('listitem');
+  await expect.poll(() => earlier.count()).toBe(2);
 
   await openApp(app, project, 'desktop', { 'electron-builder.yml': '' });
   await button('Publish').click();

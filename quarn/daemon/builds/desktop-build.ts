@@ -15,6 +15,7 @@ import { MAX_OUTPUT, shownJob } from './shown-job';
 const PACKAGER = 'electron-builder';
 const CONFIG_FILE = 'electron-builder.yml';
 const RELEASE_FOLDER = 'release';
+const LONGEST_PATH = 1_024;
 /** The notary service alone can take a quarter of an hour. */
 const HARD_TIMEOUT_MS = 40 * 60_000;
 
@@ -109,7 +110,10 @@ export const listDesktopBuildsForApp = (appId: string): DesktopBuildJob[] =>
 export const cancelDesktopBuild = (id: string) => jobs.cancelJob(id);
 
 function signingEnv(env: NodeJS.Dict<string>, target: DesktopTarget, signing: Signing): NodeJS.Dict<string> {
-  for (const value of Object.values(signing)) registerSecret(value);
+  for (const [key, value] of Object.entries(signing)) {
+    // A link can be the certificate itself. One that is a path may stand in any text.
+    if (key.includes('PASSWORD') || value.length > LONGEST_PATH) registerSecret(value);
+  }
   return {
     ...env,
     ...signing,

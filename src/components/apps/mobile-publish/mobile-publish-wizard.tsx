@@ -12,6 +12,7 @@ import {
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { BuildHistory } from './build-history';
 import { BuildStep } from './build-step';
 import { IconCheck, useAppIcon } from './icon-check';
 import { StepProgressBar } from './publish-rows';
@@ -61,6 +62,7 @@ function Wizard({
           onNext={() => setAt(1)}
         />
       ) : null}
+      {step === 'route' ? <BuildHistory appId={app.id} /> : null}
       {step === 'share' ? <ShareLinkStep app={app} onBack={() => setAt(0)} /> : null}
       {step === 'details' ? (
         <DetailsStep
