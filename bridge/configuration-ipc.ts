@@ -76,11 +76,7 @@ const withBlocked = (
 });
 
 /** What a page begins with while nothing is saved. Saving it as it is takes nothing away from agents. */
-function standard({
-  allowedPaths,
-  allowedCommands,
-  maxFileSizeBytes,
-}: SecurityPolicy): Required<DesktopConfiguration> {
+function standard({ allowedPaths, maxFileSizeBytes }: SecurityPolicy): Required<DesktopConfiguration> {
   return {
     terminal: {
       shell: {
@@ -90,10 +86,7 @@ function standard({
         maxConcurrentCommands: 3,
         inheritSystemEnvironment: true,
       },
-      commandAccessControl: {
-        mode: allowedCommands.length > 0 ? 'allowlist' : 'blocklist',
-        blockedCommands: [],
-      },
+      commandAccessControl: { mode: 'blocklist', blockedCommands: [] },
       safety: { allowSudo: true, allowElevatedPrivileges: true },
     },
     desktop: {

@@ -202,3 +202,22 @@ test('a page that crashes or a browser that dies costs one call, and no copied s
   expect(copies()).toEqual([]);
   expect(await call('closeBrowser')).toMatchObject({ message: 'No active session' });
 });
+
+test('stays signed in where the owner wants that, for one project alone', async () => {
+  await call('closeBrowser');
+  vi.stubEnv('HOME', folder);
+  const cookieIn = async (projectId: string, code = 'document.cookie') => {
+    const chosen = { browserType: 'chromium', headlessMode: true, persistSession: true } as const;
+    const settings = { projectId, browser: chosen };
+    await router.execute('browser', 'open', { url: site }, settings);
+    const { result } = (await router.execute('browser', 'evalJs', { code }, settings)) as {
+      result: string;
+    };
+    await call('closeBrowser');
+    return result;
+  };
+  await cookieIn('shop', 'document.cookie = "user=ada; max-age=1000"');
+  expect([await cookieIn('shop'), await cookieIn('other')]).toEqual(['user=ada', '']);
+  expect(statSync(join(folder, '.brimlet/browsers/shop')).mode & 0o077).toBe(0);
+  vi.unstubAllEnvs();
+});

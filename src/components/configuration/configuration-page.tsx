@@ -83,6 +83,10 @@ export function ConfigurationPage({
             </p>
           )}
           {children({ owner: { userId, projectId }, view, onView: setView })}
+          <p className="text-muted-foreground text-xs">
+            This binds agents in the cloud, and the tools that Brimlet gives to the coding agents on this
+            computer. What a coding agent brings along, such as its own terminal, follows its own settings.
+          </p>
         </div>
       ) : null}
       {view || failed ? null : <Spinner label="Loading..." />}
