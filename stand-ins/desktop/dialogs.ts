@@ -102,4 +102,7 @@ export const dialog = {
     if (dialogControl.attended || runtime.headless) shown.push({ kind: 'error', title, message });
     else void ask({ kind: 'error', title, message: title, detail: message });
   },
-} satisfies Pick<Dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'>;
+} satisfies Pick<
+  Dialog,
+  'showMessageBox' | 'showMessageBoxSync' | 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'
+>;
