@@ -63,6 +63,23 @@ function RenameFromMenu() {
   );
 }
 
+test('what is sent in a dialog does not send the form that the dialog was opened from', async () => {
+  const onSubmit = vi.fn((event) => event.preventDefault());
+  const onOuterSubmit = vi.fn();
+  render(
+    <form onSubmit={onOuterSubmit}>
+      <Modal title="Rename" onClose={() => {}}>
+        <form onSubmit={onSubmit}>
+          <Input aria-label="Name" />
+        </form>
+      </Modal>
+    </form>,
+  );
+  await userEvent.type(screen.getByRole('textbox'), 'Bakery{Enter}');
+  expect(onSubmit).toHaveBeenCalledOnce();
+  expect(onOuterSubmit).not.toHaveBeenCalled();
+});
+
 test('a dialog that a menu opened can be written in at once, and leads back to the menu', async () => {
   render(<RenameFromMenu />);
   await userEvent.tab();

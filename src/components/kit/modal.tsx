@@ -55,6 +55,8 @@ export function Modal({
               (dialog.querySelector<HTMLElement>(TEXT_FIELD) ?? dialog).focus();
             }}
             onCloseAutoFocus={returnFocus}
+            // React also tells the form that the dialog was opened from, which would send itself.
+            onSubmit={(event) => event.stopPropagation()}
           >
             <header className="flex items-start gap-4 px-5 pt-4 pb-3">
               <div className="min-w-0 flex-1 pt-0.5">
