@@ -3,11 +3,12 @@
 import { AppWindow, Bot, FolderOpen, Plus, Search } from 'lucide-react';
 import Link from 'next/link';
 import type { AppRecord } from '@/common/apps/app-record';
-import { statusBadge } from '@/common/apps/app-types.pure';
+import { resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import type { Project } from '@/src/actions/records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { AppThumb } from '@/src/components/common/app-thumb';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -21,7 +22,6 @@ import {
   StatusDot,
   StatusPill,
 } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -79,9 +79,10 @@ export function OrganizationProjects({
         <NoProjects searched={search !== ''} onCreate={onCreateProject} />
       ) : (
         <div className="grid gap-4 lg:grid-cols-2">
-          {projects.map((project) => (
+          {projects.map((project, index) => (
             <ProjectCard
               key={project.id}
+              isLive={index < LIVE_CARDS}
               project={project}
               apps={appsOf(project.id)}
               appsLoading={appsLoading}
@@ -129,16 +130,21 @@ function NoProjects({ searched, onCreate }: { searched: boolean; onCreate?: () =
 }
 
 const MOST_APPS = 4;
+/** A running app is a load on the computer: a few are pictured as they run, on the first cards. */
+const LIVE_CARDS = 2;
+const LIVE_APPS = 2;
 
 export function ProjectCard({
   project,
   apps = [],
   appsLoading = false,
+  isLive = false,
   returnTo,
 }: {
   project: Project;
   apps?: AppRecord[];
   appsLoading?: boolean;
+  isLive?: boolean;
   returnTo?: string;
 }) {
   const userId = useBrimletUserStore(({ id }) => id);
@@ -174,14 +180,14 @@ export function ProjectCard({
           ) : null}
         </div>
       </div>
-      <CardApps apps={apps} loading={appsLoading} />
+      <CardApps apps={apps} loading={appsLoading} isLive={isLive} />
       {loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
       {tasks?.length ? <CardTasks tasks={tasks} /> : null}
     </Link>
   );
 }
 
-function CardApps({ apps, loading }: { apps: AppRecord[]; loading: boolean }) {
+function CardApps({ apps, loading, isLive }: { apps: AppRecord[]; loading: boolean; isLive: boolean }) {
   if (apps.length === 0) {
     return loading ? (
       <div className="mt-4 grid grid-cols-2 gap-2">
@@ -195,16 +201,22 @@ function CardApps({ apps, loading }: { apps: AppRecord[]; loading: boolean }) {
     <div className="mt-4">
       <p className="mb-1.5 text-faint text-xs">Apps ({apps.length})</p>
       <div className="grid grid-cols-2 gap-2">
-        {apps.slice(0, MOST_APPS).map((app) => {
+        {apps.slice(0, MOST_APPS).map((app, index) => {
           const { label, tone } = statusBadge(app.status);
           return (
-            <div
-              key={app.id}
-              className="flex h-10 min-w-0 items-center gap-2 rounded-md border bg-surface px-2.5"
-            >
-              <AppTypeIcon type={app.type} framework={app.framework} size={15} className="shrink-0" />
-              <span className="min-w-0 flex-1 truncate">{app.name || 'Untitled app'}</span>
-              <StatusPill label={label} tone={tone} />
+            <div key={app.id} className="min-w-0 overflow-hidden rounded-md border bg-surface">
+              <AppThumb
+                imageUrl={app.screenshotUrl}
+                address={isLive && index < LIVE_APPS ? resolveAppIframeUrl(app) : null}
+                name={app.name}
+                type={app.type}
+                framework={app.framework}
+                className="h-24 w-full rounded-none"
+              />
+              <div className="flex h-9 items-center gap-2 border-t px-2.5">
+                <span className="min-w-0 flex-1 truncate">{app.name || 'Untitled app'}</span>
+                <StatusPill label={label} tone={tone} />
+              </div>
             </div>
           );
         })}
