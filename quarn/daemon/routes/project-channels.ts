@@ -22,8 +22,10 @@ import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/da
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { statusFor } from './agents-config';
+import { appendAppMentions } from './conversation-turn';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
+import { appsMentioned } from './turn-folders';
 import { answerStart, refuseTurn, startOnce, stopTurnUnder } from './turn-start';
 import { canRunHere, teamForTurn, teamOf } from './turn-team';
 
@@ -121,7 +123,8 @@ async function prepare(
     return undefined;
   }
 
-  const prompt = appendProjectChannelFileMentions(request, body.mentions);
+  const apps = await appsMentioned(context, projectId, body.mentions);
+  const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);
   const resumeSessionId = channelResumeSession(channelId, agentType, role);
   const history = resumeSessionId ? undefined : formatProjectChannelHistory(messages, messageId);
   return {

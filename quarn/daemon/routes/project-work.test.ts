@@ -45,12 +45,12 @@ const task = (id: string) => daemon.get(`/v1/project-tasks/${id}`).then(({ body 
 test('the owner asks in a channel; the manager plans, the owner agrees, the team does it', async () => {
   const [channel] = (await daemon.get('/v1/project-channels')).body.data;
   const at = `/v1/project-channels/${channel.id}/turn`;
-  const send = async (content: string) => {
+  const send = async (content: string, mentions?: object[]) => {
     const message = await account.page(`POST /projects/${account.project}/channels/${channel.id}/messages`, {
       content,
     });
     const started = Date.now();
-    const answer = await daemon.post(at, { messageId: message.id });
+    const answer = await daemon.post(at, { messageId: message.id, mentions });
     expect(answer.body.data).toEqual({ started: true, supported: true });
     expect((await daemon.get(at)).body.data).toEqual({ active: true, activeSubtaskIds: [] });
     await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 20_000);
@@ -69,8 +69,9 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     ],
     { when: 'Sell my cakes' },
   );
-  await send('Sell my cakes online');
+  await send('Sell my cakes online', [{ type: 'app', label: 'Cake shop', value: 'app_1' }]);
   const [first] = turns();
+  expect(first?.prompt).toContain('- Cake shop — app id `app_1`');
   expect(first?.cwd).toBe(join(home, 'brimlet', first!.cwd.split('brimlet/')[1] ?? ''));
   expect(first?.env).toMatchObject({ BRIMLET_ROLE: 'pm', BRIMLET_OWNER_DELEGATED_APPROVAL: '1' });
   const messages = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/messages`))

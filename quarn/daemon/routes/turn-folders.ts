@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { buildQuarnAppMentionValue, parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { workspaceFolders } from '@/quarn/creative/workspace-registry';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
 import type { OtherFolder } from '@/quarn/daemon/runs/turn-options';
@@ -32,6 +32,22 @@ export async function foldersMentioned(
     ...apps.filter(({ webAppId }) => appIds.has(webAppId)),
     ...workspaces.filter((folder) => paths.has(resolve(folder))).map((folder) => ({ folder })),
   ].filter(({ folder }) => !isInside(cwd, folder));
+}
+
+/** The apps that a message is about or names, each with the folder that it has on this computer now. */
+export async function appsMentioned(context: RouteContext, projectId: string, mentions: unknown) {
+  const named = (Array.isArray(mentions) ? mentions.filter(isRecord) : []).flatMap(
+    ({ type, label, value }) => {
+      const app =
+        ['app', 'quarn_app'].includes(String(type)) && parseQuarnAppMentionValue(String(value ?? ''));
+      return app ? [{ label, id: app.appId }] : [];
+    },
+  );
+  const apps = named.length > 0 ? await appsOnDisk(context, projectId) : [];
+  return named.map(({ label, id }) => {
+    const folder = apps.find(({ webAppId }) => webAppId === id)?.folder;
+    return { type: 'quarn_app', label, value: buildQuarnAppMentionValue(id, folder) };
+  });
 }
 
 /** Tells the agent that the workspaces among them are for working in; other attached folders are to be read. */

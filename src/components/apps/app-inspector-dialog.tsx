@@ -130,8 +130,16 @@ function Overview({ projectId, appId, app }: PartProps) {
           {statusBadge(app.status).label}
           {productionUrl ? <ProductionHealthBadge appId={appId} /> : null}
         </Fact>
-        <Fact label="Test site">{previewUrl ? <AddressLink url={previewUrl} /> : 'Not published yet'}</Fact>
-        <Fact label="Live site">{productionUrl ? <AddressLink url={productionUrl} /> : 'Not live yet'}</Fact>
+        {previewUrl ? (
+          <Fact label="Test site">
+            <AddressLink url={previewUrl} />
+          </Fact>
+        ) : null}
+        {productionUrl ? (
+          <Fact label="Live site">
+            <AddressLink url={productionUrl} />
+          </Fact>
+        ) : null}
         <Fact label="On this computer">
           {folder ? (
             <>
@@ -153,9 +161,7 @@ function Overview({ projectId, appId, app }: PartProps) {
         </Fact>
         {app.updatedAt ? <Fact label="Last changed">{timeAgo(app.updatedAt)}</Fact> : null}
       </dl>
-      {ship ? (
-        <ShipLadder ship={ship} addresses={{ preview: previewUrl, production: productionUrl }} />
-      ) : null}
+      {ship ? <ShipLadder ship={ship} /> : null}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 'use client';
 
 import { AppWindow, Plus } from 'lucide-react';
+import dynamic from 'next/dynamic';
 import { useRouter } from 'next/navigation';
 import { type ComponentType, useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
@@ -37,11 +38,16 @@ import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { AppEnvPanel } from './app-env-panel';
+import { AppTargetPicker } from './app-target-picker';
 import { AppsTable } from './apps-table';
 import { DomainsPanel } from './domains-panel';
 import { NewApp } from './new-app';
 import { FilterDropdown } from './published/filter-dropdown';
 import { useOpenApp } from './use-open-app';
+
+const ProjectComposer = dynamic(() =>
+  import('@/src/components/projects/project-composer').then((module) => module.ProjectComposer),
+);
 
 type Sections<Props> = Partial<Record<keyof typeof QUARN_RESOURCES, ComponentType<Props>>>;
 
@@ -210,6 +216,7 @@ function Overview({ projectId, onNewApp }: ProjectSectionProps) {
       ) : (
         <NoApps {...{ projectId, onNewApp }} />
       )}
+      <AskForChange {...{ projectId, apps }} />
       <section aria-label="In the cloud">
         <h2 className="mb-2 font-medium text-faint text-xs">In the cloud</h2>
         <div className="grid items-start gap-4 lg:grid-cols-2">
@@ -220,6 +227,30 @@ function Overview({ projectId, onNewApp }: ProjectSectionProps) {
         </div>
       </section>
     </div>
+  );
+}
+
+/** Asks the project's team for something about one of its apps. */
+function AskForChange({ projectId, apps }: { projectId: string; apps: readonly AppRecord[] }) {
+  const [chosen, choose] = useState<string | null>(null);
+  const [adding, setAdding] = useState(false);
+  // The primary one comes first.
+  const app = apps.find(({ id }) => id === chosen) ?? apps[0];
+  if (!app) return null;
+  return (
+    <section aria-label="Ask for a change">
+      <header className="mb-2 flex h-8 items-center gap-2">
+        <h2 className="font-medium text-faint text-xs">Ask for a change in</h2>
+        <AppTargetPicker apps={apps} value={app.id} onChange={choose} onCreateApp={() => setAdding(true)} />
+      </header>
+      <ProjectComposer
+        projectId={projectId}
+        draft={`apps:${projectId}`}
+        placeholder={`What should change in ${app.name}?`}
+        about={[{ type: 'app', label: app.name, value: app.id }]}
+      />
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
+    </section>
   );
 }
 
