@@ -111,6 +111,13 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await sidebar.getByRole('link', { name: 'Bakery blog' }).click();
   await page.getByText('What should Bakery blog do?').waitFor();
 
+  // Another app that a message names is where its agent works.
+  agents.turn('claude', [say('The shop links to it.')], { when: 'Link' });
+  await page.getByRole('textbox', { name: 'Message' }).fill('Link @cakeshop to this');
+  await page.keyboard.press('Enter');
+  await page.getByText('The shop links to it.').waitFor();
+  expect(agents.calls('claude').filter(({ prompt }) => prompt?.includes('Link @'))[0]?.cwd).toBe(folder);
+
   await page.getByRole('button', { name: 'Manage Bakery blog' }).click();
   await page.getByRole('menuitem', { name: 'Delete this app' }).click();
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
