@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { keepDraft } from '@/src/components/tasks/composer/drafts';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -39,6 +40,7 @@ function Request({ intent }: { intent: WorkIntent }) {
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [error, setError] = useState<string | null>(null);
+  const { reloadApps } = useRecentWork();
   const [step, setStep] = useState<CreateAppStep>('infra');
   const made = useRef<MadeApp>({});
   const left = useRef(false);
@@ -49,7 +51,11 @@ function Request({ intent }: { intent: WorkIntent }) {
     setError(null);
     try {
       const href = await (destination === 'quarn'
-        ? startSoftware(call, intent, made.current, setStep)
+        ? startSoftware(call, intent, made.current, (next) => {
+            setStep(next);
+            // The app is there from here on.
+            if (next === 'code') reloadApps();
+          })
         : draftAutomation(intent));
       if (!left.current) return router.replace(href);
       toast.success('Your request has started.', {
@@ -62,7 +68,7 @@ function Request({ intent }: { intent: WorkIntent }) {
       setError(reason);
       if (left.current) toast.error(reason, { description: 'What you wrote is back on the home screen.' });
     }
-  }, [call, destination, intent, prompt, router, userId]);
+  }, [call, destination, intent, prompt, reloadApps, router, userId]);
 
   useEffect(() => {
     left.current = false;
