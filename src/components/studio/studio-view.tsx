@@ -54,6 +54,11 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   }, []);
   const app = apps.find(({ id }) => id === webAppId) ?? apps[0] ?? null;
   const { folder } = useAppFolder(projectId, app?.id ?? null);
+  const isKnown = connected && !loading;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as soon as the apps are known
+  useEffect(() => {
+    if (isKnown) track('studio_opened', { app_count: apps.length, advanced: isAdvanced });
+  }, [isKnown]);
 
   const publishing = useAppPublishing(projectId, app, folder, reload);
   const { state } = publishing;
