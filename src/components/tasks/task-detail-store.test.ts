@@ -83,3 +83,17 @@ test('what is shown outlives a wait for approval and a failure', async () => {
   await settle(30);
   expect(store.getSnapshot('task')).toMatchObject({ data: { status: 'todo' }, error: { message: 'gone' } });
 });
+
+test('a task that was opened before the sign-in shows once that is there', async () => {
+  const early = { ok: false, status: 401, error: { message: 'Not signed in.' } };
+  const fetcher = vi
+    .fn(async () => ok({ id: 'task', status: 'ready' }))
+    .mockResolvedValueOnce(early as never);
+  const store = createTaskDetailStore<Task>(fetcher);
+  const close = store.subscribe('task', () => {});
+  await settle(30);
+  expect(store.getSnapshot('task').data).toBeNull();
+  await settle(3000);
+  expect(store.getSnapshot('task')).toMatchObject({ data: { id: 'task' }, error: null });
+  close();
+});

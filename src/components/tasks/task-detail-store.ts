@@ -78,8 +78,11 @@ export function createTaskDetailStore<T extends Detail>(
     clearTimeout(entry.poll);
     entry.pending = true;
     publish(entry, { refreshing: entry.snapshot.data !== null });
+    // A page that opens with the app can be there before the daemon is signed in.
+    let isEarly = false;
     try {
       const reply = await fetcher(key);
+      isEarly = reply.status === 401;
       if (isCurrent()) {
         const held = entry.snapshot.data;
         const next = reply.ok ? (reply.data ?? null) : held;
@@ -100,7 +103,7 @@ export function createTaskDetailStore<T extends Detail>(
     if (entry.dirty) {
       entry.dirty = false;
       queue(key, entry);
-    } else if (LIVE.has(entry.snapshot.data?.status)) {
+    } else if (isEarly || LIVE.has(entry.snapshot.data?.status)) {
       entry.poll = setTimeout(() => read(key, entry), POLL_MS);
     }
   }

@@ -24,6 +24,8 @@ interface Log {
   scroller: RefObject<HTMLDivElement | null>;
   atBottom: boolean;
   scrollToBottom: () => void;
+  /** The reader moves the view, or has it moved. */
+  onReader: () => void;
   /** The content grew or shrank: whoever was at the end stays there. */
   onGrowth: () => void;
 }
@@ -39,6 +41,9 @@ function useLog(): Log {
 /** So close to the end that one reads the newest message. */
 const NEAR = 48;
 const PRESS_MS = 500;
+/** Wheels and fingers go on for a moment; each movement they cause counts as theirs for as long again. */
+const READER_MS = 400;
+const UPWARDS = ['ArrowUp', 'PageUp', 'Home', 'Tab', ' '];
 
 /**
  * The scrolling log of a talk. It opens at its end and stays there while new things arrive, until the reader
@@ -57,6 +62,7 @@ export function Conversation({
   const following = useRef(true);
   const opened = useRef(false);
   const pressedAt = useRef(Number.NEGATIVE_INFINITY);
+  const movedAt = useRef(Number.NEGATIVE_INFINITY);
   const last = useRef({ top: 0, height: 0 });
   const [atBottom, setAtBottom] = useState(true);
 
@@ -69,10 +75,15 @@ export function Conversation({
     const { scrollTop, scrollHeight, clientHeight } = scroller.current!;
     const { top, height } = last.current;
     last.current = { top: scrollTop, height: scrollHeight };
+    const byReader = performance.now() - movedAt.current < READER_MS;
+    if (byReader) movedAt.current = performance.now();
     if (scrollHeight - scrollTop - clientHeight <= NEAR) follow(true);
-    // Rows that turn out lower than expected also move the view up; only a reader does so in a log that didn't shrink.
-    else if (scrollTop < top && scrollHeight >= height) follow(false);
+    // Rows that turn out to have another height also move the view up.
+    else if (scrollTop < top && (byReader || scrollHeight === height)) follow(false);
   }, [follow]);
+  const onReader = useCallback(() => {
+    movedAt.current = performance.now();
+  }, []);
 
   const scrollToBottom = useCallback(() => {
     follow(true);
@@ -110,8 +121,8 @@ export function Conversation({
   }, [onGrowth]);
 
   const log = useMemo(
-    () => ({ scroller, atBottom, scrollToBottom, onGrowth }),
-    [atBottom, scrollToBottom, onGrowth],
+    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth }),
+    [atBottom, scrollToBottom, onReader, onGrowth],
   );
   return (
     <LogContext value={log}>
@@ -123,6 +134,11 @@ export function Conversation({
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
           onScroll={onScroll}
+          onWheel={onReader}
+          onTouchMove={onReader}
+          // Its own bar, not what stands in it.
+          onPointerDown={({ target, currentTarget }) => target === currentTarget && onReader()}
+          onKeyDown={({ key }) => UPWARDS.includes(key) && onReader()}
           onClickCapture={({ target }) => {
             if ((target as Element).closest('[aria-expanded]')) pressedAt.current = performance.now();
           }}
@@ -179,7 +195,7 @@ export function ConversationRows<T>({
   /** What the reader has just sent; they want to see it, and what comes of it. */
   sent?: string;
 }) {
-  const { scroller, scrollToBottom } = useLog();
+  const { scroller, scrollToBottom, onReader } = useLog();
   useEffect(() => {
     if (sent) scrollToBottom();
   }, [sent, scrollToBottom]);
@@ -197,7 +213,10 @@ export function ConversationRows<T>({
   });
 
   useImperativeHandle(ref, () => ({
-    scrollToIndex: (index) => list.current?.scrollToIndex(index, { align: 'start', offset: -16 }),
+    scrollToIndex: (index) => {
+      onReader();
+      list.current?.scrollToIndex(index, { align: 'start', offset: -16 });
+    },
     scrollToBottom,
   }));
 
