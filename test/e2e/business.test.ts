@@ -51,6 +51,7 @@ test('an owner sets the business up, sells something and settles what is open', 
   await press('Mark as paid');
   await page.getByRole('dialog').getByText('paid', { exact: true }).waitFor();
   await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
 
   await tab('Sales');
   await press('Win');

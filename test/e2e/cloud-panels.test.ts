@@ -34,7 +34,7 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   writeFileSync(join(localPath, 'index.html'), '<h1>Cakes</h1>');
 
   await page.getByRole('link', { name: 'Build', exact: true }).click();
-  await page.getByRole('button', { name: 'Cake shop' }).waitFor();
+  await page.getByRole('button', { name: 'Cake shop', exact: true }).waitFor();
   await page.getByRole('heading', { name: 'Database' }).waitFor();
   await page.getByRole('tab', { name: 'Publish' }).click();
   await page.getByRole('button', { name: 'Deploy Preview' }).click();
