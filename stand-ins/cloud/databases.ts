@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { badRequest, notFound } from './failure';
 import { greet } from './postgres-login';
@@ -17,6 +17,9 @@ import { mintSecret } from './tokens';
 
 /** Runs inside the thread. Plain JavaScript, because a thread can't load this project's own modules. */
 const THREAD = `
+const { existsSync } = require('node:fs');
+const { cp, mkdir, rename, rm } = require('node:fs/promises');
+const { dirname } = require('node:path');
 const { parentPort, workerData } = require('node:worker_threads');
 const { PGlite, types } = require(workerData.database);
 const { PGLiteSocketServer } = require(workerData.server);
@@ -30,7 +33,22 @@ const parsers = {
   ...Object.fromEntries(['TIMESTAMP', 'TIMESTAMPTZ'].map((name) => [types[name], asTime])),
 };
 const asWritten = { parsers: { [types.JSON]: asText, [types.JSONB]: asText } };
-const opened = PGlite.create(workerData.folder, { parsers }).then(async (db) => {
+// Setting a new database up takes seconds, copying one that nobody has used yet a moment. Neither is ever half there.
+async function prepare({ folder, blank }) {
+  if (existsSync(folder)) return;
+  const own = blank + '-' + process.pid + '-' + Date.now();
+  if (!existsSync(blank)) {
+    await mkdir(dirname(blank), { recursive: true });
+    await (await PGlite.create(own)).close();
+    await rename(own, blank).catch(() => rm(own, { recursive: true, force: true }));
+  }
+  await rm(folder + '.new', { recursive: true, force: true });
+  await cp(blank, folder + '.new', { recursive: true });
+  await rename(folder + '.new', folder);
+}
+// Where no blank one can be kept, it is set up in its place.
+const ready = prepare(workerData).catch(() => {});
+const opened = ready.then(() => PGlite.create(workerData.folder, { parsers })).then(async (db) => {
   const server = new PGLiteSocketServer({ db, host: '127.0.0.1', port: 0, maxConnections: 50 });
   await server.start();
   parentPort.postMessage({ port: Number(server.getServerConn().split(':').at(-1)) });
@@ -83,9 +101,12 @@ class Database {
 
   constructor(folder: string, onEnd: () => void) {
     const require = createRequire(import.meta.url);
+    const database = require.resolve('@electric-sql/pglite');
+    const { version } = require(join(dirname(database), '../package.json')) as { version: string };
     const workerData = {
       folder,
-      database: require.resolve('@electric-sql/pglite'),
+      blank: join(database.split('@electric-sql')[0]!, '.cache/brimlet', `postgres-${version}`),
+      database,
       server: require.resolve('@electric-sql/pglite-socket'),
     };
     this.worker = new Worker(THREAD, { eval: true, workerData });

@@ -127,8 +127,8 @@ test('a script that fails ends the run, and none writes or lies outside of the a
   expect(existsSync(join(folder, 'ran'))).toBe(false);
 
   const { sandboxed } = (await daemon.get(at('runtime'))).body.data;
-  // Below the folder for temporary files everything may be written, so this home is no good place to ask.
-  const stray = join(process.cwd(), 'dist', `stray-${process.pid}`);
+  // Below the folder for temporary files everything may be written, so neither this home nor the checkout is a place to ask.
+  const stray = `/var/tmp/stray-${process.pid}`;
   const code = `open('kept', 'w'); open('/dev/null', 'w'); open('${stray}', 'w')`;
   const answer = (await daemon.post(at('run'), { code })).body.data;
   expect(existsSync(join(folder, 'kept'))).toBe(true);
