@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink, X } from 'lucide-react';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { activeFile, useCollabStore } from './collab-store';
 import { CollabFileTabs } from './file-tabs';
 import { CollabFileViewer } from './file-viewer';
@@ -21,7 +21,7 @@ export function CollabRightPanel() {
             <CollabFileTabs />
             <ToolButton
               label="Open in native app"
-              onClick={() => void desktopApi()?.collabOpenInNativeApp(file.absolutePath)}
+              onClick={() => void openArtifact({ href: file.absolutePath, local: true })}
             >
               <ExternalLink aria-hidden="true" />
             </ToolButton>

@@ -43,21 +43,20 @@ export function CollabWorkspace() {
       <CollabToolbar onNewFolder={() => setNewFolder(true)} />
       <NewProjectFolderDialog open={newFolder} onClose={() => setNewFolder(false)} />
       <div ref={place} className="flex min-h-0 flex-1">
+        {/* Hidden, it still keeps the listing that files are found by, and follows the open ones. */}
+        <div className="min-h-0 shrink-0" hidden={!showSidebar} style={{ width: widths.sidebar }}>
+          <CollabSidebar />
+        </div>
         {showSidebar ? (
-          <>
-            <div className="min-h-0 shrink-0" style={{ width: widths.sidebar }}>
-              <CollabSidebar />
-            </div>
-            <PanelSplitter
-              direction="col"
-              onDragStart={() => {
-                dragged.current = widths.sidebar;
-              }}
-              onDrag={(moved) =>
-                setWidths((now) => ({ ...now, sidebar: draggedSidebar(dragged.current, moved) }))
-              }
-            />
-          </>
+          <PanelSplitter
+            direction="col"
+            onDragStart={() => {
+              dragged.current = widths.sidebar;
+            }}
+            onDrag={(moved) =>
+              setWidths((now) => ({ ...now, sidebar: draggedSidebar(dragged.current, moved) }))
+            }
+          />
         ) : null}
         <div className="flex min-w-0 flex-1 flex-col">
           <div className="min-h-0 flex-1">

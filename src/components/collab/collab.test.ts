@@ -82,9 +82,11 @@ test('Unsaved text and running shells are back when their folder is', () => {
   expect(store()).toMatchObject({ terminals: [{ id: 't' }], showTerminal: false });
 
   openFolder('/b', 'b');
+  store().addTerminal({ id: 'u', name: 'Terminal 1' });
   expect(unsavedIn('/a')).toHaveLength(1);
   expect(closeFolder(a!.id)).toMatchObject([{ id: 't' }]);
   expect(hasUnsavedFiles()).toBe(false);
+  expect(store().terminals.map(({ id }) => id)).toEqual(['u']);
 });
 
 test('Saving never overwrites what others wrote, nor calls saved what was typed meanwhile', async () => {

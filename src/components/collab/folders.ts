@@ -20,10 +20,15 @@ export function switchFolder(tabId: string): void {
 
 /** Forgets what was put aside of the folder. Answers the shells that are to be ended. */
 export function closeFolder(tabId: string): readonly CollabTerminal[] {
-  const { collabTabs, removeCollabTab } = useCollabStore.getState();
+  const { collabTabs, activeCollabTabId, removeCollabTab } = useCollabStore.getState();
   const folder = collabTabs.find(({ id }) => id === tabId)?.rootPath;
   const { terminals } = workIn(folder);
-  leaveFor(() => removeCollabTab(tabId), folder);
+  if (tabId === activeCollabTabId) {
+    leaveFor(() => removeCollabTab(tabId), folder);
+  } else {
+    if (folder) aside.delete(folder);
+    removeCollabTab(tabId);
+  }
   return terminals;
 }
 

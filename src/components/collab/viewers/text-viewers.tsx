@@ -9,7 +9,7 @@ import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { SaveProblem, useSaving } from './saving';
 import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
 
@@ -80,7 +80,7 @@ export function GenericFilePreview({ file }: { file: CollabOpenFile }) {
           <p className="text-muted-foreground">{name.slice(name.lastIndexOf('.')).toUpperCase()} file</p>
         ) : null}
       </div>
-      <Button onClick={() => void desktopApi()?.collabOpenInNativeApp(file.absolutePath)}>
+      <Button onClick={() => void openArtifact({ href: file.absolutePath, local: true })}>
         <ExternalLink aria-hidden="true" />
         Open in App
       </Button>
