@@ -24,8 +24,8 @@ export const COLUMN_TYPES = {
 export type ColumnType = keyof typeof COLUMN_TYPES;
 
 const READS = /^(select|with|show|explain|values|table)\b/i;
-/** Words with which a statement that starts like a read still writes. */
-const WRITES = /\b(insert|update|delete|merge|into|create|execute)\b/i;
+/** Words that write, also in a statement that starts like a read or hides behind what only looks like a comment. */
+const WRITES = /\b(alter|create|delete|drop|execute|grant|insert|into|merge|revoke|truncate|update)\b/i;
 const LEADING_COMMENTS = /^(\s|--[^\n]*(\n|$)|\/\*[^*]*\*+(?:[^/*][^*]*\*+)*\/)+/;
 
 /**

@@ -119,6 +119,9 @@ test.each([
   ['explain analyze update a set b = 1', true],
   ["select E'\\''; drop table a; --'", true],
   ['vacuum', true],
+  ['--\rdrop table a', true],
+  ['--;/*\nalter table a rename to b --*/ select 1', true],
+  ['/* /* */ select 1 */ truncate a', true],
 ])('%s may change data: %s', (sql, expected) => expect(mayChangeData(sql)).toBe(expected));
 
 test('work in connected apps is told in the conversation, reading about them is not', async () => {
