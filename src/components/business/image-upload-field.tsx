@@ -53,7 +53,8 @@ export function ImageUploadField({
       const sent = await call<{ url?: string } | null>({
         path: businessPath(projectId, 'storage', 'upload'),
         method: 'POST',
-        body: { filename: file.name, folder, dataBase64 },
+        // Another picture of the same name is shown elsewhere, and would be replaced.
+        body: { filename: `${Date.now().toString(36)}-${file.name}`, folder, dataBase64 },
       });
       return sent.ok && !sent.data?.url ? { ok: false } : sent;
     }, 'Upload failed. Please try again.');

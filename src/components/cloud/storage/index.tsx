@@ -45,6 +45,8 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
   const [busy, setBusy] = useState<string | null>(null);
   const [renamed, rename] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
+  /** Has the name of a file that is there already. */
+  const [replacing, replace] = useState<File | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const objects = data?.files ?? [];
   const { folders, files } = listFolder(objects, folder);
@@ -53,11 +55,15 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
     setProblem(reason);
     toast.error(reason);
   };
-  const upload = async (file: File | undefined) => {
+  const choose = (file: File | undefined) => {
     if (!file) return;
     setProblem(null);
     if (file.size > MAX_BYTES)
       return refuse(`“${file.name}” is larger than 8 MB. Choose a smaller file, or have your app store it.`);
+    if (files.some(({ key }) => key === folder + file.name)) replace(file);
+    else void upload(file);
+  };
+  const upload = async (file: File) => {
     setUploading(true);
     const address = await readAsDataUrl(file).catch(() => null);
     if (address === null) refuse("Couldn't read the selected file.");
@@ -111,7 +117,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
           onChange={({ target }) => {
             const file = target.files?.[0];
             target.value = '';
-            void upload(file);
+            choose(file);
           }}
         />
         <Button size="sm" disabled={isUploading} onClick={() => picker.current?.click()}>
@@ -157,6 +163,18 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
           ))}
         </ul>
       )}
+      {replacing ? (
+        <ConfirmDialog
+          title={`Replace "${replacing.name}"?`}
+          description="There is a file with this name here already. Your apps show the new one in its place."
+          action="Replace"
+          onClose={() => replace(null)}
+          onConfirm={async () => {
+            void upload(replacing);
+            return null;
+          }}
+        />
+      ) : null}
       {marked ? (
         <ConfirmDialog
           title={`Delete "${objectName(marked)}"?`}
