@@ -27,12 +27,17 @@ export function settingsBody(profile: BusinessSettings): BusinessRecord {
   );
 }
 
-/** The first profile of a business: only what was filled in. */
-export function firstProfile(texts: Record<string, string>, colors: Record<string, string>): BusinessRecord {
+/** The first profile of a business: only what was filled in. Colours that came with a design before stay beside it. */
+export function firstProfile(
+  texts: Record<string, string>,
+  colors: Record<string, string>,
+  stored?: BusinessSettings | null,
+): BusinessRecord {
   const filled = (map: Record<string, string>) =>
     Object.fromEntries(
       Object.entries(map).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
     );
-  const brand_colors = filled(colors);
-  return { ...filled(texts), ...(Object.keys(brand_colors).length > 0 && { brand_colors }) };
+  const chosen = filled(colors);
+  const brand_colors = { ...stored?.brand_colors, ...chosen };
+  return { ...filled(texts), ...(Object.keys(chosen).length > 0 && { brand_colors }) };
 }

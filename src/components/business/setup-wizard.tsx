@@ -34,7 +34,7 @@ export function BusinessSetupWizard({
   const [at, setAt] = useState(0);
   const [form, setForm] = useState(EMPTY_SETUP);
   const { busy, problem, write, refuse } = useWrite();
-  const { reload } = useBusinessProfile(projectId);
+  const { data: stored, reload } = useBusinessProfile(projectId);
   const content = useRef<HTMLElement>(null);
   const { Step } = STEPS[at]!;
   const last = at === STEPS.length - 1;
@@ -59,7 +59,7 @@ export function BusinessSetupWizard({
       'Failed to save business profile.',
     );
     if (!saved) return;
-    const profile = firstProfile(form.profile, form.colors);
+    const profile = firstProfile(form.profile, form.colors, stored);
     if (Object.keys(profile).length > 0) {
       const reply = await put('business-settings', profile);
       reload();

@@ -87,9 +87,11 @@ test('a placed order that is saved again stays as it is', () => {
     currency: 'eur',
     subtotal: 335,
     tax_amount: 7,
+    expires_at: '2026-03-05T17:30:00.000Z',
   } as unknown as Order;
   const body = orderBody(orderForm(order, 'usd'), order);
-  expect(body).toMatchObject({ currency: 'eur', tax_amount: 7, shipping_address: null });
+  const { expires_at } = order;
+  expect(body).toMatchObject({ currency: 'eur', tax_amount: 7, shipping_address: null, expires_at });
   expect(['line_items', 'subtotal', 'total_amount'].filter((key) => key in body)).toEqual([]);
   const cup = { id: 'p', name: 'Cup', price_amount: 1999, price_currency: 'eur' } as unknown as Product;
   expect(productForm(cup, { currency: 'usd' })).toMatchObject({ price: '19.99', currency: 'eur' });

@@ -136,7 +136,12 @@ const lineItems = (lines: readonly LineForm[]): LineItem[] =>
 export function orderBody(form: OrderForm, order: Order | null): BusinessRecord {
   const { values, lines, shipping, billing, sameAddress } = form;
   const { subtotal, adjustments, total_amount } = orderTotals(form, order);
-  const date = (key: string) => (values[key] ? `${values[key]}T00:00:00.000Z` : null);
+  const date = (key: string) => {
+    const stored = textForm(order?.[key]);
+    // Only the day is edited: the time that somebody else has set stays.
+    if (values[key] && stored.startsWith(values[key])) return stored;
+    return values[key] ? `${values[key]}T00:00:00.000Z` : null;
+  };
   return {
     order_number: values.order_number?.trim(),
     order_type: values.order_type,

@@ -73,7 +73,10 @@ export async function withJsonBody<Reply>(
 export function toLocalTime(iso: string): string {
   const time = new Date(iso);
   if (!iso || Number.isNaN(time.getTime())) return '';
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+  // Part by part: a year that is still being typed lies in times when zones differed by seconds too.
+  const two = (part: number) => String(part).padStart(2, '0');
+  const day = [String(time.getFullYear()).padStart(4, '0'), two(time.getMonth() + 1), two(time.getDate())];
+  return `${day.join('-')}T${two(time.getHours())}:${two(time.getMinutes())}`;
 }
 
 export const fromLocalTime = (local: string) => (local ? new Date(local).toISOString() : '');

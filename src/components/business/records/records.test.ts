@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { formatCellValue, inWords } from './cell-format.pure';
 import { amountText, formatMoney, toMinorUnits } from './money.pure';
 import { fromLocalTime, initialValues, recordBody, toLocalTime, withJsonBody } from './record-body.pure';
@@ -53,6 +53,9 @@ test('an editor sends what was filled in, or what changed', () => {
   expect(recordBody(fields, values, existing)).toEqual({ on: true });
   expect(recordBody(fields, { ...values, name: '' }, existing)).toEqual({ name: '', on: true });
   expect(fromLocalTime(toLocalTime('2026-03-05T09:30:00.000Z'))).toBe('2026-03-05T09:30:00.000Z');
+  vi.stubEnv('TZ', 'Europe/Zurich');
+  expect(toLocalTime(fromLocalTime('0002-03-05T10:30'))).toBe('0002-03-05T10:30');
+  vi.unstubAllEnvs();
 });
 
 test('content is sent as an object, or stays as it is', async () => {
