@@ -36,7 +36,11 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
     saving.save(async () => {
       const payload = {
         allowedDirectories: folders,
-        storage: { ...storage, maxFileSizeMb: numberOr(storage.maxFileSizeMb, 50) },
+        storage: {
+          ...storage,
+          tempDirectory: storage.tempDirectory.trim(),
+          maxFileSizeMb: numberOr(storage.maxFileSizeMb, 50),
+        },
       };
       const saved = await saveFilesystemConfig({ ...owner, payload });
       onView(saved);
@@ -151,7 +155,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
             className="w-64 font-mono text-xs"
             placeholder="The system’s own folder"
             value={storage.tempDirectory}
-            onChange={({ target }) => setStorage({ ...storage, tempDirectory: target.value.trim() })}
+            onChange={({ target }) => setStorage({ ...storage, tempDirectory: target.value })}
           />
         </SettingsRow>
         <SettingsRow label="Largest file in MB" hint="That agents read or write as a whole" htmlFor="largest">

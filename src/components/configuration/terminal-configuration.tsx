@@ -43,6 +43,8 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       const payload = {
         shell: {
           ...shell,
+          defaultShell: shell.defaultShell.trim(),
+          workingDirectory: shell.workingDirectory.trim(),
           commandTimeoutSeconds: numberOr(shell.commandTimeoutSeconds, 120),
           maxConcurrentCommands: numberOr(shell.maxConcurrentCommands, 3),
         },
@@ -96,7 +98,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       className="w-64 font-mono text-xs"
       placeholder={placeholder}
       value={shell[key]}
-      onChange={({ target }) => setShell({ ...shell, [key]: target.value.trim() })}
+      onChange={({ target }) => setShell({ ...shell, [key]: target.value })}
     />
   );
   const number = (key: 'commandTimeoutSeconds' | 'maxConcurrentCommands', placeholder: string) => (
