@@ -26,6 +26,7 @@ test.each([
   ['BRIMLET_APP_KEY', 'brm_run_1', true],
   ['DATABASE_URL', 'postgresql://shop:pass@db.local/shop', true],
   ['API_URL', 'http://localhost:3000/me@home', false],
+  ['MAIL_API_KEY_2', 'x', true],
   ['KEYBOARD', 'dvorak', false],
 ])('%s=%s is kept from view: %s', (name, value, hidden) => {
   expect(isSecretSetting(name, value)).toBe(hidden);

@@ -27,7 +27,8 @@ export function DeployActions({
 }) {
   const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
   // Never another app's folder: its code would be published under this one's name.
-  const cwd = folders?.find(({ web_app_id }) => web_app_id === webAppId)?.local_path ?? null;
+  const folder = folders?.find(({ web_app_id, exists }) => exists && web_app_id === webAppId);
+  const cwd = folder?.local_path ?? null;
   const { sending, send, forget } = usePublish(projectId, webAppId, cwd, NOTHING);
   const underWay = sending && !sending.error ? sending.environment : null;
   const [notice, setNotice] = useState<Notice | null>(null);
