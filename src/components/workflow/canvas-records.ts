@@ -19,7 +19,6 @@ export type CanvasEdgeData = {
   /** It leaves a trigger. */
   isTriggerConnection?: boolean;
   label?: string;
-  onDelete?: (edgeId: string) => void;
 };
 export type CanvasEdge = Edge<CanvasEdgeData>;
 

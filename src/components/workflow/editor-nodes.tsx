@@ -180,7 +180,7 @@ export function DeletableEdge({
   data,
 }: EdgeProps<CanvasEdge>) {
   const [hovered, setHovered] = useState(false);
-  const { setEdges } = useReactFlow();
+  const { deleteElements } = useReactFlow();
   const [path, x, y] = getBezierPath({
     sourceX,
     sourceY,
@@ -213,8 +213,7 @@ export function DeletableEdge({
               aria-label="Delete connection"
               onClick={(event) => {
                 event.stopPropagation();
-                data?.onDelete?.(id);
-                setEdges((edges) => edges.filter((edge) => edge.id !== id));
+                void deleteElements({ edges: [{ id }] });
               }}
               className="bm-focus grid size-5 place-items-center rounded-full bg-destructive text-white shadow-sm"
             >

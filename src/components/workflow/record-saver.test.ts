@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { RecordSaver } from './record-saver';
 
-test('what is typed is saved once in its newest form, kept when that fails, and dropped with its record', async () => {
+test('what is typed is saved once in its newest form, kept when that fails, and dropped with its record or editor', async () => {
   vi.useFakeTimers();
   const answers = [false, true];
   const send = vi.fn(async (_id: string, _changes: object) => answers.shift() ?? true);
@@ -20,5 +20,12 @@ test('what is typed is saved once in its newest form, kept when that fails, and 
   saver.forget('b');
   await vi.advanceTimersByTimeAsync(5_000);
   expect(send).toHaveBeenCalledTimes(3);
+
+  answers.push(false);
+  saver.change('c', { name: 'C' });
+  await saver.flush();
+  saver.stop();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(send).toHaveBeenCalledTimes(4);
   vi.useRealTimers();
 });

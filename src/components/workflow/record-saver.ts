@@ -41,6 +41,12 @@ export class RecordSaver<C extends object> {
     return this.pending.size === 0;
   }
 
+  /** Nothing is tried again: later it would write over what is newer. */
+  stop(): void {
+    clearTimeout(this.timer);
+    this.pending.clear();
+  }
+
   private schedule(afterMs: number): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => void this.flush(), afterMs);

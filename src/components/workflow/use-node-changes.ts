@@ -22,7 +22,7 @@ export function useNodeChanges<C extends object>(send: (id: string, changes: C) 
     window.addEventListener('pagehide', leave);
     return () => {
       window.removeEventListener('pagehide', leave);
-      void keepSaving(() => saver.flush());
+      void keepSaving(() => saver.flush()).finally(() => saver.stop());
     };
   }, [saver]);
 

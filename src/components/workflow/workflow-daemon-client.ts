@@ -116,9 +116,6 @@ const remove = async (path: string) => (await call({ path, method: 'DELETE' })) 
 
 type Payload<T> = Partial<T> | Record<string, unknown>;
 
-export const getWorkflowsByProjectId = ({ projectId }: { projectId: string }) =>
-  read<Workflow>(`/workflows?project=${encodeURIComponent(projectId)}`);
-
 export const getWorkflowById = (workflowId: string) =>
   call<Workflow>({ path: `/workflows/${workflowId}`, query: { includeDetails: 'true' } });
 
@@ -141,15 +138,6 @@ export const addNode = ({ workflowId, payload }: { workflowId: string; payload: 
 
 export const updateNode = ({ nodeId, payload }: { nodeId: string; payload: Payload<WorkflowNode> }) =>
   call<WorkflowNode>({ path: `/workflows/nodes/${nodeId}`, method: 'PATCH', body: payload });
-
-export const deleteNode = (nodeId: string) => remove(`/workflows/nodes/${nodeId}`);
-
-export const addConnection = (connection: { workflowId: string; payload: Payload<WorkflowConnection> }) =>
-  call<WorkflowConnection>({
-    path: `/workflows/${connection.workflowId}/connections`,
-    method: 'POST',
-    body: connection.payload,
-  });
 
 export function getAllNodeTypes(filters: { category?: string; provider?: string; search?: string } = {}) {
   const given = Object.entries(filters).filter(([, value]) => value);
@@ -181,20 +169,11 @@ export const updateWorkflowTrigger = (trigger: { triggerId: string; payload: Pay
 
 export const deleteWorkflowTrigger = (triggerId: string) => remove(`/workflows/triggers/${triggerId}`);
 
-export const getWorkflowExecutionsByProjectId = (projectId: string) =>
-  read<WorkflowExecution>(`/projects/${projectId}/executions`);
-
-export const getWorkflowExecutionsByWorkflowId = (workflowId: string) =>
-  read<WorkflowExecution>(`/workflows/${workflowId}/executions`);
-
 export const getWorkflowExecutionById = (executionId: string) =>
   call<WorkflowExecution>({ path: `/executions/${executionId}` });
 
 export const getExecutionNodes = (executionId: string) =>
   read<NodeRun>(`/executions/${executionId}`, { includeNodes: 'true' });
-
-export const testWorkflowExecution = (test: { workflow_id: string; input_data?: unknown }) =>
-  triggerWorkflowExecution({ workflowId: test.workflow_id, inputData: test.input_data });
 
 /** Runs a workflow. With `wait` the answer comes when the run is over, else as soon as it has started. */
 export const triggerWorkflowExecution = ({

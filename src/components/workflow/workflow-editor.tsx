@@ -33,7 +33,7 @@ import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
 import {
   deleteWorkflowTrigger,
-  getWorkflowTriggers,
+  getWorkflowById,
   type NodeType,
   updateNode,
   updateWorkflowTrigger,
@@ -185,7 +185,10 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
   }, [chosenId, showEverything, getViewport, setViewport]);
 
   const reloadTriggers = async () => {
-    const found = await getWorkflowTriggers(workflowId);
+    const stored = await getWorkflowById(workflowId);
+    if (!stored)
+      return void toast.error('The triggers couldn’t be read. Open the workflow again to see all of them.');
+    const { triggers: found = [] } = stored;
     const added = found.filter(({ id }) => !triggers.current.has(id));
     triggers.current = new Set(found.map(({ id }) => id));
     // A new trigger starts what has nothing before it.
@@ -334,13 +337,14 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
             edges={edges}
             nodeTypes={NODE_LOOKS}
             edgeTypes={EDGE_LOOKS}
-            onNodesChange={onNodesChange}
+            onNodesChange={(changes) => {
+              onNodesChange(changes);
+              // Also from the keyboard.
+              for (const { id, position, dragging } of changes.getByType('position'))
+                if (position && !dragging) canvas.updateNodePosition(real(id), position.x, position.y);
+            }}
             onEdgesChange={onEdgesChange}
             onConnect={connect}
-            onNodeDragStop={(_event, _node, moved) => {
-              for (const { id, position } of moved)
-                canvas.updateNodePosition(real(id), position.x, position.y);
-            }}
             onBeforeDelete={async ({ nodes: asked }) => asked.length === 0 || askToDelete(asked)}
             onNodesDelete={(gone) => void forget(gone)}
             onEdgesDelete={(gone) => {
