@@ -72,11 +72,6 @@ export function useDefaultModel(chosen?: string | null): string | null {
   return data && canRun(data, DEFAULT_LOCAL_AGENT) ? localAgentModelValue(DEFAULT_LOCAL_AGENT) : model;
 }
 
-export function useDefaultComputerAgent(): { agent: string | null; resolved: boolean } {
-  const { data } = useResolvedAgents();
-  return { agent: mainAgentOf(data), resolved: data !== null };
-}
-
 /** How the owner has an agent run by default; nothing for one that isn't the main agent. */
 export function useOwnModelChoice(agent: string): ModelChoice {
   const { data } = useResolvedAgents();

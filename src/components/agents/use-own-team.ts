@@ -39,7 +39,8 @@ export function useOwnTeam() {
       const note = await tellMainAgent();
       const now = await call<AgentConfig>({ path: '/agent-config' });
       setSaved(now.data ?? body);
-      setEdited(null);
+      // What was changed meanwhile is still to be saved.
+      setEdited((latest) => (latest === edited ? null : latest));
       setMessage(`Saved.${note}`);
       announceAgentSetupChanged();
     } else setError(reply.error?.message || 'Save failed.');
