@@ -1,7 +1,7 @@
 'use client';
 
 import { type FormEvent, useState } from 'react';
-import { parseSkillInstallInput } from '@/common/workspace/skill-source.pure';
+import { parseSkillInstallInput, readInstallCommand } from '@/common/workspace/skill-source.pure';
 import { Button, ErrorNote, Field, Input, Mono, Spinner } from '@/src/components/kit';
 import { installSkill, type SkillTarget } from './skill-target';
 
@@ -21,14 +21,16 @@ export function CustomSkillForm({
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<{ success: boolean; text: string } | null>(null);
   const source = parseSkillInstallInput(repository, skill);
+  // A command may ask for all skills of its repository.
+  const ready = Boolean(source?.skill || readInstallCommand(repository));
 
   const install = async (event: FormEvent) => {
     event.preventDefault();
-    if (busy || !source?.skill) return;
+    if (busy || !source || !ready) return;
     setBusy(true);
     setMessage(null);
     try {
-      const result = await installSkill(target, source.repo, source.skill);
+      const result = await installSkill(target, source.repo, source.skill ?? '');
       if (result.success) {
         setRepository('');
         setSkill('');
@@ -77,7 +79,7 @@ export function CustomSkillForm({
         </p>
       ) : null}
       {message && !message.success ? <ErrorNote reason={message.text} /> : null}
-      <Button type="submit" size="sm" variant="outline" disabled={busy || !source?.skill}>
+      <Button type="submit" size="sm" variant="outline" disabled={busy || !ready}>
         {busy ? <Spinner className="text-inherit" /> : null}
         {busy ? 'Installing...' : 'Install Skill'}
       </Button>
