@@ -87,6 +87,8 @@ export function readInput(command: Command, args: readonly string[]): Input {
     const option = options.get(flag);
     if (!option) throw misuse(`\`${name}\` has no option ${flag}. ${hint}`);
     if (!option.takesValue) {
+      // `--pass=false` would otherwise say that it passed.
+      if (attached !== undefined) throw misuse(`${flag} takes no value. ${hint}`);
       given.push([option.name, 'true']);
       continue;
     }

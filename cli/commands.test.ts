@@ -227,6 +227,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['an argument is missing', ['goal', 'show'], {}, 'usage'],
   ['too much is said', ['goal', 'show', 'g1', 'g2'], {}, 'usage'],
   ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], {}, 'usage'],
+  ['a pass is denied', ['goal', 'check', 'g1', 'c1', '--pass=false', '--note', 'No'], {}, 'usage'],
   ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
   ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],
   ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],

@@ -50,7 +50,8 @@ export function findPlace(env: Environment, session: SessionHandshake | undefine
     channel: channelId ? { id: channelId, messageId: read('BRIMLET_PROJECT_CHANNEL_MESSAGE_ID') } : undefined,
     projectId: named ?? read('BRIMLET_PROJECT_ID') ?? folder?.projectId ?? session?.defaultProjectId,
     projectRoot: folder?.root,
-    appId: cwd && appOfFolder(cwd),
+    // Whoever names another project means none of the apps here.
+    appId: cwd && (!named || named === folder?.projectId) ? appOfFolder(cwd) : undefined,
   };
 }
 
