@@ -78,7 +78,8 @@ export async function startBuild(
       onOutput: (_, running) => noteAddresses(running, running.output),
       judge: (ended) => judge(ended, cwd),
       onChange(changed) {
-        if (changed.error?.includes('ENOENT'))
+        // A build that misses a file of the app says ENOENT too.
+        if (/^spawn .* ENOENT$/.test(changed.error ?? ''))
           changed.error = "Couldn't run eas — is Node installed and on the PATH?";
         report(changed, options.onEvent);
       },

@@ -119,6 +119,10 @@ describe('a phone app', () => {
       return data.events;
     });
     expect(history).toHaveLength(1);
+    const lacks = "ENOENT: no such file or directory, open 'splash.png'";
+    agents.script('npx', [lacks], { when: 'build', exitCode: 1 });
+    const failed = (await call('post', 'mobile/build')).data.jobId;
+    expect((await ended(`mobile/build/${failed}`)).error).toBe(lacks);
     expect((await daemon.get(`/v1/apps/another/mobile/build/${jobId}`)).status).toBe(404);
   });
 
@@ -134,11 +138,18 @@ describe('a phone app', () => {
     const first = await start();
     await begun(first);
     const cancel = () => call('post', `mobile/build/${first}/cancel`);
+    const opened = vi.spyOn(daemon.daemon.host, 'getDefaultProjectId').mockReturnValue('another project');
     expect([(await cancel()).data, (await cancel()).data]).toEqual([
       { cancelled: true },
       { cancelled: false },
     ]);
     expect((await call('get', `mobile/build/${first}`)).data.status).toBe('cancelled');
+    opened.mockRestore();
+    await vi.waitFor(async () => {
+      expect((await call('get', 'mobile/deploy-history')).data.events).toMatchObject([
+        { status: 'cancelled' },
+      ]);
+    });
     const second = await start();
     await begun(second);
     await stopAllChildren();

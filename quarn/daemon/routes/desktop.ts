@@ -86,7 +86,7 @@ async function build(response: ServerResponse, context: RouteContext, appId: str
       'This app has no folder on this computer yet — link one so the build has code to package.';
     return sendError(response, 'bad_request', message, 404);
   }
-  const onEvent = (event: DesktopDeployEvent) => mirror(context, appId, event);
+  const onEvent = mirrorFor(context, appId);
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
   if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
   else sendError(response, 'bad_request', started.error);
@@ -119,10 +119,12 @@ async function publish(
   sendData(response, { downloadUrl, updateUrl, updateBaseUrl, bytes });
 }
 
-/** For the app's history on other devices. No build depends on it. */
-function mirror({ host, upstream }: RouteContext, appId: string, event: DesktopDeployEvent): void {
+/** For the app's history on other devices. No build depends on it, and its owner may go to another project meanwhile. */
+function mirrorFor({ host, upstream }: RouteContext, appId: string) {
   const projectId = host.getDefaultProjectId();
-  if (!projectId) return;
-  const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
-  void upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+  return (event: DesktopDeployEvent): void => {
+    if (!projectId) return;
+    const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
+    void upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+  };
 }

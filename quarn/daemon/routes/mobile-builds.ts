@@ -64,7 +64,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
       ...{ appId, cwd, platform, profile, expoToken, credentialPath },
       ...{ ascKeyId, ascIssuerId, appleTeamId, appleTeamType },
       submit: body.submit === true && Boolean(canSubmit),
-      onEvent: (event) => mirror(context, appId, event),
+      onEvent: mirrorFor(context, appId),
     });
     answerStart(response, started);
   },
@@ -129,7 +129,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     const cwd = await resolveAppFolder(context, appId);
     if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
     const expoToken = await readExpoToken(context, appId);
-    const onEvent = (event: MobileDeployEvent) => mirror(context, appId, event);
+    const onEvent = mirrorFor(context, appId);
     answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
   },
 
@@ -168,10 +168,12 @@ function eventsPath({ host }: RouteContext, appId: string): string | undefined {
   return projectId && upstreamPath('projects', projectId, 'web-apps', appId, 'mobile-deploy-events');
 }
 
-/** For the app's history on other devices. No build depends on it. */
-function mirror(context: RouteContext, appId: string, event: MobileDeployEvent): void {
+/** For the app's history on other devices. No build depends on it, and its owner may go to another project meanwhile. */
+function mirrorFor(context: RouteContext, appId: string) {
   const path = eventsPath(context, appId);
-  if (path) void context.upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+  return (event: MobileDeployEvent): void => {
+    if (path) void context.upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+  };
 }
 
 /** Everything that the test app needs, before anything is pressed. Nothing is loaded down to find out. */
