@@ -12,6 +12,7 @@ import {
 } from '@/quarn/daemon/console/analysis-workflows';
 import { runAnalysis } from '@/quarn/daemon/console/python-sandbox';
 import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
@@ -54,6 +55,7 @@ export const handleAnalysis: RouteHandler = async (request, response, context) =
   const answer = id === undefined ? DOORS[`${method} ${door}`] : undefined;
   if (!removes && !answer) return false;
   if (!(await passApp(response, context, appId))) return true;
+  if (await refuseUnreadableBody(request, response)) return true;
 
   const folder = await resolveAppFolder(context, appId);
   // A link outlives a folder that was deleted by hand.

@@ -3,6 +3,7 @@ import { appRoute } from '@/common/apps/app-route.pure';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { REQUESTS_FILE, readRequests } from '@/quarn/daemon/workbench/api-requests';
@@ -32,6 +33,7 @@ export const handleApiConsole: RouteHandler = async (request, response, context)
     return true;
   }
 
+  if (await refuseUnreadableBody(request, response)) return true;
   const fields = await readFields(request);
   const refuse = (message: string, status?: number) => {
     sendError(response, 'bad_request', message, status);
