@@ -104,7 +104,7 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
 
 /** To be known before the installer is sent to anybody. */
 function Unsigned({ target, signing }: { target: DesktopTarget; signing: DesktopTargets['signing'] }) {
-  if (target === 'linux' || (target === 'win' && signing.win) || (signing.mac && signing.macNotarize))
+  if (target === 'linux' || (target === 'win' ? signing.win : signing.mac && signing.macNotarize))
     return null;
   return (
     <PanelCaption className="max-w-prose">

@@ -22,8 +22,13 @@ import { appPath, useAppAction, useJobs } from './use-mobile';
 
 /** Leads a phone app to the people who should have it: how, under which name, and the build. */
 export function MobilePublishWizard({ app, projectId }: { app: AppRecord; projectId: string }) {
-  const { jobs, reload } = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
-  if (!jobs) return <Spinner label="Looking for builds…" />;
+  const { jobs, error, reload } = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
+  if (!jobs)
+    return error ? (
+      <ErrorNote reason={error.message} onRetry={reload} />
+    ) : (
+      <Spinner label="Looking for builds…" />
+    );
   return <Wizard {...{ app, projectId }} builds={jobs} onBuilds={reload} />;
 }
 
@@ -104,14 +109,20 @@ function DetailsStep({
   const { data, error, reload } = useQuarnFetch<MobileAppConfig>(appPath(app.id, 'mobile/app-config'));
   const icon = useAppIcon(app.id, platform);
   const { send, busy, error: refusal } = useAppAction(app.id);
-  const [typed, setTyped] = useState<StoreDetails | null>(null);
+  const [typed, setTyped] = useState<Partial<StoreDetails>>({});
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data) return <Spinner label="Reading the app’s settings…" />;
   const { name, version, androidPackage, iosBundleId } = data.config;
-  const bundleId = androidPackage ?? iosBundleId ?? suggestBundleId(name || app.name, app.id);
-  const info = typed ?? { name: name || app.name, version, bundleId };
+  const [own, other] = platform === 'ios' ? [iosBundleId, androidPackage] : [androidPackage, iosBundleId];
+  const info: StoreDetails = {
+    ...{ name: name || app.name, version },
+    bundleId: own ?? other ?? suggestBundleId(name || app.name, app.id),
+    ...typed,
+  };
   const save = async () => {
-    const answer = await send('PUT', 'mobile/app-config', info);
+    const { bundleId, ...rest } = info;
+    // What is sent is for both stores, and an app that is in both may have another one in each.
+    const answer = await send('PUT', 'mobile/app-config', bundleId === own ? rest : info);
     if ('error' in answer) return;
     reload();
     onNext();
@@ -119,7 +130,9 @@ function DetailsStep({
   return (
     <StoreDetailsStep
       {...{ platform, onPlatform, info, testAppRuntime, onBack }}
-      onChange={setTyped}
+      onChange={({ bundleId, ...rest }) =>
+        setTyped({ ...typed, ...rest, ...(bundleId !== info.bundleId && { bundleId }) })
+      }
       icon={<IconCheck {...{ app, projectId, platform }} check={icon} />}
       isReady={icon.isReady}
       saving={busy !== null}

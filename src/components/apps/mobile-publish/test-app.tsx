@@ -6,6 +6,7 @@ import type { AppRecord } from '@/common/apps/app-record';
 import {
   BUILD_PROFILE,
   type EasJob,
+  type MobileAppConfig,
   type MobileBuildJob,
   type Platform,
   type UpdateReadiness,
@@ -29,12 +30,14 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
     error,
     reload,
   } = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'), { refreshMs: 60_000 });
+  const [platform, setPlatform] = useState<Platform>('android');
+  const lacksId = ready?.missing[platform].includes('a bundle identifier');
+  const settings = useQuarnFetch<MobileAppConfig>(lacksId ? appPath(app.id, 'mobile/app-config') : null);
   const updates = useJobs<EasJob>(app.id, 'mobile/updates/jobs');
   const builds = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
   const { send, busy, error: refusal } = useAppAction(app.id);
   const expo = useExpoConnect(projectId, app.id);
   const [connecting, setConnecting] = useState(false);
-  const [platform, setPlatform] = useState<Platform>('android');
   const [message, setMessage] = useState('');
   const icon = useAppIcon(app.id, platform);
   const ended = [...(updates.jobs ?? []), ...(builds.jobs ?? [])].filter(
@@ -50,6 +53,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   const update = updates.jobs.find(({ kind }) => kind === 'publish');
   const build = builds.jobs.find((job) => job.profile === BUILD_PROFILE.testApp && job.platform === platform);
   const missing = ready.missing[platform];
+  // The one that it has in the other store must not change: there it would become another app.
+  const { iosBundleId, androidPackage } = settings.data?.config ?? {};
   const isSetUp = ready.configured && ready.packagesReady;
   const works = busy !== null || setup?.status === 'running' || update?.status === 'running';
   const outgrown = ready.builtRuntime && ready.runtime && ready.builtRuntime !== ready.runtime;
@@ -137,10 +142,10 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
               {missing.includes('an app icon') ? (
                 <IconCheck {...{ app, projectId, platform }} check={icon} onSaved={reload} />
               ) : null}
-              {asksFor(missing).length > 0 ? (
+              {asksFor(missing).length > 0 && !settings.loading ? (
                 <MissingDetailsForm
                   {...{ missing, platform }}
-                  suggestedBundleId={suggestBundleId(app.name, app.id)}
+                  suggestedBundleId={iosBundleId ?? androidPackage ?? suggestBundleId(app.name, app.id)}
                   onSave={save}
                 />
               ) : null}

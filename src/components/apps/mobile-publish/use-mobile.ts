@@ -37,11 +37,11 @@ interface Job extends Partial<StartedJob> {
 /** An app's jobs of one kind, the newest first, as long as one runs from second to second. */
 export function useJobs<T extends Job>(appId: string, path: string) {
   const [follows, setFollows] = useState(false);
-  const { data, reload } = useQuarnFetch<{ builds?: T[]; jobs?: T[] }>(appPath(appId, path), {
+  const { data, error, reload } = useQuarnFetch<{ builds?: T[]; jobs?: T[] }>(appPath(appId, path), {
     refreshMs: follows ? FOLLOW_MS : 10 * FOLLOW_MS,
   });
   const jobs = data?.builds ?? data?.jobs ?? null;
   const runs = jobs?.some(({ status }) => status === 'running') ?? false;
   if (runs !== follows) setFollows(runs);
-  return { jobs, reload };
+  return { jobs, error, reload };
 }
