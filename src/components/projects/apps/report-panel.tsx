@@ -28,7 +28,7 @@ const VIEWS = [
 /** The figures behind an app's work, to read before it is accepted. */
 export function ReportPanel({ appId }: { appId: string | null | undefined }) {
   const reports = appId ? `/apps/${encodeURIComponent(appId)}/reports` : null;
-  const { data: list, loading } = useQuarnFetch<ReportList>(reports);
+  const { data: list, loading, ...listing } = useQuarnFetch<ReportList>(reports);
   const [chosen, setChosen] = useState<string | null>(null);
   const [view, setView] = useState<View>('chart');
   const known = list?.reports ?? [];
@@ -41,6 +41,7 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
   const report = data ?? (error ? null : last);
 
   if (loading) return <Spinner label="Looking for reports…" />;
+  if (!list && listing.error) return <ErrorNote reason={listing.error.message} onRetry={listing.reload} />;
   if (!shown) {
     return (
       <EmptyState icon={<ChartNoAxesColumn />} title="No reports yet.">

@@ -18,7 +18,13 @@ export function useAnalysis(appId: string) {
   const runtime = useQuarnFetch<RuntimeDescription>(`${path}/runtime`);
   const scripts = useQuarnFetch<{ scripts: string[] }>(`${path}/scripts`);
   const workflows = useQuarnFetch<{ workflows: AnalysisWorkflow[] }>(`${path}/workflows`);
-  const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(`${path}/runs`);
+  const [follows, setFollows] = useState(false);
+  const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(`${path}/runs`, {
+    refreshMs: follows ? 5_000 : undefined,
+  });
+  // Whoever comes back while one is under way sees how it ends.
+  const isUnderWay = runs.data?.runs.some(({ status }) => status === 'running') ?? false;
+  if (isUnderWay !== follows) setFollows(isUnderWay);
 
   const [tab, setTab] = useState<AnalysisTab>('run');
   const [draft, setDraft] = useState<AnalysisDraft>(BLANK);

@@ -33,7 +33,7 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
     { query: { appId, environment: environment === 'production' ? 'live' : environment } },
   );
   const [chosen, setChosen] = useState<Chosen | null>(null);
-  const [filled, setFilled] = useState<Filled>({ values: {}, typed: {} });
+  const [filled, setFilled] = useState<Filled>({ values: {}, typed: {}, bodies: {} });
   const [sending, setSending] = useState(false);
   const [result, setResult] = useState<ApiCallResult | null>(null);
 
@@ -50,7 +50,10 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
     : operations[0]
       ? { operation: operations[0].id }
       : null;
-  const shown = chosen ?? first;
+  // Another place may not offer what was chosen.
+  const isThere =
+    operations.some(({ id }) => id === chosen?.operation) || requests.some(({ id }) => id === chosen?.saved);
+  const shown = chosen && (isThere || catalog.loading) ? chosen : first;
   const operation = operations.find(({ id }) => id === shown?.operation);
   const request = requests.find(({ id }) => id === shown?.saved);
 
@@ -85,7 +88,10 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
           aria-label="Where to send it"
           className="w-44"
           value={environment}
-          onChange={(id) => setWanted(id as ApiEnvironment)}
+          onChange={(id) => {
+            setWanted(id as ApiEnvironment);
+            setResult(null);
+          }}
           options={places.map(({ id, label, reason }) => ({
             ...{ value: id, label, hint: reason },
             // One can always come here to start it.

@@ -16,14 +16,17 @@ const SECTIONS = [
 ] as const;
 
 /** What was typed so far. The next operation often takes the same. */
-export type Filled = Pick<OperationInput, 'values' | 'typed'>;
+export interface Filled extends Pick<OperationInput, 'values' | 'typed'> {
+  /** By operation: each takes JSON of its own. */
+  bodies: Readonly<Record<string, string>>;
+}
 
 /** One operation of the service with a field for all that it takes. */
 export function OperationForm({
   operation,
   envKeys,
   environment,
-  filled: { values, typed },
+  filled: { values, typed, bodies },
   onFill,
   onSend,
   answer,
@@ -35,8 +38,8 @@ export function OperationForm({
   envKeys: ApiCatalogService['credentials'];
   environment: ApiEnvironment;
 }) {
-  const { method, path, summary, description, parameters, requestBody, auth } = operation;
-  const [json, setJson] = useState(requestBody?.example ?? '');
+  const { id, method, path, summary, description, parameters, requestBody, auth } = operation;
+  const json = bodies[id] ?? requestBody?.example ?? '';
   const [open, setOpen] = useState(false);
   const input: OperationInput = { operation, values, typed, envKeys, json };
   const section = (title: string, about: string, fields: readonly ApiField[]) =>
@@ -100,7 +103,10 @@ export function OperationForm({
             aria-label="Body"
             spellCheck={false}
             value={json}
-            onChange={(event) => setJson(event.target.value)}
+            onChange={(event) => {
+              const text = event.target.value;
+              onFill((known) => ({ ...known, bodies: { ...known.bodies, [id]: text } }));
+            }}
             className="max-h-80 min-h-24 font-mono text-xs"
           />
         </FormSection>
