@@ -2,6 +2,8 @@
 import { cleanup, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test } from 'vitest';
+import type { QuarnApi } from '@/common/channels/window-api';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { isLocalBoardMode, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { WorkItemBoard } from './work-item-board';
 
@@ -26,8 +28,29 @@ test('a board that is tried out takes cards as the real one does, and leaves not
   // Nobody would work on it.
   expect(screen.queryByRole('button', { name: 'Hand to an agent' })).toBeNull();
   await userEvent.click(screen.getByRole('button', { name: 'Delete' }));
+  await userEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Delete' }));
   await expect.poll(() => screen.queryByText('Paint the door')).toBeNull();
 
   await userEvent.click(screen.getByRole('button', { name: 'Throw them away' }));
   expect([isLocalBoardMode('p'), localStorage.length]).toEqual([false, 0]);
+});
+
+test('an agent gets a card as it was just written', async () => {
+  const card = { id: 'c', title: 'Paint the door', description: 'Blue.', status: 'backlog', labels: [] };
+  const sent: ApiFetchRequest[] = [];
+  window.quarnApi = {
+    fetch: async (request) => {
+      if (request.method) sent.push(request);
+      return { ok: true, status: 200, data: [card] };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  render(<WorkItemBoard projectId="q" />);
+  await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
+  await userEvent.type(screen.getByRole('textbox', { name: 'Description' }), ' Dark blue.');
+  await userEvent.click(screen.getByRole('button', { name: 'Hand to an agent' }));
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
+  expect(sent).toMatchObject([
+    { method: 'PATCH', body: { description: 'Blue. Dark blue.' } },
+    { method: 'POST', path: expect.stringMatching(/\/c\/dispatch$/) },
+  ]);
 });

@@ -55,7 +55,10 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   const call = useQuarnAction();
   const [trying, setTrying] = useState(() => isLocalBoardMode(projectId));
   const { data, error, loading, reload } = useQuarnFetch<WorkItemRow[]>(path);
-  const [moved, setMoved] = useState<ReadonlyMap<string, WorkItemStatus>>(new Map());
+  /** Holds until the card is read as it was changed, by whomever. */
+  const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
+    new Map(),
+  );
   const [refusal, setRefusal] = useState<string | null>(null);
   const [carried, setCarried] = useState<WorkItemRow | null>(null);
   const [open, setOpen] = useState<{ item?: WorkItemRow; status?: WorkItemStatus } | null>(null);
@@ -63,7 +66,10 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     useSensor(PointerSensor, { activationConstraint: { distance: 6 } }),
     useSensor(KeyboardSensor, { keyboardCodes: KEYS, coordinateGetter: columnByColumn }),
   );
-  const items = (data ?? []).map((item) => ({ ...item, status: moved.get(item.id) ?? item.status }));
+  const items = (data ?? []).map((item) => {
+    const own = moved.get(item.id);
+    return own && own.updatedAt === item.updatedAt ? { ...item, status: own.status } : item;
+  });
   const failure = data ? null : panelFailure(error);
 
   const tryOut = (on: boolean) => {
@@ -72,17 +78,17 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     setTrying(on);
     reload();
   };
-  const move = async ({ id, status: before }: WorkItemRow, status: WorkItemStatus) => {
+  const move = async ({ id, status: before, updatedAt }: WorkItemRow, status: WorkItemStatus) => {
     if (status === before) return;
     setRefusal(null);
-    setMoved((known) => new Map(known).set(id, status));
+    setMoved((known) => new Map(known).set(id, { status, updatedAt }));
     const reply = await call({
       path: `${path}/${encodeURIComponent(id)}`,
       method: 'PATCH',
       body: { status },
     });
     if (!reply.ok) {
-      setMoved((known) => new Map(known).set(id, before));
+      setMoved((known) => new Map(known).set(id, { status: before, updatedAt }));
       setRefusal(reply.error.message || "Couldn't move this work item.");
     } else reload();
   };
@@ -151,10 +157,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
           {...open}
           path={path}
           dispatches={!trying}
-          onSaved={() => {
-            setMoved(new Map());
-            reload();
-          }}
+          onSaved={reload}
           onClose={() => setOpen(null)}
         />
       ) : null}

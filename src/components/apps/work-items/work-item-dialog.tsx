@@ -10,7 +10,17 @@ import {
   type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
-import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
+import {
+  Button,
+  ConfirmDialog,
+  ErrorNote,
+  Field,
+  Input,
+  Modal,
+  Select,
+  Spinner,
+  Textarea,
+} from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const STATUSES = WORK_ITEM_STATUSES.map((value) => ({ value, label: STATUS_META[value].label }));
@@ -58,22 +68,13 @@ export function WorkItemDialog({
   const [owner, setOwner] = useState(item?.ownerHuman ?? '');
   const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
   const [busy, setBusy] = useState(false);
+  const [deleting, setDeleting] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const own = item && `${path}/${encodeURIComponent(item.id)}`;
 
-  const send = async (request: { path: string; method: string; body?: unknown }, otherwise: string) => {
-    setBusy(true);
-    setError(null);
-    const reply = await call(request);
-    setBusy(false);
-    if (!reply.ok) return setError(reply.error.message || otherwise);
-    onSaved();
-    onClose();
-  };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const save = async (handsOver = false) => {
     if (busy) return;
-    if (!description.trim()) return setError(NO_DESCRIPTION);
+    if (!handsOver && !description.trim()) return setError(NO_DESCRIPTION);
     const delegate = agent === DEFAULT ? '' : agent;
     const body = {
       ...{ title: title.trim(), description: description.trim(), status, priority, labels: wordsOf(labels) },
@@ -81,10 +82,39 @@ export function WorkItemDialog({
       ownerHuman: owner.trim() || (item ? null : undefined),
       delegateAgentType: delegate || (item ? null : undefined),
     };
-    void (own
-      ? send({ path: own, method: 'PATCH', body }, "Couldn't change this work item.")
-      : send({ path, method: 'POST', body }, "Couldn't create this work item."));
+    setBusy(true);
+    setError(null);
+    const saved = await call({ path: own ?? path, method: own ? 'PATCH' : 'POST', body });
+    // The agent reads the card as it is written here.
+    const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
+    setBusy(false);
+    if (saved.ok) onSaved();
+    if (reply.ok) return onClose();
+    const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
+    setError(reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise));
   };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void save();
+  };
+  const remove = async () => {
+    const reply = await call({ path: own ?? '', method: 'DELETE' });
+    if (!reply.ok) return reply.error.message || "Couldn't delete this work item.";
+    onSaved();
+    onClose();
+    return null;
+  };
+  if (deleting) {
+    return (
+      <ConfirmDialog
+        title={`Delete “${item?.title}”?`}
+        description="This cannot be undone."
+        action="Delete"
+        onConfirm={remove}
+        onClose={() => setDeleting(false)}
+      />
+    );
+  }
   return (
     <Modal
       title={item ? (item.key ?? 'Card') : 'New card'}
@@ -98,20 +128,13 @@ export function WorkItemDialog({
               variant="ghost"
               className="mr-auto text-danger hover:text-danger"
               disabled={busy}
-              onClick={() => void send({ path: own, method: 'DELETE' }, "Couldn't delete this work item.")}
+              onClick={() => setDeleting(true)}
             >
               Delete
             </Button>
           ) : null}
           {own && dispatches && item?.status !== 'done' ? (
-            <Button
-              size="sm"
-              variant="outline"
-              disabled={busy}
-              onClick={() =>
-                void send({ path: `${own}/dispatch`, method: 'POST' }, "Couldn't start an agent on this.")
-              }
-            >
+            <Button size="sm" variant="outline" disabled={busy} onClick={() => void save(true)}>
               Hand to an agent
             </Button>
           ) : null}
