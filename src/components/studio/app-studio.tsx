@@ -2,7 +2,9 @@
 
 import { MessageCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
+import { messageOf } from '@/common/text/error-message.pure';
 import { track } from '@/src/components/common/analytics';
 import { OverlayDrawer, useResizablePane } from '@/src/components/kit';
 import { WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
@@ -105,7 +107,13 @@ export function AppStudio({
     if ('error' in target) throw new Error(target.error);
     await send(message, target);
   };
-  const sendAboutShown = (text: string) => void send({ text, mentions: [] }, { app, others: [] });
+  /** For what is sent by a press elsewhere: when that fails, its words wait in the field, behind what stands there. */
+  const say = (text: string, target?: SendTarget<AppRecord>) =>
+    send({ text, mentions: [] }, target).catch((failure) => {
+      toast.error(messageOf(failure) || 'That couldn’t be sent. Try again.');
+      composerRef.current?.insert(text);
+    });
+  const sendAboutShown = (text: string) => void say(text, { app, others: [] });
   const unlinked = new Set(
     apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),
   );
@@ -135,7 +143,11 @@ export function AppStudio({
     />
   );
   const assistant = (
-    <StudioAssistant {...{ projectId, app, cwd, talk, asks, runOn, composer }} onRestored={onChange} />
+    <StudioAssistant
+      {...{ projectId, app, cwd, talk, asks, runOn, composer }}
+      onSay={say}
+      onRestored={onChange}
+    />
   );
 
   const onStep = (step: PublishStep) => {

@@ -28,6 +28,7 @@ export function StudioAssistant({
   asks,
   runOn,
   composer,
+  onSay,
   onRestored,
 }: {
   projectId: string;
@@ -37,6 +38,8 @@ export function StudioAssistant({
   asks: ReturnType<typeof useAsks>;
   runOn: ReturnType<typeof usePmRunOn>;
   composer: ReactNode;
+  /** Sends what was picked in the talk. */
+  onSay: (text: string) => unknown;
   /** The app is as it was before. */
   onRestored: () => void;
 }) {
@@ -77,7 +80,7 @@ export function StudioAssistant({
         earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
         {...{ viewer, cwd, runsOn: runOn, running: talk.running }}
         {...asks}
-        onSend={(text) => talk.send({ text, mentions: [] })}
+        onSend={onSay}
         onStop={talk.stop}
         onOpenApp={openApp}
         onOpenProjectTab={openProjectTab}
