@@ -137,7 +137,7 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
               ? 'No variables set'
               : `${counted(envCount, 'variable')} set`}
         </Fact>
-        <Fact label="Database changes">Not reported</Fact>
+        <Fact label="Database changes">Not reported — check Data before releasing</Fact>
         <Fact label="Currently live">
           {lastProduction ? `Released ${timeAgo(lastProduction.created_at)}` : 'Nothing released yet'}
         </Fact>
