@@ -2,22 +2,25 @@ import type { ApiCallResult } from '@/common/apps/api-calls';
 import {
   callAdvice,
   callHeadline,
+  callTone,
   contentTypeOf,
   durationLabel,
   formatBody,
 } from '@/src/components/apps/api-call.pure';
 import { Mono, PanelCaption, Spinner, StatusDot } from '@/src/components/kit';
 
+const DOT = { idle: 'idle', failed: 'failed', attention: 'waiting', passed: 'success' } as const;
+
 /** How a call went, and what came back. */
 export function CallResult({ result }: { result: ApiCallResult | null }) {
   if (!result) return <Spinner label="Waiting for its answer…" />;
-  const { ok, status, durationMs, url, headers, truncated, notes = [] } = result;
+  const { durationMs, url, headers, truncated, notes = [] } = result;
   const body = formatBody(result.body, contentTypeOf(headers));
   const advice = callAdvice(result);
   return (
     <section aria-label="Answer" className="space-y-2 rounded-lg border bg-surface p-3">
       <p role="status" className="flex items-center gap-2">
-        <StatusDot status={ok && (status ?? 0) < 400 ? 'success' : 'failed'} />
+        <StatusDot status={DOT[callTone(result)]} />
         <span className="min-w-0 flex-1 font-medium text-sm">{callHeadline(result)}</span>
         {durationMs > 0 ? (
           <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
