@@ -67,8 +67,7 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
   await app.page.getByRole('treeitem', { name: 'Basket h1' }).press('Enter');
   await app.page.getByLabel('Text of the element').fill('Your basket');
-  await board.focus();
-  await app.page.getByRole('button', { name: 'Save' }).click();
+  await app.page.keyboard.press('Control+s');
   await app.page.getByText('Saved 1 change to 1 file.').waitFor();
   expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));
   const notes = async () => (await call<BoardRead>('design-pages')).annotations.notes;

@@ -50,9 +50,10 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     setSaving(true);
     setError(null);
     const path = `${project}/business-settings`;
+    // All colours are replaced at once: without those it has, the brand would lose them.
     const known = await call<{ brand_colors?: Assignment | null } | null>({ path });
     const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };
-    const answer = await call({ path, method: 'PUT', body });
+    const answer = known.ok ? await call({ path, method: 'PUT', body }) : known;
     setSaving(false);
     if (!answer.ok) return setError(answer.error.message || "Couldn't save those colours.");
     setSaved(true);

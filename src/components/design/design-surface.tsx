@@ -17,7 +17,7 @@ import { MODES, ModeToolbar } from './canvas-tools';
 import { withMark, withoutMarks } from './canvasAnnotations.pure';
 import { countUnsaved } from './edit-history.pure';
 import { handOversOf } from './hand-over.pure';
-import { InspectorPanel } from './inspector-panel';
+import { InspectorPanel, type InspectorTab } from './inspector-panel';
 import { PageList } from './page-list';
 import { ShareButton } from './share-button';
 import { useArtboards } from './use-artboards';
@@ -50,6 +50,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   const [editingNote, setEditingNote] = useState<string | null>(null);
   const [deleting, setDeleting] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
+  const [tab, setTab] = useState<InspectorTab>('simple');
 
   const handedOver = useHandOvers(stored, projectId);
   const [unsaved, keepUnsaved] = useUnsaved(projectId);
@@ -179,8 +180,8 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     const command = event.ctrlKey || event.metaKey;
     if (command && key === 's') {
       event.preventDefault();
-      // A field tells what was typed when it is left.
-      at.blur();
+      // A field tells what was typed when it is left. The next keys are for the board.
+      frame.current?.focus({ preventScroll: true });
       return void edits.save();
     }
     if (at.matches(TYPES) || at.closest('[role=dialog]')) return;
@@ -367,7 +368,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               <span />
             )}
             <SaveBar
-              unsaved={countUnsaved(edits.unsaved)}
+              unsaved={countUnsaved(edits.unsaved, stored)}
               inUse={mode === 'use'}
               saving={edits.saving}
               status={edits.status}
@@ -410,9 +411,12 @@ export function DesignSurface({ projectId }: { projectId: string }) {
           truncated={tree?.truncated ?? false}
           node={node}
           pictures={pictures}
+          tab={tab}
+          onTab={setTab}
           disabled={edits.saving}
           onSelect={(id) => edited && edits.select(edited.id, id)}
-          onPatch={edits.patch}
+          // A picture can take a while: it goes to the element that it was made for.
+          onPatch={(patch) => edits.selection && edits.patch(edits.selection, patch)}
         />
       ) : null}
       {toDelete ? (
@@ -420,7 +424,11 @@ export function DesignSurface({ projectId }: { projectId: string }) {
           title={`Delete "${toDelete.title}"?`}
           description={`Its file ${toDelete.file} is deleted too.`}
           action="Delete page"
-          onConfirm={() => store.deletePage(toDelete.id)}
+          onConfirm={async () => {
+            const problem = await store.deletePage(toDelete.id);
+            if (problem === null) edits.forget(toDelete.id);
+            return problem;
+          }}
           onClose={() => setDeleting(null)}
         />
       ) : null}

@@ -55,6 +55,12 @@ export function record({ entries, index }: EditHistory, change: ElementChange): 
   return { entries: kept, index: kept.length };
 }
 
+/** The way back of the other pages, once one is gone. */
+export function withoutPage({ entries, index }: EditHistory, gone: string): EditHistory {
+  const stays = ({ pageId }: ElementChange) => pageId !== gone;
+  return { entries: entries.filter(stays), index: entries.slice(0, index).filter(stays).length };
+}
+
 // What the files don't have yet
 
 export interface UnsavedElement {
@@ -68,8 +74,9 @@ export interface UnsavedElement {
 /** By page, then by element. */
 export type Unsaved = Readonly<Record<string, Readonly<Record<string, UnsavedElement>>>>;
 
-export const countUnsaved = (unsaved: Unsaved): number =>
-  Object.values(unsaved).reduce((count, elements) => count + Object.keys(elements).length, 0);
+/** Of the pages on the board: others can't be saved. */
+export const countUnsaved = (unsaved: Unsaved, pages: readonly { id: string }[]): number =>
+  pages.reduce((count, { id }) => count + Object.keys(unsaved[id] ?? {}).length, 0);
 
 /** Adds a change to what is unsaved. One that puts the first state back takes the element out again. */
 export function addChange(

@@ -13,6 +13,7 @@ const TABS = [
   { value: 'pro', label: 'Pro' },
   { value: 'code', label: 'Code' },
 ] as const;
+export type InspectorTab = (typeof TABS)[number]['value'];
 
 /** The elements of a page, and what can be changed on the selected one. */
 export function InspectorPanel({
@@ -20,7 +21,9 @@ export function InspectorPanel({
   truncated,
   node,
   pictures,
+  tab,
   disabled,
+  onTab,
   onSelect,
   onPatch,
 }: {
@@ -28,12 +31,13 @@ export function InspectorPanel({
   truncated: boolean;
   node: InspectedNode | null;
   pictures: PictureTools;
+  tab: InspectorTab;
   /** While changes are saved, no new ones come in between. */
   disabled: boolean;
+  onTab: (tab: InspectorTab) => void;
   onSelect: (id: string) => void;
   onPatch: (patch: ElementPatch) => void;
 }) {
-  const [tab, setTab] = useState<(typeof TABS)[number]['value']>('simple');
   return (
     <aside
       aria-label="Selected element"
@@ -50,7 +54,7 @@ export function InspectorPanel({
               label="How to change it"
               size="sm"
               value={tab}
-              onChange={setTab}
+              onChange={onTab}
               options={TABS}
               className="mx-3 mb-2.5"
             />

@@ -27,10 +27,13 @@ const ProposalFlowGraph = dynamic(() => import('./proposal-flow'), {
   loading: () => <Spinner className="grid h-40 place-items-center" />,
 });
 
+/** The team hands over while one looks. */
+export const HANDED_OVER_MS = 10_000;
+
 /** The files that a conversation proposed, for whoever has to know whether there are any. */
 export function useProposal(conversationId: string | null | undefined) {
   const path = conversationId ? `/conversations/${encodeURIComponent(conversationId)}/artifacts` : null;
-  const { data, ...state } = useQuarnFetch<ConversationArtifact[]>(path);
+  const { data, ...state } = useQuarnFetch<ConversationArtifact[]>(path, { refreshMs: HANDED_OVER_MS });
   return { ...state, proposal: useMemo(() => proposalOf(data ?? []), [data]) };
 }
 

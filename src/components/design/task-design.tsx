@@ -6,7 +6,7 @@ import { SegmentedTabs } from '@/src/components/kit';
 import { DesignOptions } from '@/src/components/projects/apps/design-options';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DesignSurface } from './design-surface';
-import { hasProposal, ProposalView, useProposal } from './proposal-view';
+import { HANDED_OVER_MS, hasProposal, ProposalView, useProposal } from './proposal-view';
 
 const VIEWS = [
   { value: 'board', label: 'Board' },
@@ -27,7 +27,7 @@ export function TaskDesign({
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('board');
   const { proposal } = useProposal(conversationId);
   const optionsOf = appId ? `/apps/${encodeURIComponent(appId)}/design-options` : null;
-  const { data: offered } = useQuarnFetch<DesignOptionsAnswer>(optionsOf);
+  const { data: offered } = useQuarnFetch<DesignOptionsAnswer>(optionsOf, { refreshMs: HANDED_OVER_MS });
   const isProposed = conversationId !== null && hasProposal(proposal);
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">

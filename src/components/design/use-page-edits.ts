@@ -14,6 +14,7 @@ import {
   NO_HISTORY,
   record,
   type Unsaved,
+  withoutPage,
 } from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
 import { type PageTree, readFrameNews } from './inspector.pure';
@@ -21,9 +22,14 @@ import { relabelled } from './layers.pure';
 import type { SaveStatus } from './save-status.pure';
 import type { Artboards } from './use-artboards';
 
+interface Selected {
+  pageId: string;
+  node: InspectedNode;
+}
+
 interface Edits {
   trees: Readonly<Record<string, PageTree>>;
-  selection: { pageId: string; node: InspectedNode } | null;
+  selection: Selected | null;
   unsaved: Unsaved;
   history: EditHistory;
   saving: boolean;
@@ -168,13 +174,15 @@ export function usePageEdits(options: {
       told.current.set(key, node);
       if (kind === 'again') return;
       const change = kind === 'step' ? step : before && changeBetween(pageId, before, node);
-      const { unsaved, history, trees } = state.current;
+      const { unsaved, history, trees, selection } = state.current;
+      const isSelected = selection?.pageId === pageId && selection.node.id === node.id;
       const layers = trees[pageId];
       const own = (before ?? node).path.at(-1);
       const name = { tag: node.tag, label: own?.label ?? node.tag };
       update({
-        selection: { pageId, node },
         status: null,
+        // Whoever has gone on to another element stays there.
+        ...((isSelected || kind === 'step') && { selection: { pageId, node } }),
         ...(change?.after.text !== undefined &&
           layers?.tree && {
             trees: { ...trees, [pageId]: { ...layers, tree: relabelled(layers.tree, node.id, node.text) } },
@@ -239,10 +247,12 @@ export function usePageEdits(options: {
   }, [mode, post]);
 
   const actions = useMemo(() => {
+    /** Pages in use neither show changes nor answer. */
+    const isInUse = () => latest.current.mode === 'use';
     const step = (by: 1 | -1) => {
       const { history, saving } = state.current;
       const change = history.entries[by < 0 ? history.index - 1 : history.index];
-      if (!change || saving) return;
+      if (!change || saving || isInUse()) return;
       const { pageId, nodeId, before, after } = change;
       const made = by < 0 ? { pageId, nodeId, before: after, after: before } : change;
       if (!send({ pageId, nodeId, kind: 'step', change: made }, made.after)) return;
@@ -250,18 +260,19 @@ export function usePageEdits(options: {
     };
     return {
       select: (pageId: string, nodeId: string) => void post(pageId, { type: 'bm-inspect:pick', nodeId }),
-      patch(patch: ElementPatch) {
-        const { selection, saving } = state.current;
-        if (!selection || saving) return;
-        send({ pageId: selection.pageId, nodeId: selection.node.id, kind: 'edit' }, patch);
+      patch({ pageId, node }: Selected, patch: ElementPatch) {
+        if (!state.current.saving) send({ pageId, nodeId: node.id, kind: 'edit' }, patch);
       },
       undo: () => step(-1),
       redo: () => step(1),
       async save() {
         const { unsaved, saving } = state.current;
         const { pages, artboards: boards, readNow } = latest.current;
-        const dirty = pages.filter(({ id }) => unsaved[id]);
-        if (saving || dirty.length === 0) return;
+        // What was typed last may still be on its way to its page and back.
+        const isChanging = (id: string) =>
+          sent.current.some(({ pageId, kind }) => pageId === id && kind !== 'again');
+        const dirty = pages.filter(({ id }) => unsaved[id] || isChanging(id));
+        if (saving || dirty.length === 0 || isInUse()) return;
         update({ saving: true, status: null });
         boards.hold(dirty.map(({ id }) => id));
         const { saved, status } = await write(dirty);
@@ -286,8 +297,16 @@ export function usePageEdits(options: {
         update({ unsaved: {}, history: NO_HISTORY, status: null });
         if (selection) post(selection.pageId, { type: 'bm-inspect:pick', nodeId: selection.node.id });
       },
+      /** The page was deleted, and its changes with it. */
+      forget(pageId: string) {
+        const { selection, history, unsaved } = state.current;
+        const { [pageId]: _, ...left } = unsaved;
+        update({
+          ...{ unsaved: left, history: withoutPage(history, pageId) },
+          selection: selection?.pageId === pageId ? null : selection,
+        });
+      },
       clearStatus: () => update({ status: null }),
-      deselect: () => update({ selection: null }),
     };
   }, [post, send, update, write]);
 

@@ -71,7 +71,7 @@ export function usePictureTools(
           const summary = [
             `${ask}, in ${page.file}.`,
             '',
-            `The element the owner had selected: ${describeSelection(node)}`,
+            `The element the owner had selected: ${describeSelection(node)}.`,
             '',
             'Edit that file directly. The Design tab can already swap a picture',
             ' that exists, so what is being asked for here is a NEW element.',
