@@ -99,13 +99,20 @@ const BUT = /\b(no|not|don['’]?t|never|but|except|unless|only if|wait|stop|can
 /** Agents go on at a yes that can't be taken back, so one with conditions is none. */
 export const isAffirmative = (text: string) => YES.test(text.trim()) && !BUT.test(text);
 
+const REFUSED = /(\bnot|\bnever|n['’]t)\s+(\w+\s+){0,2}$/;
+
+/** "Don't publish" isn't a choice of "Publish", and "dark red" is more than "red". */
 function choose(text: string, choices: readonly { id: string; label: string }[]): string {
   const said = text.toLowerCase();
-  const named = choices.find(
-    ({ id, label }) => (label && said.includes(label.toLowerCase())) || id.toLowerCase() === said,
-  );
-  const place = Number(/\d+/.exec(text)?.[0] ?? 0);
-  return (named ?? choices[place - 1])?.id ?? text;
+  const isMeant = (words: string) => {
+    const at = words ? said.indexOf(words.toLowerCase()) : -1;
+    return at >= 0 && !REFUSED.test(said.slice(0, at));
+  };
+  const [named] = choices
+    .filter(({ id, label }) => isMeant(label) || id.toLowerCase() === said)
+    .sort((one, other) => other.label.length - one.label.length);
+  const place = /\d+/.exec(text)?.[0] ?? '';
+  return (named ?? (isMeant(place) ? choices[Number(place) - 1] : undefined))?.id ?? text;
 }
 
 /** An answer in words as the kind of answer that was asked for. */

@@ -22,6 +22,8 @@ export interface VoiceHost {
   respond(requestId: string, response: unknown): Promise<RequestOutcome>;
   /** Hears of the task as soon as it exists, also when its agent then doesn't start. */
   startTask(request: CloudTaskRequest, onCreated: (task: AiAgentTask) => void): Promise<AiAgentTask>;
+  /** Answers whether nobody works on the task any more. */
+  stopTask(taskId: string): Promise<boolean>;
 }
 
 export type ToolParams = Record<string, unknown>;

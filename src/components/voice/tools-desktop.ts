@@ -29,6 +29,7 @@ interface Sight {
 
 const look = (query: string, words: Sight) =>
   orSay(words.failed, async () => {
+    await permit('takeScreenshot', {});
     const picture = await desktopApi()?.captureScreenshotLight();
     if (!picture?.screenshot) return words.noPicture;
     const answer = await fetch('/api/vision/describe-screen', {

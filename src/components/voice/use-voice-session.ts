@@ -51,8 +51,14 @@ export function useVoiceSession(options: VoiceSessionOptions) {
   const [error, setError] = useState<string | null>(null);
   const [conversationId, setConversationId] = useState<string | null>(null);
 
-  const live = useRef<{ client?: VoiceClient; state: State; attempts: number; attempt: number }>({
-    ...{ state: 'idle', attempts: 0, attempt: 0 },
+  const live = useRef<{
+    client?: VoiceClient;
+    state: State;
+    attempts: number;
+    attempt: number;
+    muted: boolean;
+  }>({
+    ...{ state: 'idle', attempts: 0, attempt: 0, muted: false },
   });
   const timers = useRef<Record<'reconnect' | 'limit' | 'short', ReturnType<typeof setTimeout> | undefined>>({
     ...{ reconnect: undefined, limit: undefined, short: undefined },
@@ -148,7 +154,9 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       if (!isCurrent()) return client.end();
       startedAt = Date.now();
       live.current.client = client;
-      setMuted(false);
+      // Whoever was muted when the line dropped isn't heard again without knowing.
+      client.setMuted(live.current.muted);
+      setMuted(live.current.muted);
       write = openRecord();
       become('listening');
       clearTimeout(timers.current.limit);
@@ -180,6 +188,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     if (live.current.attempts >= MOST_RECONNECTS) {
       console.warn('[Voice] Unexpected disconnect, max reconnect attempts reached');
       live.current.attempts = 0;
+      live.current.muted = false;
       setError(
         'The conversation was cut off and couldn’t be taken up again. Press the orb to start a new one.',
       );
@@ -194,7 +203,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
 
   const stop = () => {
     const { client } = live.current;
-    live.current = { state: 'idle', attempts: 0, attempt: live.current.attempt + 1 };
+    live.current = { state: 'idle', attempts: 0, attempt: live.current.attempt + 1, muted: false };
     clearTimeout(timers.current.reconnect);
     clearTimeout(timers.current.limit);
     client?.end();
@@ -240,6 +249,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     conversationId,
     toggle,
     mute: (muted: boolean) => {
+      live.current.muted = muted;
       live.current.client?.setMuted(muted);
       setMuted(muted);
     },

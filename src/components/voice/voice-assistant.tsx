@@ -7,6 +7,7 @@ import { createPortal } from 'react-dom';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import type { AiRequest } from '@/common/cards/ai-request';
+import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
@@ -15,6 +16,7 @@ import { Button, Select } from '@/src/components/kit';
 import { readTaskRequests, respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
 import { closingWords } from '@/src/components/tasks/cloud/cloud-task-steps';
 import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import { stopCloudTask } from '@/src/components/tasks/cloud/use-thread-actions';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -187,6 +189,7 @@ function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): 
     readRequests: () => readPending(projectId, taskIds),
     respond: (id, response) => respondToRequest(call, id, response),
     startTask: (request, onCreated) => startCloudTask(call, request, onCreated),
+    stopTask: async (id) => stopCloudTask(call, await getAiAgentTaskById(id)),
   };
 }
 

@@ -1,10 +1,6 @@
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
-import {
-  cancelAiAgentTask,
-  getAiAgentTaskArtifacts,
-  getAiAgentTasksByProjectId,
-} from '@/src/actions/ai-agent-tasks';
+import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { describeAiRequest, describeArtifacts, describeTaskStatus, spokenResponse } from './spoken.pure';
@@ -67,7 +63,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
       const id = textOf(task_id) || host().task?.id;
       if (!id) return 'No active task to cancel.';
       return orSay('Error cancelling task', async () => {
-        if (!(await cancelAiAgentTask(id))) return 'Failed to cancel task.';
+        if (!(await host().stopTask(id))) return 'Failed to cancel task.';
         return `Task ${id} has been cancelled.`;
       });
     },

@@ -29,8 +29,10 @@ test('tasks stand where they were started', () => {
   expect('made' in order[0]!).toBe(true);
 });
 
-const THREE = ['Red', 'Blue', 'Green'].map((label, index) => ({ id: `c${index}`, label }));
+const COLOURS = ['Red', 'Blue', 'Green', 'Dark red'].map((label, index) => ({ id: `c${index}`, label }));
 test.each([
+  ['choice', 'dark red', { selected: ['c3'] }],
+  ['choice', 'please don’t take red', { selected: ['please don’t take red'] }],
   ['approval', 'Yes, go ahead', { approved: true, message: 'Yes, go ahead' }],
   ['approval', 'yes, but not the last one', { approved: false, message: 'yes, but not the last one' }],
   ['confirmation', 'Okay, wait', { confirmed: false }],
@@ -39,7 +41,7 @@ test.each([
   ['choice', '7', { selected: ['7'] }],
   ['input', ' Friday ', { value: 'Friday' }],
 ])('%s answered with "%s"', (type, words, response) => {
-  expect(spokenResponse({ type, title: '', message: '', options: THREE }, words)).toEqual(response);
+  expect(spokenResponse({ type, title: '', message: '', options: COLOURS }, words)).toEqual(response);
 });
 
 test('what is told aloud stays short', () => {

@@ -9,7 +9,22 @@ import {
   type RequestOutcome,
   respondToRequest,
 } from '@/src/components/tasks/ai-requests/request-routing';
+import type { SendCall } from '@/src/components/tasks/task-send';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** Ends a task where it runs. Answers whether nobody works on it any more. */
+export async function stopCloudTask(
+  call: SendCall,
+  { id, provider }: Pick<AiAgentTask, 'id' | 'provider'>,
+): Promise<boolean> {
+  if (provider === 'local') {
+    const path = `/tasks/${encodeURIComponent(id)}/run/stop`;
+    const reply = await call<{ stopped?: boolean }>({ path, method: 'POST' });
+    // The run itself then reports how it ended.
+    if (reply.data?.stopped) return true;
+  }
+  return cancelAiAgentTask(id);
+}
 
 /** What one can do in the thread of a cloud task besides asking for more. `reload` shows what came of it. */
 export function useThreadActions(reload: () => void) {
@@ -26,16 +41,6 @@ export function useThreadActions(reload: () => void) {
     respond: (id: string, { response }: { response: unknown }) =>
       settle(respondToRequest(call, id, response), isOwnReply(response)),
     dismiss: (id: string) => settle(cancelRequest(call, id)),
-
-    /** Answers whether nobody works on the task any more. */
-    async stop({ id, provider }: Pick<AiAgentTask, 'id' | 'provider'>): Promise<boolean> {
-      if (provider === 'local') {
-        const path = `/tasks/${encodeURIComponent(id)}/run/stop`;
-        const reply = await call<{ stopped?: boolean }>({ path, method: 'POST' });
-        // The run itself then reports how it ended.
-        if (reply.data?.stopped) return true;
-      }
-      return cancelAiAgentTask(id);
-    },
+    stop: (task: Pick<AiAgentTask, 'id' | 'provider'>) => stopCloudTask(call, task),
   };
 }
