@@ -121,8 +121,8 @@ export interface DesktopRequests {
   /** Opens the page of a shop for extensions, in a browser that takes them. */
   'browser:open-extension-shop': (url: string) => Done;
   'browser-extension:getStatus': () => ExtensionStatus;
-  /** Lets the extension in that waits. */
-  'browser-extension:connect': () => ExtensionStatus;
+  /** Lets an extension in, now or when it comes back. */
+  'browser-extension:connect': (id: string) => ExtensionStatus;
   'browser-extension:disconnect': () => ExtensionStatus;
 
   /** Whether the voice agent may do this: what agents call the operation, and what they would pass to it. */

@@ -55,9 +55,9 @@ export async function startExtensionBridge(decisionsFile: string): Promise<void>
   });
 
   handle('browser-extension:getStatus', () => statusOf(bridge));
-  handle('browser-extension:connect', async () => {
-    const { waiting } = bridge.getStatus();
-    if (waiting) await decide(waiting.id, true);
+  // The one that the owner saw: another may have taken its place meanwhile.
+  handle('browser-extension:connect', async (_page, id) => {
+    await decide(id, true);
     bridge.letIn();
     return statusOf(bridge);
   });

@@ -77,7 +77,10 @@ export function BrowserTab() {
             </>
           }
         >
-          <Button disabled={busy} onClick={() => run(() => desktopApi()?.connectBrowserExtension())}>
+          <Button
+            disabled={busy}
+            onClick={() => run(() => desktopApi()?.connectBrowserExtension(waiting.id))}
+          >
             Connect
           </Button>
         </SettingsRow>
