@@ -97,7 +97,8 @@ export function DeckPanel({
     list.current?.scrollTo(0, 0);
   }, [view]);
 
-  const guidance = commandCenterGuidance(data, sessions, { error: error !== null, loading });
+  const state = { error: error !== null, loading, decisions: requests.length };
+  const guidance = commandCenterGuidance(data, sessions, state);
   const waiting = needsYouCount(data) + requests.length;
   const openWork = ({ taskId, taskTitle: title, channelId }: WorkPlace) => {
     if (taskId) void openTask({ taskId, channelId, title });

@@ -102,10 +102,17 @@ const ATTENTION = {
   task_review: { title: 'Finished work waits for you', action: 'Review the work' },
 };
 
+interface FeedState {
+  error: boolean;
+  loading: boolean;
+  /** Questions of the daemon that are shown right below. */
+  decisions?: number;
+}
+
 function advise(
   feed: ConsolePayload | null,
   sessions: Session[],
-  { error, loading }: { error: boolean; loading: boolean },
+  { error, loading, decisions = 0 }: FeedState,
 ): Advice {
   if (error) {
     return {
@@ -123,6 +130,14 @@ function advise(
       eyebrow: loading ? 'One moment' : 'Command center',
       title: loading ? 'Reading your project…' : 'No project is open',
       detail: loading ? '' : 'Choose a project to see its team.',
+    };
+  }
+  if (decisions > 0) {
+    return {
+      mode: 'act',
+      eyebrow: 'Needs you',
+      title: 'An agent asks for your permission',
+      detail: 'Approve or deny it below.',
     };
   }
   const [ask] = feed.asks;
@@ -199,7 +214,7 @@ function advise(
 export function commandCenterGuidance(
   feed: ConsolePayload | null,
   sessions: Session[],
-  state: { error: boolean; loading: boolean },
+  state: FeedState,
 ): DeckGuidance {
   const tasks = feed?.activeTasks ?? [];
   return {

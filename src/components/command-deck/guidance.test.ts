@@ -66,6 +66,8 @@ test('the status card names something of the payload that it was made from', () 
     subtaskDone: 1,
     subtaskTotal: 4,
   });
+  const asked = commandCenterGuidance(EMPTY, [run('1')], { ...fine, decisions: 1 });
+  expect(asked).toMatchObject({ mode: 'act', title: 'An agent asks for your permission' });
   expect(commandCenterGuidance(null, [], { error: true, loading: false })).toMatchObject({
     mode: 'offline',
     target: { kind: 'retry' },

@@ -2,6 +2,7 @@
 
 import { ArrowRight, CircleAlert, ClipboardCheck, LoaderCircle, PackageCheck } from 'lucide-react';
 import { useId, useState } from 'react';
+import { toast } from 'sonner';
 import type { AttentionItem } from '@/common/daemon/console';
 import { track } from '@/src/components/common/analytics';
 import { Button, ErrorNote } from '@/src/components/kit';
@@ -53,7 +54,8 @@ export function TaskAttentionRow({
     onChanged();
   };
   const dismiss = async () => {
-    await moveTask(taskId, 'archived');
+    const reply = await moveTask(taskId, 'archived');
+    if (!reply.ok) toast.error(reply.error.message);
     onChanged();
   };
 

@@ -1,7 +1,15 @@
 'use client';
 
 import { ArrowUp, ArrowUpRight, Square } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import {
+  type Dispatch,
+  type FormEvent,
+  type KeyboardEvent,
+  type SetStateAction,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { toast } from 'sonner';
 import { type AgentAsk, parseAgentAsks } from '@/common/cards/agent-blocks.pure';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
@@ -31,7 +39,7 @@ import { visibleContent } from '@/src/components/tasks/thread/turns.pure';
 
 interface Draft {
   draft: string;
-  onDraft: (text: string) => void;
+  onDraft: Dispatch<SetStateAction<string>>;
 }
 
 /** The project's channels, to read along and to say something to the team. */
@@ -96,7 +104,8 @@ function Channel({
     try {
       await send({ text, mentions: [] }, replies);
     } catch (thrown) {
-      onDraft(text);
+      // What was written meanwhile stays, below.
+      onDraft((written) => [text, written].filter(Boolean).join('\n'));
       toast.error((thrown as Error).message);
     }
   };
