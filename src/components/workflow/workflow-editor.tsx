@@ -360,6 +360,8 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
             isValidConnection={({ source, target }) => source !== target}
             deleteKeyCode={['Delete', 'Backspace']}
             onInit={() => showEverything()}
+            // A lifted connection would cover the button on it.
+            elevateEdgesOnSelect={false}
             minZoom={MIN_ZOOM}
             proOptions={{ hideAttribution: true }}
           >
