@@ -113,6 +113,9 @@ test('projects, channels and settings are found, made and changed by keyboard al
   await sidebar.getByRole('link', { name: 'opening day' }).waitFor({ state: 'detached' });
   // Until it is gone, the dialog takes the focus back from whatever opens.
   await page.locator('[role=dialog], [role=alertdialog]').waitFor({ state: 'detached' });
+  // The channel was open: the project's home takes its place, and its field the focus.
+  await page.waitForURL(/\/projects\/[^/]+\/home/);
+  await page.locator('main :focus').waitFor();
 
   await page.getByRole('button', { name: 'My first project' }).press('Enter');
   await page.getByRole('menuitem', { name: 'New project' }).press('Enter');

@@ -51,7 +51,7 @@ test('a project gets its workspace, and an agent in it is made, changed and dele
 
   await page.getByRole('button', { name: 'Delete Scout' }).press('Enter');
   await page.getByRole('button', { name: 'Delete agent' }).press('Enter');
+  await expect.poll(() => readdir(join(app.home, 'Brimlet/projects', project, 'agents'))).toEqual([]);
   await page.getByRole('switch', { name: 'Enable Scout' }).waitFor({ state: 'detached' });
-  expect(await readdir(join(app.home, 'Brimlet/projects', project, 'agents'))).toEqual([]);
   await app.quit();
 });
