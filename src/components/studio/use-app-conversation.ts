@@ -6,6 +6,10 @@ import type { AppRecord } from '@/common/apps/app-record';
 import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
 import { queueMessage } from '@/src/components/tasks/message-queue';
 import {
+  type ConversationRecord,
+  currentAgentType,
+} from '@/src/components/tasks/steps/conversation-helpers.pure';
+import {
   conversationTurnPath,
   refusalText,
   startConversationTurn,
@@ -32,7 +36,7 @@ interface Place {
   onChange: () => void;
 }
 
-interface ConversationRow {
+interface ConversationRow extends ConversationRecord {
   id: string;
   web_app_id?: string | null;
 }
@@ -52,9 +56,10 @@ export function useAppConversation({
   const query = { project: projectId, webAppId };
   const list = useQuarnFetch<ConversationRow[]>('/conversations', { query });
   const ownOf = (rows: ConversationRow[] | null | undefined) =>
-    rows?.find(({ web_app_id }) => web_app_id === webAppId)?.id ?? null;
+    rows?.find(({ web_app_id }) => web_app_id === webAppId);
   const { folders, folderOf, mentionAll } = useMessageFolders(projectId);
-  const conversationId = ownOf(list.data);
+  const own = ownOf(list.data);
+  const conversationId = own?.id ?? null;
   const conversation = useConversation(conversationId);
   const { messages, show } = useSentMessages(conversation.messages);
   const refresh = useCallback(() => {
@@ -70,8 +75,8 @@ export function useAppConversation({
       // The message was quicker than the page.
       const { data, error } = await call<ConversationRow[]>({ path: '/conversations', query });
       if (!data) throw new Error(error?.message || 'The conversation couldn’t be opened.');
-      const id = ownOf(data);
-      if (id) return id;
+      const found = ownOf(data);
+      if (found) return found.id;
     }
     const body = { projectId, webAppId, title: app.name, scopeType: 'app' };
     const reply = await call<{ id?: string }>({ path: '/conversations', method: 'POST', body });
@@ -94,7 +99,7 @@ export function useAppConversation({
       const options: TurnOptions = {
         // The folder and the app belong together: its code is kept under this id.
         ...{ projectId, webAppId: place.id, cwd, mentions, autonomy },
-        agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
+        agentType: role?.agentType ?? runOn.agentType ?? currentAgentType(own ?? {}),
         model: (role ? role.model : runOn.model) ?? undefined,
         effort: (role ? role.effort : runOn.effort) ?? undefined,
         agentRole: role?.role,
