@@ -236,7 +236,11 @@ export class App {
     await this.desktop.quit();
     const late = sleep(15_000).then(() => 'late' as const);
     const code = await Promise.race([this.#ended, late]);
-    if (code !== 0) throw new Error(`The app didn't quit cleanly (${code}). It printed:\n${this.#log}`);
+    if (code !== 0) {
+      const box = code === 'late' ? (await this.desktop.dialogs()).at(-1)?.message : undefined;
+      const asked = box ? ` Its last box said: "${box}"` : '';
+      throw new Error(`The app didn't quit cleanly (${code}).${asked} It printed:\n${this.#log}`);
+    }
     const left = await this.#left();
     if (left.length > 0) throw new Error(`These processes outlived the app:\n${left.join('\n')}`);
     await this.#end();

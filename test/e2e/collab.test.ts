@@ -62,10 +62,12 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.getByRole('tab', { name: 'cake.ts' }).click();
   await editor.click();
   await page.keyboard.type('// Later');
+  await page.getByRole('button', { name: 'Close cake.ts, which has unsaved changes' }).waitFor();
   await app.desktop.quit();
   await app.desktop.answerDialog({ button: 'Cancel' });
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(recipe, 'utf8')).toContain('// Later');
+  await page.getByRole('button', { name: 'Close cake.ts', exact: true }).waitFor();
+  expect(readFileSync(recipe, 'utf8')).toContain('// Later');
   await app.quit();
   agents.remove();
 });
