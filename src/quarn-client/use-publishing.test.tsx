@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { LogProgressEvent } from '@/common/channels/quarn';
 import { clearSharedReads } from './shared-read';
-import { useBuildLog } from './use-publishing';
+import { useBuildLog, usePublish } from './use-publishing';
 
 afterEach(() => {
   cleanup();
@@ -54,4 +54,30 @@ test('a build’s log grows with each push, holds no line twice and none of anot
   await act(async () => {});
   expect(result.current).toEqual([{ level: 'error', message: 'No such module' }]);
   expect(asked.filter((path) => path.includes('deployments'))).toHaveLength(1);
+});
+
+test('a publish that has to wait begins in its time, also when its page was left', async () => {
+  vi.useFakeTimers();
+  const asked: unknown[] = [];
+  const wait = { code: 'too_soon', message: 'Wait.', details: { retryAfterSeconds: 30 } };
+  const answers = [
+    { ok: false, status: 429, error: wait },
+    { ok: true, status: 200, data: { id: 'd', status: 'queued' } },
+  ];
+  window.quarnApi = {
+    fetch: async ({ body }: { body: unknown }) => {
+      asked.push(body);
+      return answers.shift();
+    },
+  } as never;
+  const open = () => renderHook(() => usePublish('p', 'shop', null, () => {}));
+  const first = open();
+  await act(async () => void first.result.current.send('production'));
+  first.unmount();
+
+  const { result } = open();
+  expect(result.current.sending?.waitsUntil).toBe(Date.now() + 30_000);
+  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  expect([asked.length, result.current.sending]).toEqual([2, null]);
+  vi.useRealTimers();
 });

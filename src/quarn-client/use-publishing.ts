@@ -1,6 +1,7 @@
 'use client';
 
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
@@ -29,7 +30,6 @@ export interface DeploymentRow {
 
 /** A publish from this page, until the cloud has a build of it. */
 export interface Sending {
-  webAppId: string;
   environment: Environment;
   /** It goes on by itself then: an app can be published once a minute. */
   waitsUntil?: number;
@@ -112,6 +112,26 @@ function secondsToWait({ error }: ApiFetchResult): number {
   return error?.code === 'too_soon' ? (retryAfterSeconds ?? 0) : 0;
 }
 
+/** What this window is publishing, by app. It goes on when the app's page is left. */
+const underWay = new Map<string, Sending>();
+const watchers = new Map<string, Set<() => void>>();
+
+function show(webAppId: string, sending: Sending | null): void {
+  if (sending) underWay.set(webAppId, sending);
+  else underWay.delete(webAppId);
+  for (const tell of watchers.get(webAppId) ?? []) tell();
+}
+
+function watch(webAppId: string, tell: () => void): () => void {
+  const others = watchers.get(webAppId) ?? new Set();
+  watchers.set(webAppId, others.add(tell));
+  return () => {
+    others.delete(tell);
+    // What went wrong was read there.
+    if (others.size === 0 && underWay.get(webAppId)?.error) underWay.delete(webAppId);
+  };
+}
+
 /** Publishes an app, as soon as that is possible. */
 export function usePublish(
   projectId: string,
@@ -121,40 +141,41 @@ export function usePublish(
   onSent: () => void,
 ) {
   const call = useQuarnAction();
-  const [sending, setSending] = useState<Sending | null>(null);
-  const turn = useRef(0);
-  const forget = useCallback(() => {
-    turn.current++;
-    setSending(null);
-  }, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was begun for one app says nothing of another
-  useEffect(() => forget, [webAppId, forget]);
+  const sending = useSyncExternalStore(
+    useCallback((tell) => (webAppId ? watch(webAppId, tell) : () => {}), [webAppId]),
+    () => (webAppId && underWay.get(webAppId)) || null,
+    () => null,
+  );
+  const forget = useCallback(() => webAppId && show(webAppId, null), [webAppId]);
 
   /** Answers what came of it, or nothing when it was called off while it waited. */
   const send = useCallback(
     async (environment: Environment): Promise<ApiFetchResult<DeploymentRow> | undefined> => {
       if (!webAppId) return undefined;
-      const mine = ++turn.current;
-      const started: Sending = { webAppId, environment };
       const prod = environment === 'production';
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
       for (;;) {
-        setSending(started);
+        const asked: Sending = { environment };
+        show(webAppId, asked);
         const reply = await call<DeploymentRow>({
           path: `${projectPath(projectId)}/deploy`,
           method: 'POST',
           body,
         });
-        if (mine !== turn.current) return undefined;
+        if (underWay.get(webAppId) !== asked) return undefined;
         const seconds = secondsToWait(reply);
         if (!seconds) {
-          setSending(reply.ok ? null : { ...started, error: reply.error });
+          show(webAppId, reply.ok ? null : { ...asked, error: reply.error });
+          if (!reply.ok && !watchers.get(webAppId)?.size) {
+            toast.error(`An app couldn’t be published. ${reply.error.message}`);
+          }
           onSent();
           return reply;
         }
-        setSending({ ...started, waitsUntil: Date.now() + seconds * 1000 });
+        const waiting: Sending = { ...asked, waitsUntil: Date.now() + seconds * 1000 };
+        show(webAppId, waiting);
         await new Promise((done) => setTimeout(done, seconds * 1000));
-        if (mine !== turn.current) return undefined;
+        if (underWay.get(webAppId) !== waiting) return undefined;
       }
     },
     [call, projectId, webAppId, cwd, onSent],
