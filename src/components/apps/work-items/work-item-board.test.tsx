@@ -35,8 +35,11 @@ test('a board that is tried out takes cards as the real one does, and leaves not
   expect([isLocalBoardMode('p'), localStorage.length]).toEqual([false, 0]);
 });
 
-test('an agent gets a card as it was just written', async () => {
-  const card = { id: 'c', title: 'Paint the door', description: 'Blue.', status: 'backlog', labels: [] };
+test('an agent gets a card as it was just written, and nothing else of it is written over', async () => {
+  const card = {
+    ...{ id: 'c', title: 'Paint the door', description: 'Blue.', status: 'backlog', labels: [] },
+    ...{ priority: 'low', ownerHuman: null, delegateAgentType: null },
+  };
   const sent: ApiFetchRequest[] = [];
   window.quarnApi = {
     fetch: async (request) => {
@@ -49,8 +52,6 @@ test('an agent gets a card as it was just written', async () => {
   await userEvent.type(screen.getByRole('textbox', { name: 'Description' }), ' Dark blue.');
   await userEvent.click(screen.getByRole('button', { name: 'Hand to an agent' }));
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
-  expect(sent).toMatchObject([
-    { method: 'PATCH', body: { description: 'Blue. Dark blue.' } },
-    { method: 'POST', path: expect.stringMatching(/\/c\/dispatch$/) },
-  ]);
+  expect(sent).toMatchObject([{ method: 'PATCH' }, { path: expect.stringMatching(/\/c\/dispatch$/) }]);
+  expect(sent[0]?.body).toEqual({ description: 'Blue. Dark blue.' });
 });

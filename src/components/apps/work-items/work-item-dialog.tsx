@@ -39,6 +39,14 @@ const wordsOf = (text: string) => [
   ),
 ];
 
+/** Only what was changed here: meanwhile an agent may have moved the card on. */
+const changesOf = (item: WorkItemRow, written: object) =>
+  Object.fromEntries(
+    Object.entries(written).filter(
+      ([name, value]) => JSON.stringify(value) !== JSON.stringify(item[name as keyof WorkItemRow]),
+    ),
+  );
+
 /** A new card, or one that is there to be changed. */
 export function WorkItemDialog({
   path,
@@ -74,14 +82,15 @@ export function WorkItemDialog({
 
   const save = async (handsOver = false) => {
     if (busy) return;
-    if (!handsOver && !description.trim()) return setError(NO_DESCRIPTION);
-    const delegate = agent === DEFAULT ? '' : agent;
-    const body = {
-      ...{ title: title.trim(), description: description.trim(), status, priority, labels: wordsOf(labels) },
-      // What a card no longer has is cleared; a new one goes without.
-      ownerHuman: owner.trim() || (item ? null : undefined),
-      delegateAgentType: delegate || (item ? null : undefined),
+    if (!item && !description.trim()) return setError(NO_DESCRIPTION);
+    // What a card no longer has is cleared; a new one goes without.
+    const none = item ? null : undefined;
+    const written = {
+      ...{ title: title.trim(), description: description.trim() || none },
+      ...{ status, priority, labels: wordsOf(labels), ownerHuman: owner.trim() || none },
+      delegateAgentType: agent === DEFAULT ? none : agent,
     };
+    const body = item ? changesOf(item, written) : written;
     setBusy(true);
     setError(null);
     const saved = await call({ path: own ?? path, method: own ? 'PATCH' : 'POST', body });
