@@ -64,7 +64,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   };
   const reveal = async (summary: EnvVariableSummary) => {
     const { key } = summary;
-    if (revealed[key]) return hide(key);
+    if (edits[key] ?? revealed[key]) return hide(key);
     const reply = await ask<RevealReply>(key, { path: `${path}/${encodeURIComponent(key)}` });
     if (reply.ok && reply.data) {
       const variable = revealedVariable(summary, reply.data);
@@ -82,7 +82,10 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const changed = Object.values(edits);
   const save = async () => {
     if (!(await write(changed, `Saved ${plural(changed.length, 'variable')}.`))) return;
-    setEdits({});
+    // What was written meanwhile waits for the next time.
+    setEdits((known) =>
+      Object.fromEntries(Object.entries(known).filter(([, one]) => !changed.includes(one))),
+    );
     setRevealed({});
   };
   const add = async () => {

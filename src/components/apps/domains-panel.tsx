@@ -238,8 +238,12 @@ function DnsRecordsTable({ records, intent }: { records: readonly DnsRecord[]; i
         {records.map(({ type, name, value }) => (
           <tr key={`${type} ${name} ${value}`} className={cn('border-t', goes && 'bg-(--bm-danger-dot)/8')}>
             <td className="truncate py-1">{type}</td>
-            <td className="truncate py-1">{name}</td>
-            <td className="truncate py-1">{value}</td>
+            <td title={name} className="truncate py-1">
+              {name}
+            </td>
+            <td title={value} className="truncate py-1">
+              {value}
+            </td>
             <td>
               {goes ? (
                 <Trash2 aria-hidden="true" className="size-3.5 text-danger" />
