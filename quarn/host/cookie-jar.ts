@@ -20,10 +20,10 @@ export async function keepCookies(
   mine = EVERY,
 ): Promise<void> {
   const { set, remove } = cookieMutationsFor(lines, url, Date.now());
-  for (const cookie of set.filter(({ name }) => mine(name))) await keep(session, cookie);
   for (const { name } of remove.filter(({ name }) => mine(name))) {
     await session.cookies.remove(url, name).catch(() => {});
   }
+  for (const cookie of set.filter(({ name }) => mine(name))) await keep(session, cookie);
 }
 
 async function keep({ cookies }: Session, cookie: CookieMutations['set'][number]): Promise<void> {

@@ -64,7 +64,8 @@ export function parseSetCookie(line: string, now: number): ParsedCookie | undefi
         if (text && Number.isFinite(Number(text))) maxAge = Number(text);
         break;
       case 'expires':
-        expires = Date.parse(text) || expires;
+        // The very first moment, with which most servers take a cookie away, is zero.
+        if (!Number.isNaN(Date.parse(text))) expires = Date.parse(text);
         break;
     }
   }
@@ -74,7 +75,10 @@ export function parseSetCookie(line: string, now: number): ParsedCookie | undefi
   return cookie;
 }
 
-/** What an answer changes in the jar. Nobody sets a cookie for a host that isn't above their own. */
+/**
+ * What an answer changes in the jar, the removals first: a sign-in may clear a cookie before it sets it anew. Nobody sets
+ * a cookie for a host that isn't above their own.
+ */
 export function cookieMutationsFor(lines: readonly string[], url: string, now: number): CookieMutations {
   const { hostname } = new URL(url);
   const mutations: CookieMutations = { set: [], remove: [] };
@@ -82,7 +86,12 @@ export function cookieMutationsFor(lines: readonly string[], url: string, now: n
     const cookie = parseSetCookie(line, now);
     if (!cookie || (cookie.domain && !`.${hostname}`.endsWith(`.${cookie.domain}`))) continue;
     const gone = cookie.expirationDate !== undefined && cookie.expirationDate * 1000 <= now;
-    if (gone) mutations.remove.push({ url, name: cookie.name });
+    const { name, path, domain } = cookie;
+    // The last line about a cookie counts.
+    mutations.set = mutations.set.filter(
+      (other) => other.name !== name || other.path !== path || other.domain !== domain,
+    );
+    if (gone) mutations.remove.push({ url, name });
     else mutations.set.push({ ...cookie, url });
   }
   return mutations;

@@ -31,6 +31,14 @@ test.each([
   expect(set).toEqual(cookie ? [expect.objectContaining({ url, ...cookie })] : []);
 });
 
+test('an answer can take a cookie away, and clear one that it then sets anew', () => {
+  const never = 'Expires=Thu, 01 Jan 1970 00:00:00 GMT';
+  const lines = [`a=; ${never}`, `b=; ${never}`, 'b=new', 'c=old', 'c=; Max-Age=0'];
+  const { set, remove } = cookieMutationsFor(lines, url, 100_000);
+  expect(set.map(({ name, value }) => [name, value])).toEqual([['b', 'new']]);
+  expect(remove.map(({ name }) => name)).toEqual(['a', 'b', 'c']);
+});
+
 const server = createServer(async (request, response) => {
   let body = '';
   for await (const part of request) body += part;

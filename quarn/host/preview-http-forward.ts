@@ -78,7 +78,14 @@ async function send({ method, url, body }: Request, headers: Headers, session: S
       done(new Response(content, { status, statusText, headers: answered }));
     });
   });
-  if (body) for await (const part of body) outgoing.write(Buffer.from(part));
+  // It can fail while there is still something to send.
+  answer.catch(() => {});
+  try {
+    if (body) for await (const part of body) outgoing.write(Buffer.from(part));
+  } catch (error) {
+    outgoing.abort();
+    throw error;
+  }
   outgoing.end();
   return answer;
 }

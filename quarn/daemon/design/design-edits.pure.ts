@@ -62,8 +62,15 @@ export function isSafeUrl(text: string): boolean {
   return !scheme || ['http', 'https', 'mailto', 'tel'].includes(scheme);
 }
 
+/** Some editors begin a file with it. Browsers pass over it; to the parser it would be the page's first text. */
+const BYTE_ORDER_MARK = '\uFEFF';
+
 /** Each edit lands or is refused for itself. */
 export function applyEdits(source: string, edits: readonly DesignEdit[]): EditResult {
+  if (source.startsWith(BYTE_ORDER_MARK)) {
+    const { html, ...result } = applyEdits(source.slice(1), edits);
+    return { html: BYTE_ORDER_MARK + html, ...result };
+  }
   const document = parse(source, { sourceCodeLocationInfo: true });
   const isWrittenOnce = startTagsWrittenOnce(document);
   const changes = edits.map((edit) => ({ edit, ...changeOf(source, document, edit, isWrittenOnce) }));

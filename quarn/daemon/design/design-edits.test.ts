@@ -81,6 +81,11 @@ test.each<[string, DesignEdit[], [string, string][]]>([
   expect(result).toEqual({ html: replaced(...pairs), applied: edits.length, refused: [], changed: true });
 });
 
+test('counts elements as a browser does in a file that an editor began with a byte order mark', () => {
+  const { html, applied } = applyEdits(`\uFEFF${PAGE}`, [edit(H1, 'h1', { style: '' })]);
+  expect([html, applied]).toEqual([`\uFEFF${replaced(['<h1 style="font-size: 32px">', '<h1 >'])}`, 1]);
+});
+
 test.each<[string, DesignEdit, RegExp]>([
   ['another element', edit(H1, 'button', { style: 'x' }), /expected <button>, found <h1>/],
   ['another text', edit(H1, 'h1', { originalText: 'Old', style: 'x' }), /says something else/],

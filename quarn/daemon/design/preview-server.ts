@@ -1,5 +1,5 @@
-import { createReadStream, existsSync, statSync } from 'node:fs';
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { constants, createReadStream, existsSync, statSync } from 'node:fs';
+import { access, readFile, realpath, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
@@ -115,6 +115,9 @@ async function serve(
     if (!existsSync(join(root, index))) return refuse(response, 404, 'No index here.');
     return serve(root, encodeURIComponent(index) + (/\?.*/s.exec(url)?.[0] ?? ''), request, response);
   }
+  // Opening a pipe would wait for whoever writes into it.
+  const unreadable = !found.isFile() || (await access(real, constants.R_OK).catch((error) => error));
+  if (unreadable) return refuse(response, 404, 'Could not read that.');
   const type = contentTypeFor(wanted);
   const withScript = type.startsWith('text/html') ? scriptAskedFor(url) : undefined;
   if (withScript) {

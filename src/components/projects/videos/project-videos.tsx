@@ -2,6 +2,7 @@
 
 import { Clapperboard } from 'lucide-react';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { CanvasSelectionProvider } from '@/src/components/tasks/composer/canvas-selection';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -23,15 +24,15 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   const { data: folder, error, reload } = useQuarnFetch<VideoFolder>(path, { query: { kind: KIND } });
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
 
   const take = async (chosen: string) => {
     setBusy(true);
-    setFailure(null);
-    const reply = await call({ path, method: 'PUT', body: { kind: KIND, path: chosen } });
+    const body = { kind: KIND, path: chosen };
+    const reply = await call<{ detail?: string }>({ path, method: 'PUT', body });
     setBusy(false);
     if (!reply.ok)
-      return setFailure(reply.error?.message || 'That folder can’t be used. Choose another one.');
+      return void toast.error(reply.error?.message || 'That folder can’t be used. Choose another one.');
+    if (reply.data?.detail) toast(reply.data.detail);
     reload();
   };
   const choose = async () => {
@@ -53,27 +54,24 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   const { path: offered } = folder;
   return (
     <div className="grid h-full place-items-center p-8">
-      <div className="flex max-w-md flex-col items-center gap-4">
-        {failure ? <ErrorNote className="w-full" reason={failure} /> : null}
-        <EmptyState
-          icon={<Clapperboard />}
-          title="Where should videos be made?"
-          action={
-            <div className="flex gap-2">
-              {offered ? (
-                <Button size="sm" disabled={busy} onClick={() => take(offered)}>
-                  Use this folder
-                </Button>
-              ) : null}
-              <Button size="sm" variant="outline" disabled={busy} onClick={choose}>
-                {offered ? 'Choose another' : 'Choose a folder'}
+      <EmptyState
+        icon={<Clapperboard />}
+        title="Where should videos be made?"
+        action={
+          <div className="flex gap-2">
+            {offered ? (
+              <Button size="sm" disabled={busy} onClick={() => take(offered)}>
+                Use this folder
               </Button>
-            </div>
-          }
-        >
-          {offered ? <span className="break-all">{offered}</span> : folder.reason}
-        </EmptyState>
-      </div>
+            ) : null}
+            <Button size="sm" variant="outline" disabled={busy} onClick={choose}>
+              {offered ? 'Choose another' : 'Choose a folder'}
+            </Button>
+          </div>
+        }
+      >
+        {offered ? <span className="break-all">{offered}</span> : folder.reason}
+      </EmptyState>
     </div>
   );
 }
