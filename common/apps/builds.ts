@@ -25,7 +25,15 @@ export interface DesktopBuildJob extends ChildJobRecord {
 
 export interface DesktopTargets {
   current: DesktopTarget;
-  targets: { target: DesktopTarget; available: boolean; reason: string | null }[];
+  targets: {
+    target: DesktopTarget;
+    available: boolean;
+    reason: string | null;
+    /** The last one that was published. */
+    release?: PublishedInstaller;
+    /** The build whose installer is on its way there. */
+    uploading?: string;
+  }[];
   /** Whether certificates are set up; never what they are. */
   signing: { mac: boolean; macNotarize: boolean; win: boolean };
   /** The app has a folder on this computer. */
@@ -38,6 +46,13 @@ export interface DesktopRelease {
   updateUrl?: string;
   updateBaseUrl?: string;
   bytes: number;
+}
+
+export interface PublishedInstaller extends DesktopRelease {
+  /** The build it is of. */
+  jobId: string;
+  fileName: string;
+  publishedAt: string;
 }
 
 export interface MobileBuildJob extends ChildJobRecord {

@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
+import { readAppRecord } from '@/common/apps/app-record';
 import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { RouteContext } from '@/quarn/daemon/server/types';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { appOfFolder, folderRowsOf } from './app-folder-rows.pure';
 import { findProjectFolder } from './app-workspace';
@@ -54,6 +57,15 @@ export async function resolveAppFolder(
   // Never another app's: it would be written into, or shipped, in this one's place.
   const own = rows.find((row) => row.web_app_id === appId) ?? rows.find((row) => !row.web_app_id);
   return own?.local_path || undefined;
+}
+
+/** The project an app is in, which need not be the one that is open. That one stands in when the cloud doesn't answer. */
+export async function projectOfApp(
+  { upstream, host }: WithUpstream & Pick<RouteContext, 'host'>,
+  appId: string,
+): Promise<string | undefined> {
+  const app = await upstream.call({ path: upstreamPath('apps', appId) });
+  return (app.ok && readAppRecord(app.data).projectId) || host.getDefaultProjectId();
 }
 
 export interface AppOnDisk {

@@ -2,10 +2,16 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
-import type { DesktopBuildJob, DesktopRelease, DesktopTarget } from '@/common/apps/builds';
-import { recordOf, textOf } from '@/common/daemon/json.pure';
+import type {
+  DesktopBuildJob,
+  DesktopRelease,
+  DesktopTarget,
+  PublishedInstaller,
+} from '@/common/apps/builds';
+import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { RouteContext } from '@/quarn/daemon/server/types';
+import { appDataFile } from './app-data-file';
 
 /**
  * Puts an installer where others can load it down, and beside it the small file in which installed apps read that there is
@@ -32,17 +38,48 @@ const releasePrefix = (projectId: string, appId: string) => `desktop/${projectId
 
 export type PublishedBuild = ({ ok: true } & DesktopRelease) | { ok: false; error: string };
 
-export async function publishDesktopBuild(
-  { upstream, host }: Pick<RouteContext, 'upstream' | 'host'>,
+/** The last release of each system. Its owner wants the link again long after the build is forgotten. */
+const releases = appDataFile('desktop-releases.json');
+
+/** By the id of the build. */
+const uploads = new Map<string, { appId: string; target: DesktopTarget; end: Promise<PublishedBuild> }>();
+
+export async function releaseState(
   appId: string,
-  { status, artifactPath, target }: DesktopBuildJob,
+  target: DesktopTarget,
+): Promise<{ release?: PublishedInstaller; uploading?: string }> {
+  const release = (await releases.read(appId))[target];
+  const [uploading] = [...uploads].find(([, one]) => one.appId === appId && one.target === target) ?? [];
+  return {
+    ...(isRecord(release) && { release: release as unknown as PublishedInstaller }),
+    ...(uploading && { uploading }),
+  };
+}
+
+/** Whoever asks again while it is on its way waits for the same upload. */
+export function publishDesktopBuild(
+  upstream: RouteContext['upstream'],
+  projectId: string | undefined,
+  job: DesktopBuildJob,
+): Promise<PublishedBuild> {
+  const { id, appId, target } = job;
+  const known = uploads.get(id);
+  if (known) return known.end;
+  const end = publish(upstream, projectId, job).finally(() => uploads.delete(id));
+  uploads.set(id, { appId, target, end });
+  return end;
+}
+
+async function publish(
+  upstream: RouteContext['upstream'],
+  projectId: string | undefined,
+  { id, appId, status, artifactPath, target }: DesktopBuildJob,
 ): Promise<PublishedBuild> {
   const refuse = (error: string) => ({ ok: false as const, error });
   if (status !== 'succeeded' || !artifactPath) return refuse('That build has no installer to publish yet.');
   const installer = await stat(artifactPath).catch(() => undefined);
   if (!installer)
     return refuse('The installer is no longer on this machine — it was moved or cleaned up. Build again.');
-  const projectId = host.getDefaultProjectId();
   if (!projectId) return refuse('No project is selected on this device.');
   const prefix = releasePrefix(projectId, appId);
 
@@ -61,10 +98,19 @@ export async function publishDesktopBuild(
     join(dirname(artifactPath), UPDATE_MANIFEST[target]),
     prefix,
   );
-  return {
-    ...{ ok: true, downloadUrl: signed.publicUrl, bytes: installer.size },
+  const release: DesktopRelease = {
+    ...{ downloadUrl: signed.publicUrl, bytes: installer.size },
     ...(updateUrl && { updateUrl, updateBaseUrl: updateUrl.slice(0, updateUrl.lastIndexOf('/')) }),
   };
+  const published: PublishedInstaller = {
+    ...{ ...release, jobId: id, fileName: basename(artifactPath) },
+    publishedAt: new Date().toISOString(),
+  };
+  // It is out there all the same when this can't be written down.
+  await releases
+    .change(appId, (known) => ({ ...known, [target]: published }))
+    .catch((error) => console.warn('[Builds] Could not remember the release:', error));
+  return { ok: true, ...release };
 }
 
 /** An app that can't update itself is still an app: no failure here undoes the release. */

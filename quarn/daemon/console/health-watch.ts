@@ -1,7 +1,7 @@
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
 import { recordOf } from '@/common/daemon/json.pure';
 import { closeIncident, openIncident } from '@/quarn/daemon/server/incidents';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import {
   FRESH_TARGET,
   type HealthTarget,
@@ -71,20 +71,20 @@ function reasonOf(error: unknown): string {
   return inner ? reasonOf(inner) : error.message;
 }
 
-export async function listHealthTargets(upstream: UpstreamLike, projectId: string): Promise<HealthTarget[]> {
-  const { ok, data } = await upstream.call({ path: '/apps', query: { project: projectId } });
-  const rows = Array.isArray(data) ? data : recordOf(data).apps;
-  return ok && Array.isArray(rows) ? targetsFrom(rows) : [];
-}
-
-/** Looks at every address of the project, or of one app, and files what has turned out to be an outage. */
+/**
+ * Looks at every address of the project, or of one app, and files what has turned out to be an outage. The cloud's refusal
+ * to list them is handed on: nothing found would read as good health.
+ */
 export async function sweepHealth(
   upstream: UpstreamLike,
   projectId: string,
   appId?: string,
   intervalMs = DEFAULT_INTERVAL_MS,
-): Promise<HealthCheck[]> {
-  const targets = await listHealthTargets(upstream, projectId);
+): Promise<UpstreamResult<HealthCheck[]>> {
+  const apps = await upstream.call({ path: '/apps', query: { project: projectId } });
+  if (!apps.ok) return apps;
+  const rows = Array.isArray(apps.data) ? apps.data : recordOf(apps.data).apps;
+  const targets = targetsFrom(Array.isArray(rows) ? rows : []);
   const checks = await Promise.all(
     targets.filter((target) => !appId || target.appId === appId).map(checkTarget),
   );
@@ -100,7 +100,7 @@ export async function sweepHealth(
       appId: target.appId,
     });
   }
-  return checks;
+  return { ok: true, status: 200, data: checks };
 }
 
 async function checkTarget(target: HealthTarget): Promise<HealthCheck> {

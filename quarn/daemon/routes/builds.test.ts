@@ -96,6 +96,8 @@ describe('a phone app', () => {
   test('is built on the owner’s account, and the log never tells their token', async () => {
     expect((await call('post', 'mobile/build')).error?.message).toMatch(/^Connect your Expo account/);
     await connect();
+    // Its secrets and its history are its own project's, whichever is open.
+    const opened = vi.spyOn(daemon.daemon.host, 'getDefaultProjectId').mockReturnValue('another project');
     const address = 'https://expo.dev/artifacts/eas/cakes.apk';
     agents.script('npx', ['Linked'], { when: 'init' });
     agents.script('npx', [run('echo "signed in with $EXPO_TOKEN"'), `See ${address}`], { when: 'build' });
@@ -119,6 +121,7 @@ describe('a phone app', () => {
       return data.events;
     });
     expect(history).toHaveLength(1);
+    opened.mockRestore();
     const lacks = "ENOENT: no such file or directory, open 'splash.png'";
     agents.script('npx', [lacks], { when: 'build', exitCode: 1 });
     const failed = (await call('post', 'mobile/build')).data.jobId;
@@ -241,7 +244,11 @@ describe('a desktop app', () => {
     expect(job.artifactPath).toBe(join(app.cwd, 'release', 'Till 1.0.exe'));
     expect(agents.calls('npx').at(-1)?.args.join(' ')).toContain('--win --publish never');
 
-    const release = (await call('post', `desktop/build/${jobId}/publish`)).data;
+    const publish = () => call('post', `desktop/build/${jobId}/publish`);
+    const [{ data: release }, second] = await Promise.all([publish(), publish()]);
+    expect(second.data).toEqual(release);
+    const [, win] = (await call('get', 'desktop/targets')).data.targets;
+    expect(win.release).toMatchObject({ ...release, jobId, fileName: 'Till 1.0.exe' });
     const loaded = await fetch(release.downloadUrl);
     expect([await loaded.text(), loaded.headers.get('content-type')]).toEqual([
       ...['new', 'application/vnd.microsoft.portable-executable'],

@@ -3,7 +3,7 @@ import type { DesktopBuildJob, DesktopTargets } from '@/common/apps/builds';
 import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import {
   cancelDesktopBuild,
   currentTarget,
@@ -16,7 +16,7 @@ import {
   startDesktopBuild,
   targetUnavailableReason,
 } from '@/quarn/daemon/builds/desktop-build';
-import { publishDesktopBuild } from '@/quarn/daemon/builds/desktop-release';
+import { publishDesktopBuild, releaseState } from '@/quarn/daemon/builds/desktop-release';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -33,7 +33,7 @@ export const handleDesktop: RouteHandler = async (request, response, context) =>
   if (!(await passApp(response, context, appId))) return true;
 
   if (verb === 'GET targets') {
-    sendData(response, targets(await resolveAppFolder(context, appId)));
+    sendData(response, await targets(appId, await resolveAppFolder(context, appId)));
   } else if (verb === 'GET builds') {
     sendData(response, { builds: listDesktopBuildsForApp(appId) });
   } else if (verb === 'POST build') {
@@ -43,7 +43,7 @@ export const handleDesktop: RouteHandler = async (request, response, context) =>
     const job = getDesktopBuild(appId, jobId ?? '');
     if (!job) sendError(response, 'bad_request', 'No such build.', 404);
     else if (action === 'cancel') sendData(response, { cancelled: cancelDesktopBuild(job.id) });
-    else if (action === 'publish') await publish(response, context, appId, job);
+    else if (action === 'publish') await publish(response, context, job);
     else sendData(response, job);
   }
   return true;
@@ -54,14 +54,16 @@ const VERBS = new Set([
   ...['POST build :id cancel', 'POST build :id publish'],
 ]);
 
-function targets(cwd: string | undefined): DesktopTargets {
+async function targets(appId: string, cwd: string | undefined): Promise<DesktopTargets> {
   const signing = cwd ? readSigning(cwd) : {};
   return {
     current: currentTarget(),
-    targets: DESKTOP_TARGETS.map((target) => {
-      const reason = targetUnavailableReason(target);
-      return { target, available: reason === null, reason };
-    }),
+    targets: await Promise.all(
+      DESKTOP_TARGETS.map(async (target) => {
+        const reason = targetUnavailableReason(target);
+        return { target, available: reason === null, reason, ...(await releaseState(appId, target)) };
+      }),
+    ),
     signing: {
       mac: Boolean(signing.CSC_LINK && signing.CSC_KEY_PASSWORD),
       macNotarize: Boolean(signing.APPLE_ID && signing.APPLE_APP_SPECIFIC_PASSWORD && signing.APPLE_TEAM_ID),
@@ -86,27 +88,24 @@ async function build(response: ServerResponse, context: RouteContext, appId: str
       'This app has no folder on this computer yet — link one so the build has code to package.';
     return sendError(response, 'bad_request', message, 404);
   }
-  const onEvent = mirrorFor(context, appId);
+  const onEvent = mirrorFor(context, appId, await projectOfApp(context, appId));
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
   if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
   else sendError(response, 'bad_request', started.error);
 }
 
-async function publish(
-  response: ServerResponse,
-  context: RouteContext,
-  appId: string,
-  job: DesktopBuildJob,
-): Promise<void> {
+async function publish(response: ServerResponse, context: RouteContext, job: DesktopBuildJob): Promise<void> {
+  const { appId } = job;
+  const projectId = await projectOfApp(context, appId);
   const startedAt = new Date().toISOString();
   const record = (status: 'running' | 'succeeded' | 'failed', detail: string, more = {}) =>
     recordCommandActivity({
       ...{ id: `desktop-publish:${job.id}`, kind: 'publish', status, title: 'Publish desktop installer' },
-      ...{ detail, projectId: context.host.getDefaultProjectId(), appId, startedAt, ...more },
+      ...{ detail, projectId, appId, startedAt, ...more },
     });
   const failed = (error: string) => record('failed', 'Publishing stopped and needs review.', { error });
   record('running', 'Uploading the installer and update metadata. You can wait.');
-  const result = await publishDesktopBuild(context, appId, job).catch((error) => {
+  const result = await publishDesktopBuild(context.upstream, projectId, job).catch((error) => {
     failed(messageOf(error));
     throw error;
   });
@@ -119,9 +118,8 @@ async function publish(
   sendData(response, { downloadUrl, updateUrl, updateBaseUrl, bytes });
 }
 
-/** For the app's history on other devices. No build depends on it, and its owner may go to another project meanwhile. */
-function mirrorFor({ host, upstream }: RouteContext, appId: string) {
-  const projectId = host.getDefaultProjectId();
+/** For the app's history on other devices. No build depends on it. */
+function mirrorFor({ upstream }: RouteContext, appId: string, projectId: string | undefined) {
   return (event: DesktopDeployEvent): void => {
     if (!projectId) return;
     const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');

@@ -38,6 +38,8 @@ test('an app that stops answering is on the board at the third look, once', asyn
   });
   const app = await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Shop' });
   const path = `/v1/apps/${app.id}/health`;
+  cloud.faults.add({ path: '*/apps', method: 'GET', status: 503, times: 1 });
+  expect((await daemon.get(path)).body.ok).toBe(false);
   expect((await daemon.get(path)).body.data.note).toMatch(/^This app has no web address yet/);
 
   let isDown = false;

@@ -1,7 +1,9 @@
+import { projectOfApp } from '@/quarn/daemon/apps/resolve-app';
 import { sweepHealth } from '@/quarn/daemon/console/health-watch';
 import { FAILURES_BEFORE_INCIDENT } from '@/quarn/daemon/console/health-watch.pure';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { passApp } from './apps';
 import { ownProject } from './record-scope';
 
 /**
@@ -14,13 +16,21 @@ export const handleHealth: RouteHandler = async (_, response, context) => {
   const appId = family === 'apps' && third === 'health' && !more ? second : undefined;
   if (method !== 'GET' || !(appId || (family === 'health' && !second))) return false;
 
-  const projectId = ownProject(context) ?? host.getDefaultProjectId();
+  if (appId && !(await passApp(response, context, appId))) return true;
+  const projectId = appId
+    ? await projectOfApp(context, appId)
+    : (ownProject(context) ?? host.getDefaultProjectId());
   if (!projectId) {
     const message = 'This computer isn’t linked to a project yet, so there’s nothing to check.';
     sendError(response, 'no_project', message);
     return true;
   }
-  const checks = await sweepHealth(upstream, projectId, appId);
+  const sweep = await sweepHealth(upstream, projectId, appId);
+  if (!sweep.ok) {
+    relayUpstream(response, sweep);
+    return true;
+  }
+  const checks = sweep.data;
   sendData(response, {
     projectId,
     checks: checks.map(({ result, failures, incidentOpened, ...target }) => ({

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { BUILD_PROFILE, type UpdateReadiness } from '@/common/apps/builds';
 import { firstText, recordOf, textOf } from '@/common/daemon/json.pure';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { isEasCliReady, missingPackages, whoami } from '@/quarn/daemon/builds/eas-cli';
 import {
   buildDevClientDeepLink,
@@ -51,7 +51,8 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     const platform = textOf(body.platform) ?? 'android';
     const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
     const cwd = await resolveAppFolder(context, appId);
-    const expoToken = textOf(body.expoToken) ?? (await readExpoToken(context, appId));
+    const projectId = await projectOfApp(context, appId);
+    const expoToken = textOf(body.expoToken) ?? (await readExpoToken(context, appId, projectId));
     const problem = cwd && (await prepareBuild(appId, { cwd, profile, expoToken }));
     if (problem) return sendError(response, 'bad_request', problem);
 
@@ -64,7 +65,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
       ...{ appId, cwd, platform, profile, expoToken, credentialPath },
       ...{ ascKeyId, ascIssuerId, appleTeamId, appleTeamType },
       submit: body.submit === true && Boolean(canSubmit),
-      onEvent: mirrorFor(context, appId),
+      onEvent: mirrorFor(context, appId, projectId),
     });
     answerStart(response, started);
   },
@@ -90,7 +91,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
   },
 
   async 'GET deploy-history'({ response, context, appId }) {
-    const path = eventsPath(context, appId);
+    const path = eventsPath(appId, await projectOfApp(context, appId));
     const query = { limit: context.query.get('limit') ?? '20' };
     const answer = path ? await context.upstream.call({ path, query }) : undefined;
     // That nothing was built is not the same as that nobody can tell.
@@ -120,7 +121,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     // Chosen is chosen, also when what follows fails.
     if (account) await recordAccount(appId, account);
     const { linked } = await prepareSetup(cwd);
-    const expoToken = await readExpoToken(context, appId);
+    const expoToken = await readExpoToken(context, appId, await projectOfApp(context, appId));
     answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
   },
   async 'POST updates publish'({ request, response, context, appId }) {
@@ -128,8 +129,9 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     const message = firstText((await readFields(request)).message) ?? 'Published from Brimlet';
     const cwd = await resolveAppFolder(context, appId);
     if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
-    const expoToken = await readExpoToken(context, appId);
-    const onEvent = mirrorFor(context, appId);
+    const projectId = await projectOfApp(context, appId);
+    const expoToken = await readExpoToken(context, appId, projectId);
+    const onEvent = mirrorFor(context, appId, projectId);
     answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
   },
 
@@ -155,24 +157,25 @@ function answerStart(
 }
 
 /** Kept as a secret of the app. It goes to the build tool and to no page. */
-async function readExpoToken({ host, upstream }: RouteContext, appId: string): Promise<string | undefined> {
-  const projectId = host.getDefaultProjectId();
+async function readExpoToken(
+  { upstream }: RouteContext,
+  appId: string,
+  projectId: string | undefined,
+): Promise<string | undefined> {
   if (!projectId) return undefined;
   const path = upstreamPath('projects', projectId, 'env', 'EXPO_TOKEN');
   const answer = await upstream.call({ path, query: { webAppId: appId } });
   return answer.ok ? textOf(recordOf(answer.data).value) : undefined;
 }
 
-function eventsPath({ host }: RouteContext, appId: string): string | undefined {
-  const projectId = host.getDefaultProjectId();
-  return projectId && upstreamPath('projects', projectId, 'web-apps', appId, 'mobile-deploy-events');
-}
+const eventsPath = (appId: string, projectId: string | undefined) =>
+  projectId && upstreamPath('projects', projectId, 'web-apps', appId, 'mobile-deploy-events');
 
-/** For the app's history on other devices. No build depends on it, and its owner may go to another project meanwhile. */
-function mirrorFor(context: RouteContext, appId: string) {
-  const path = eventsPath(context, appId);
+/** For the app's history on other devices. No build depends on it. */
+function mirrorFor({ upstream }: RouteContext, appId: string, projectId: string | undefined) {
+  const path = eventsPath(appId, projectId);
   return (event: MobileDeployEvent): void => {
-    if (path) void context.upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+    if (path) void upstream.call({ method: 'POST', path, body: event }).catch(() => {});
   };
 }
 
@@ -180,7 +183,7 @@ function mirrorFor(context: RouteContext, appId: string) {
 async function readiness(context: RouteContext, appId: string): Promise<UpdateReadiness> {
   const [cwd, token, state, key] = await Promise.all([
     resolveAppFolder(context, appId),
-    readExpoToken(context, appId),
+    projectOfApp(context, appId).then((projectId) => readExpoToken(context, appId, projectId)),
     getTestAppState(appId),
     getStoreKey(appId, 'ios'),
   ]);

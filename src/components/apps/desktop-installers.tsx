@@ -3,7 +3,12 @@
 import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
-import type { DesktopBuildJob, DesktopRelease, DesktopTarget, DesktopTargets } from '@/common/apps/builds';
+import type {
+  DesktopBuildJob,
+  DesktopTarget,
+  DesktopTargets,
+  PublishedInstaller,
+} from '@/common/apps/builds';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
@@ -16,18 +21,23 @@ const SYSTEM: Record<DesktopTarget, string> = { mac: 'Mac', win: 'Windows', linu
 
 /** Makes the installer of a desktop app on this computer, and puts it where customers get it. */
 export function DesktopInstallers({ app }: { app: AppRecord }) {
-  const { data, error, reload } = useQuarnFetch<DesktopTargets>(appPath(app.id, 'desktop/targets'));
+  const [follows, setFollows] = useState(false);
+  const { data, error, reload } = useQuarnFetch<DesktopTargets>(appPath(app.id, 'desktop/targets'), {
+    refreshMs: follows ? 2_000 : undefined,
+  });
   const { jobs, reload: reloadJobs } = useJobs<DesktopBuildJob>(app.id, 'desktop/builds');
   const { send, busy, error: refusal } = useAppAction(app.id);
   const [chosen, setChosen] = useState<DesktopTarget | null>(null);
-  const [releases, setReleases] = useState<Record<string, DesktopRelease>>({});
+  // Whoever comes back during an upload sees it end.
+  const uploads = data?.targets.some(({ uploading }) => uploading) ?? false;
+  if (uploads !== follows) setFollows(uploads);
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data || !jobs) return <Spinner label="Looking at what can be built here…" />;
 
   const target = chosen ?? data.current;
-  const reason = data.targets.find((one) => one.target === target)?.reason;
+  const { reason, release, uploading } = data.targets.find((one) => one.target === target) ?? {};
   const job = jobs.find((one) => one.target === target);
-  const release = job && releases[job.id];
+  const isUploading = job !== undefined && (uploading === job.id || busy === publishPath(job));
   const build = async () => {
     await send('POST', 'desktop/build', { target });
     reloadJobs();
@@ -38,8 +48,8 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
   };
   const publish = async () => {
     if (!job) return;
-    const sent = await send<DesktopRelease>('POST', `desktop/build/${encodeURIComponent(job.id)}/publish`);
-    if ('data' in sent) setReleases({ ...releases, [job.id]: sent.data });
+    await send('POST', publishPath(job));
+    reload();
   };
   return (
     <div className="max-w-3xl space-y-4">
@@ -78,27 +88,47 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
               {agoLabel(job.finishedAt)}
             </span>
           </p>
-          {release ? (
-            <>
-              <p className="flex items-center gap-2 text-success">
-                <CircleCheck aria-hidden="true" className="size-4" />
-                Anyone with this link can download it.
-              </p>
-              <CopyLinkRow label="Download link" url={release.downloadUrl} />
-              {release.updateBaseUrl ? (
-                <CopyLinkRow label="Where installed apps look for updates" url={release.updateBaseUrl} />
-              ) : null}
-            </>
+          {release?.jobId === job.id ? (
+            <ReleaseLinks release={release} />
           ) : (
-            <Button size="sm" disabled={busy !== null} onClick={publish}>
-              {busy ? <Spinner className="text-inherit" /> : <Upload aria-hidden="true" />}
-              {busy ? 'Uploading…' : 'Publish the installer'}
+            <Button size="sm" disabled={busy !== null || isUploading} onClick={publish}>
+              {isUploading ? <Spinner className="text-inherit" /> : <Upload aria-hidden="true" />}
+              {isUploading ? 'Uploading…' : 'Publish the installer'}
             </Button>
           )}
         </div>
       ) : null}
+      {release && release.jobId !== job?.id ? (
+        <div className="space-y-3 rounded-lg border bg-surface p-4">
+          <p className="flex flex-wrap items-center gap-2">
+            <Download aria-hidden="true" className="size-4 text-muted-foreground" />
+            <span className="font-medium">{release.fileName}</span>
+            <span className="text-faint text-sm">
+              {formatFileSize(release.bytes)} · published {agoLabel(release.publishedAt)}
+            </span>
+          </p>
+          <ReleaseLinks release={release} />
+        </div>
+      ) : null}
       {job ? <JobReport key={job.id} job={job} takes="a few minutes" onCancel={cancel} /> : null}
     </div>
+  );
+}
+
+const publishPath = (job: DesktopBuildJob) => `desktop/build/${encodeURIComponent(job.id)}/publish`;
+
+function ReleaseLinks({ release: { downloadUrl, updateBaseUrl } }: { release: PublishedInstaller }) {
+  return (
+    <>
+      <p className="flex items-center gap-2 text-success">
+        <CircleCheck aria-hidden="true" className="size-4" />
+        Anyone with this link can download it.
+      </p>
+      <CopyLinkRow label="Download link" url={downloadUrl} />
+      {updateBaseUrl ? (
+        <CopyLinkRow label="Where installed apps look for updates" url={updateBaseUrl} />
+      ) : null}
+    </>
   );
 }
 
