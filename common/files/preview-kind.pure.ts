@@ -24,6 +24,8 @@ interface Rule {
   endings?: string;
   types?: readonly string[];
   mime?: RegExp;
+  /** Notes, settings and logs: shown like code, but none of an app's. */
+  isPlain?: true;
 }
 
 /** The first that fits decides. */
@@ -40,24 +42,32 @@ const RULES: readonly Rule[] = [
   {
     kind: 'code',
     types: ['code'],
-    mime: /^text\/plain$/,
-    endings:
-      'txt py js ts tsx jsx json css scss sql sh bash yaml yml xml java cpp c go rs rb php swift kt ' +
-      'env gitignore eslintrc prettierrc log ini cfg conf',
+    endings: 'py js ts tsx jsx json css scss sql sh bash yaml yml xml java cpp c go rs rb php swift kt',
+  },
+  {
+    ...{ kind: 'code', isPlain: true, mime: /^text\/plain$/ },
+    endings: 'txt env gitignore eslintrc prettierrc log ini cfg conf',
   },
 ];
 
 const endsWith = (name: string, endings = '') =>
   endings.split(' ').some((end) => end && name.endsWith(`.${end}`));
 
-export function previewKindOf({ name, type, mime_type }: PreviewedRecord): ArtifactPreviewKind {
+function ruleFor({ name, type, mime_type }: PreviewedRecord): Rule | undefined {
   const named = name.toLowerCase();
   const mime = mime_type?.toLowerCase() ?? '';
-  const rule = RULES.find(
+  return RULES.find(
     ({ types, mime: fits, endings }) =>
       types?.includes(type ?? '') || fits?.test(mime) || endsWith(named, endings),
   );
-  return rule?.kind ?? 'generic';
+}
+
+export const previewKindOf = (file: PreviewedRecord): ArtifactPreviewKind => ruleFor(file)?.kind ?? 'generic';
+
+/** Under which heading a file is listed. */
+export function artifactPreviewKind(file: PreviewedRecord): ArtifactPreviewKind {
+  const { isPlain, kind } = ruleFor(file) ?? {};
+  return (!isPlain && kind) || 'generic';
 }
 
 export type FilePreviewType =

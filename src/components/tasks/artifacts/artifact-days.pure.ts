@@ -1,4 +1,4 @@
-import { type ArtifactPreviewKind, previewKindOf } from '@/common/files/preview-kind.pure';
+import { type ArtifactPreviewKind, artifactPreviewKind } from '@/common/files/preview-kind.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 
@@ -19,7 +19,7 @@ export function filterArtifacts<A extends TaskArtifact>(
   filter: TaskArtifactFilter,
 ): A[] {
   const kinds: readonly string[] | undefined = ARTIFACT_FILTERS.find(({ id }) => id === filter)?.kinds;
-  return artifacts.filter((artifact) => !kinds || kinds.includes(previewKindOf(artifact)));
+  return artifacts.filter((artifact) => !kinds || kinds.includes(artifactPreviewKind(artifact)));
 }
 
 /** The newest first, under the day they were made on. */

@@ -11,15 +11,15 @@ test('Files stand under the day they were made on, the newest first', () => {
     made('late.md', at(4, 23, 59)),
     made('early.html', at(5, 0, 1)),
     made('noon.csv', at(5, 12)),
-    made('old.xyz', at(3, 9)),
+    made('old.txt', at(3, 9)),
   ];
   const groups = groupByDay(files, new Date(2026, 2, 5, 18));
   expect(groups.map(({ label, items }) => [label, ...items.map(({ name }) => name)])).toEqual([
     ['Today', 'noon.csv', 'early.html'],
     ['Yesterday', 'late.md'],
-    ['Earlier', 'old.xyz', 'undated.ts'],
+    ['Earlier', 'old.txt', 'undated.ts'],
   ]);
   const named = (filter: 'documents' | 'other') => filterArtifacts(files, filter).map(({ name }) => name);
   expect(named('documents')).toEqual(['late.md', 'noon.csv']);
-  expect(named('other')).toEqual(['old.xyz']);
+  expect(named('other')).toEqual(['old.txt']);
 });

@@ -2,7 +2,7 @@
 
 import { FolderOpen } from 'lucide-react';
 import { useMemo } from 'react';
-import { type ArtifactPreviewKind, previewKindOf } from '@/common/files/preview-kind.pure';
+import { type ArtifactPreviewKind, artifactPreviewKind } from '@/common/files/preview-kind.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { Button } from '@/src/components/kit';
@@ -36,7 +36,7 @@ export function TaskArtifactsStorySection({
     const newest = [...artifacts].sort((a, b) => timeOf(b) - timeOf(a));
     return SECTIONS.map((section) => ({
       ...section,
-      files: newest.filter((artifact) => section.kinds.includes(previewKindOf(artifact))),
+      files: newest.filter((artifact) => section.kinds.includes(artifactPreviewKind(artifact))),
     })).filter(({ files }) => files.length > 0);
   }, [artifacts]);
   if (artifacts.length === 0) return null;
