@@ -1,5 +1,6 @@
 'use client';
 
+import { formatObjectSize } from '@/common/text/byte-size.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
@@ -36,7 +37,9 @@ export function InfraUsagePage() {
               <SettingsRow key={key} label={label} hint={hint}>
                 <span className="text-right">
                   <span className="block font-medium tabular-nums">
-                    {value.toLocaleString(undefined, { maximumFractionDigits: 2 })} {unit}
+                    {unit === 'bytes'
+                      ? formatObjectSize(value)
+                      : `${value.toLocaleString(undefined, { maximumFractionDigits: 2 })} ${unit}`}
                   </span>
                   <span className="text-faint text-xs">{live ? 'measured now' : timeAgo(at)}</span>
                 </span>
