@@ -35,8 +35,8 @@ const MOST_ROWS = 5_000;
 export async function parseWorkbook(dataUrl: string, sheetName?: string): Promise<Sheet> {
   const packed = atob(dataUrl.slice(dataUrl.indexOf(',') + 1));
   const bytes = Uint8Array.from(packed, (sign) => sign.charCodeAt(0));
-  const { readWorkbook } = await import('@/src/components/tasks/artifacts/office-files');
-  return readWorkbook(bytes, MOST_ROWS, sheetName);
+  const { openWorkbook } = await import('@/src/components/tasks/artifacts/office-files');
+  return openWorkbook(bytes, MOST_ROWS, sheetName);
 }
 
 export function SpreadsheetPreview({ file }: { file: CollabOpenFile }) {

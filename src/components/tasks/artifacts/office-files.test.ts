@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
+import { utils, write } from '@e965/xlsx';
 import { strToU8, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
-import { readSlides, readWordDocument, readWorkbook } from './office-files';
+import { openWorkbook, readSlides, readWordDocument } from './office-files';
 
 const pack = (files: Record<string, string>) => {
   // Of the test's own realm: the packer knows no other bytes.
@@ -22,13 +23,13 @@ const book = (sheet: string) =>
     'xl/worksheets/costs.xml': '<worksheet><sheetData><row><c><v>3</v></c></row></sheetData></worksheet>',
   });
 
-it('reads what the cells of a workbook mean', () => {
+it('reads what the cells of a workbook mean', async () => {
   const cells =
     '<c r="A1" t="s"><v>0</v></c><c r="C1" s="1"><v>0.42</v></c><c r="D1" s="2"><v>45292.5</v></c>';
   const more =
     '<c r="A9" s="3"><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c t="inlineStr"><is><t>Hi</t></is></c>';
   const bytes = book(`<row r="1">${cells}</row><row r="9">${more}</row><row><c><v>9</v></c></row>`);
-  expect(readWorkbook(bytes, 2)).toEqual({
+  expect(await openWorkbook(bytes, 2)).toEqual({
     names: ['Margins', 'Costs'],
     name: 'Margins',
     rows: [
@@ -36,7 +37,22 @@ it('reads what the cells of a workbook mean', () => {
       ['0.3', 'TRUE', 'Hi'],
     ],
   });
-  expect(readWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });
+  expect(await openWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });
+});
+
+it('reads workbooks from before 2007 too', async () => {
+  const old = utils.book_new(utils.aoa_to_sheet([['Month', 'Sum'], [], ['May', 12.5], ['June']]), 'Sales');
+  utils.book_append_sheet(old, utils.aoa_to_sheet([[true]]), 'Notes');
+  const bytes = new Uint8Array(write(old, { type: 'array', bookType: 'xls' }));
+  expect(await openWorkbook(bytes, 3)).toEqual({
+    ...{ names: ['Sales', 'Notes'], name: 'Sales' },
+    rows: [
+      ['Month', 'Sum'],
+      ['May', '12.5'],
+    ],
+  });
+  expect(await openWorkbook(bytes, 3, 'Notes')).toMatchObject({ name: 'Notes', rows: [['TRUE']] });
+  await expect(openWorkbook(bytes.slice(0, 600), 3)).rejects.toThrow('can’t show this kind of file');
 });
 
 it('reads what a document and slides say', () => {
@@ -52,9 +68,9 @@ it('reads what a document and slides say', () => {
   expect(readSlides(pack(slides))).toEqual([['First'], ['Last']]);
 });
 
-it('says so when a file is none of these, or unpacks to one that fills the memory', () => {
+it('says so when a file is none of these, or unpacks to one that fills the memory', async () => {
   expect(() => readWordDocument(new Uint8Array([1, 2, 3]))).toThrow('can’t show this kind of file');
-  expect(() => readWorkbook(pack({ 'a.txt': 'a' }), 9)).toThrow('can’t show this kind of file');
+  await expect(openWorkbook(pack({ 'a.txt': 'a' }), 9)).rejects.toThrow('can’t show this kind of file');
   const bomb = pack({ 'word/document.xml': 'x' });
   // As it says in its list of files.
   const view = new DataView(bomb.buffer);

@@ -46,7 +46,13 @@ export interface Sheet {
 }
 
 /** One sheet of a workbook, the first unless another is named, and at most so many rows of it. */
-export function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {
+export async function openWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Promise<Sheet> {
+  if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return readWorkbook(bytes, mostRows, wanted);
+  const { readOldWorkbook } = await import('./old-workbook');
+  return readOldWorkbook(bytes, mostRows, wanted);
+}
+
+function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {
   const book = unpack(bytes, (name) => /^xl\/(?:_rels\/)?workbook\.xml/.test(name));
   const sheets = all(parse(book('xl/workbook.xml')), 'sheet');
   const names = sheets.map((sheet) => attribute(sheet, 'name') ?? '');

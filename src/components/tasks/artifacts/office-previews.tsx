@@ -26,7 +26,7 @@ export function SpreadsheetPreview(props: PreviewProps) {
     async () => {
       if (/^xls[xm]?$/.test(extensionOf(artifact.name))) {
         const bytes = await readWhole(artifact, { asked });
-        return bytes && (await officeFiles()).readWorkbook(bytes, most + 1, chosen);
+        return bytes && (await officeFiles()).openWorkbook(bytes, most + 1, chosen);
       }
       const read = await readText(artifact, brief ? 64 * 1024 : 8 * MB, { asked });
       return read && { names: [], name: '', rows: parseCsv(read.text, most + 1) };
