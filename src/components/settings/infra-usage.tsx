@@ -1,6 +1,6 @@
 'use client';
 
-import { formatObjectSize } from '@/common/text/byte-size.pure';
+import { formatFileSize } from '@/common/text/byte-size.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
@@ -38,7 +38,7 @@ export function InfraUsagePage() {
                 <span className="text-right">
                   <span className="block font-medium tabular-nums">
                     {unit === 'bytes'
-                      ? formatObjectSize(value)
+                      ? formatFileSize(value)
                       : `${value.toLocaleString(undefined, { maximumFractionDigits: 2 })} ${unit}`}
                   </span>
                   <span className="text-faint text-xs">{live ? 'measured now' : timeAgo(at)}</span>
