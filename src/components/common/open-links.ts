@@ -2,11 +2,13 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
-/** Opens an address in the system browser; in a plain browser in a new tab. Only web and mail addresses. */
+/** Only web and mail addresses. */
+export const isOpenableUrl = (url: string | null | undefined): url is string =>
+  OPENABLE.includes(URL.parse(url ?? '')?.protocol ?? '');
+
+/** Opens an address in the system browser; in a plain browser in a new tab. */
 export function openExternalUrl(url: string | null | undefined): void {
-  if (!url) return;
-  const address = URL.parse(url);
-  if (!address || !OPENABLE.includes(address.protocol)) return;
+  if (!isOpenableUrl(url)) return;
   const desktop = desktopApi();
   if (desktop) desktop.openExternalUrl(url).catch(() => {});
   else window.open(url, '_blank', 'noopener');

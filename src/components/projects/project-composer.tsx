@@ -18,7 +18,7 @@ import { useProjectChannels } from '@/src/components/shell/use-project-channels'
 import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
 import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/tasks/composer/task-composer';
 import { queueMessage } from '@/src/components/tasks/message-queue';
-import { sendToChannel } from '@/src/components/tasks/task-send';
+import { sendToChannel, toRunOn } from '@/src/components/tasks/task-send';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -55,13 +55,7 @@ export function ProjectComposer({
     if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
     const sent = await sendToChannel(call, {
       ...{ to: 'channel', projectId, channelId, content: text, mentions: [...mentions, ...about] },
-      ...(runOn && {
-        runOn: {
-          agentType: runOn.agentType ?? undefined,
-          model: runOn.model ?? '',
-          effort: runOn.effort ?? '',
-        },
-      }),
+      ...(runOn && { runOn: toRunOn(runOn) }),
       ...(target?.kind === 'project_role' && { agentRole: target.role }),
     });
     if (!sent.ok) {

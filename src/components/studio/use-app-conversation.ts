@@ -4,7 +4,7 @@ import { useCallback } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
 import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
-import { queueMessage } from '@/src/components/tasks/message-queue';
+import { isQueued, queueMessage } from '@/src/components/tasks/message-queue';
 import {
   type ConversationRecord,
   currentAgentType,
@@ -105,7 +105,10 @@ export function useAppConversation({
         agentRole: role?.role,
       };
       const message = { to: 'conversation', conversationId: id, prompt: text, options } as const;
-      if (turn.running) return queueMessage(message);
+      if (turn.running || isQueued(conversationTurnPath(id))) {
+        takeBack();
+        return queueMessage(message);
+      }
       const result = await turn.begin(() => startConversationTurn(call, message));
       if (result.ok) return;
       if (result.reason !== 'agent_busy') throw new Error(result.message ?? refusalText(result.reason));

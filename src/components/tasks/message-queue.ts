@@ -61,6 +61,10 @@ export function queueMessage(message: MessageToSend, error?: string): void {
   watch();
 }
 
+/** Whether something goes out there before whatever is written now. */
+export const isQueued = (turnPath: string) =>
+  read(turnPath)[0]?.error === undefined && read(turnPath).length > 0;
+
 export function takeBackMessage({ id, message }: WaitingMessage): void {
   const place = turnPathOf(message);
   write(

@@ -16,7 +16,8 @@ import { CanvasSelectionProvider } from './composer/canvas-selection';
 import { ContinueWork, NeedsYou, WaitingMessages } from './composer/composer-notices';
 import { answerTo } from './composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from './composer/task-composer';
-import { describeHeld, resumableHold } from './dispatch-outcome.pure';
+import { keepUnsent } from './composer/unsent';
+import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { useWaitingMessages } from './message-queue';
 import { checkCounts } from './panel/delivery-evidence.pure';
 import { isPanelTab } from './panel/panel-tabs.pure';
@@ -29,7 +30,7 @@ import { type BriefItem, SubtaskBrief } from './subtask-brief';
 import { TaskAgentStatus } from './task-agent-status';
 import { TaskOpening } from './task-opening';
 import { deriveProjectTaskPresentation } from './task-presentation.pure';
-import { conversationTurnPath } from './task-send';
+import { conversationTurnPath, type TurnOptions } from './task-send';
 import {
   isBeingChecked,
   planIsOverUnannounced,
@@ -147,7 +148,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),
     [talk.activeSubtaskIds],
   );
-  const say = (text: string) => talk.send({ text, mentions: [] });
+  const say = (text: string, more?: Partial<TurnOptions>) =>
+    talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
   const { pendingAsks, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
     place: task?.conversationId ? { conversationId: task.conversationId } : null,
     live,
@@ -168,19 +170,21 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     if (!reply.ok) throw new Error(reply.error.message);
   };
   useSelfStart(task, autonomy, filing, () => decide('approved'));
-  const restart = async (stepId: string) => {
-    await actions.retrySubtask(stepId);
-    return dispatch.startReady();
+  const restart = async (stepId: string): Promise<DispatchOutcome> => {
+    const reply = await actions.retrySubtask(stepId);
+    return reply.ok ? dispatch.startReady() : { kind: 'error', message: reply.error.message };
+  };
+  const tell = (outcome: DispatchOutcome) => {
+    if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
+    else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
   };
   const resume = async () => {
     let outcome = await dispatch.continueNow();
     const stopped = outcome.kind === 'held' ? resumableHold(outcome.held) : undefined;
     if (stopped?.id) outcome = await restart(stopped.id);
-    if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
-    else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
+    tell(outcome);
   };
-  const plan = () =>
-    task && talk.send({ text: planningRequest(task), mentions: [] }, { autonomy: 'plan', verify: false });
+  const plan = () => task && say(planningRequest(task), { autonomy: 'plan', verify: false });
   const byId = (subtask: ThreadSubtask) => subtasks.find(({ id }) => id === subtask.id);
 
   const decision = proposes ? (
@@ -218,7 +222,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           task={task ?? undefined}
           running={talk.running}
           activeSubtaskIds={talk.activeSubtaskIds}
-          onSend={say}
+          onSend={(text) => say(text)}
           onStop={talk.stop}
           onStopSubtask={({ id }) => actions.stopSubtask(id).then(talk.refresh)}
           onRemoveSubtask={({ id }) => actions.deleteTask(id).then(talk.refresh)}
@@ -246,8 +250,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
               onOpenApp={(appId) => openTab(`target:app:${appId}`)}
               onChanged={talk.refresh}
               onPost={async (text, starts) => {
-                if (starts) await talk.send({ text, mentions: [] }, { autonomy: 'auto' });
-                else await talk.post(text);
+                if (starts) await say(text, { autonomy: 'auto' });
+                else await talk.post(text).catch(keepUnsent(composer, text));
                 // What they wrote stands there, and what comes of it follows.
                 thread.current?.scrollToBottom();
               }}
@@ -305,7 +309,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             willRunOn={runOn}
             onStartPlanning={plan}
             onChanged={talk.refresh}
-            onRetryStep={({ id }) => restart(id)}
+            onRetryStep={({ id }) => restart(id).then(tell)}
             onOpenTab={openTab}
             onOpenPage={openPage}
           />

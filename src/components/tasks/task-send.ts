@@ -2,6 +2,7 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { postChannelMessage } from '@/src/actions/project-channels';
+import type { Runner } from './thread/types';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
@@ -65,6 +66,11 @@ export interface ChannelMessageToSend {
   /** Set once the message is kept, so that another try doesn't post it twice. */
   messageId?: string;
 }
+
+/** A choice in a picker, as a message carries it. */
+export const toRunOn = ({ agentType, model, effort }: Runner): ChannelMessageToSend['runOn'] => ({
+  ...{ agentType: agentType ?? undefined, model: model ?? '', effort: effort ?? '' },
+});
 
 export type MessageToSend = ConversationMessageToSend | ChannelMessageToSend;
 

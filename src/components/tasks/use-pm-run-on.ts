@@ -1,14 +1,16 @@
 'use client';
 
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { newRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { SendCall } from './task-send';
 
 const DEFAULT_AGENT = 'claude_code';
 
-export interface RunOnChange {
+interface RunOnChange {
   agentType?: string | null;
   model?: string | null;
   effort?: string | null;
@@ -17,7 +19,7 @@ export interface RunOnChange {
 const isManager = ({ role }: RoleConfig) => role === 'pm';
 
 /** The manager's card with a change on it. Another agent starts from its own defaults. */
-export function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig {
+function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig {
   const manager: RoleConfig = config.roles.find(isManager) ?? {
     id: newRoleId(),
     role: 'pm',
@@ -37,34 +39,44 @@ export function withManagerRunOn(config: AgentConfig, change: RunOnChange): Agen
   return { ...config, roles: [next, ...others] };
 }
 
-/** What the project's manager runs on, and the choice of it: shown at once, saved for the whole project. */
+/**
+ * What the project's manager runs on, and the choice of it: shown at once, saved for the whole project. A choice that
+ * couldn't be saved is taken back, and says so.
+ */
 export function usePmRunOn(projectId: string | null | undefined) {
   const call = useQuarnAction();
   const { data, loading, error, reload } = useQuarnFetch<AgentConfig>(projectId ? '/agent-config' : null, {
     query: { projectId },
   });
   const { data: here } = useResolvedAgents();
-  const [override, setOverride] = useState<{ projectId: string; config: AgentConfig } | null>(null);
-  const own = override?.projectId === projectId ? override?.config : undefined;
-  const config = own ?? data;
+  const [chosen, setChosen] = useState<{ projectId: string; change: RunOnChange } | null>(null);
+  const saving = useRef<Promise<unknown>>(null);
+  const own = chosen?.projectId === projectId ? chosen?.change : undefined;
+  const config = useMemo(() => (data && own ? withManagerRunOn(data, own) : data), [data, own]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the choice in it
+  useEffect(() => {
+    if (!saving.current) setChosen(null);
+  }, [data]);
 
   const setControl = useCallback(
     async (change: RunOnChange) => {
-      if (!projectId || !config) return;
-      const next = withManagerRunOn(config, change);
-      setOverride({ projectId, config: next });
-      const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = next;
-      await call({
-        path: '/agent-config',
-        method: 'PUT',
-        query: { projectId },
-        body: { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles },
-      });
+      if (!projectId) return;
+      setChosen({ projectId, change });
+      // One after another, each on the team as it is then: others may have changed it since this page read it.
+      const save = Promise.resolve(saving.current).then(() => saveRunOn(call, projectId, change));
+      saving.current = save;
+      const failure = await save;
+      if (saving.current !== save) return;
+      saving.current = null;
+      if (failure) {
+        setChosen(null);
+        toast.error('Your choice of agent couldn’t be saved. Choose it again.', { description: failure });
+      }
       reload();
     },
-    [call, projectId, config, reload],
+    [call, projectId, reload],
   );
-  const clearOverride = useCallback(() => setOverride(null), []);
 
   return useMemo(() => {
     const manager = config?.roles.find((role) => isManager(role) && role.enabled);
@@ -75,7 +87,21 @@ export function usePmRunOn(projectId: string | null | undefined) {
       model: (manager ? manager.model : main?.model) ?? null,
       effort: (manager ? manager.effort : main?.effort) ?? null,
       ...{ config: config ?? null, hasOverride: own !== undefined, loading, error },
-      ...{ reload, setControl, clearOverride },
+      ...{ reload, setControl },
     };
-  }, [config, here, own, loading, error, reload, setControl, clearOverride]);
+  }, [config, here, own, loading, error, reload, setControl]);
+}
+
+/** Answers why it couldn't be saved. */
+async function saveRunOn(call: SendCall, projectId: string, change: RunOnChange): Promise<string | null> {
+  const team = { path: '/agent-config', query: { projectId } };
+  const stored = await call<AgentConfig>(team);
+  if (!stored.ok) return stored.error.message;
+  const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = withManagerRunOn(
+    stored.data,
+    change,
+  );
+  const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles };
+  const saved = await call({ ...team, method: 'PUT', body });
+  return saved.ok ? null : saved.error.message;
 }

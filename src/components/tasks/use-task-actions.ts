@@ -1,6 +1,7 @@
 'use client';
 
 import { useMemo } from 'react';
+import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { type ProjectTask, readProjectTask, type TaskRunner } from '@/common/tasks/project-task';
 import { announceTaskChanged } from '@/src/quarn-client/task-changed-bus';
@@ -30,6 +31,11 @@ export function useTaskActions() {
       announceTaskChanged(id);
       return reply;
     };
+    /** For what is done in passing, with no place of its own to say that it failed. */
+    const told = async (acted: Promise<ApiFetchResult>, failure: string) => {
+      const reply = await acted;
+      if (!reply.ok) toast.error(failure, { description: reply.error.message });
+    };
     return {
       createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
         const reply = await call({ path: '/project-tasks', method: 'POST', body: task });
@@ -41,16 +47,19 @@ export function useTaskActions() {
       decideTask: (id: string, decision: 'approved' | 'declined') =>
         act(id, '/approval', 'POST', { decision }),
       moveTask: (id: string, status: string) => act(id, '/move', 'POST', { status }),
-      stopSubtask: (id: string) => act(id, '/stop'),
+      stopSubtask: (id: string) => told(act(id, '/stop'), 'The step couldn’t be stopped. Try again.'),
       retrySubtask: (id: string) => act(id, '/retry'),
-      deleteTask: (id: string) => act(id, '', 'DELETE'),
+      deleteTask: (id: string) => told(act(id, '', 'DELETE'), 'The step couldn’t be removed. Try again.'),
       /** What a step runs on, whatever the team is set to. */
       setStepRunOn: (id: string, { agentType, model, effort }: Partial<TaskRunner>) =>
-        act(id, '', 'PATCH', {
-          agentOverride: agentType ?? null,
-          agentModelOverride: model || null,
-          agentEffortOverride: effort || null,
-        }),
+        told(
+          act(id, '', 'PATCH', {
+            agentOverride: agentType ?? null,
+            agentModelOverride: model || null,
+            agentEffortOverride: effort || null,
+          }),
+          'Your choice for this step couldn’t be saved. Choose it again.',
+        ),
       /** Sends finished work back to be done again, with what is to change. */
       sendBack: (id: string, note: string) => act(id, '/send-back', 'POST', { note }),
     };

@@ -5,8 +5,8 @@ import type { TaskDetail } from '@/common/tasks/project-task';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { ComposedMessage } from './composer/send-target.pure';
-import { queueMessage } from './message-queue';
-import { refusalText, type TurnOptions } from './task-send';
+import { isQueued, queueMessage } from './message-queue';
+import { conversationTurnPath, refusalText, type TurnOptions } from './task-send';
 import { useCloudRun } from './use-cloud-run';
 import type { usePmRunOn } from './use-pm-run-on';
 import { useSentMessages } from './use-sent-messages';
@@ -58,7 +58,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
       ...more,
     };
     const wait = () => queueMessage({ to: 'conversation', conversationId, prompt: text, options });
-    if (turn.running && !target) return wait();
+    if (!target && (turn.running || isQueued(conversationTurnPath(conversationId)))) return wait();
     const takeBack = show(text, mentions);
     const result = await turn.run(text, options);
     if (result.ok) return;
@@ -80,7 +80,8 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   /** Writes into the talk without asking for an answer. */
   const post = async (content: string) => {
     const path = `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`;
-    await call({ path, method: 'POST', body: { role: 'user', sender: 'user', content } });
+    const reply = await call({ path, method: 'POST', body: { role: 'user', sender: 'user', content } });
+    if (!reply.ok) throw new Error(reply.error.message);
     refresh();
   };
 

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
 import { onConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -112,7 +113,9 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
 
   const stop = useCallback(async () => {
     if (!path) return;
-    await call({ path: `${path}/stop`, method: 'POST' });
+    const reply = await call({ path: `${path}/stop`, method: 'POST' });
+    if (!reply.ok)
+      toast.error('The agent couldn’t be stopped. Try again.', { description: reply.error.message });
     setFollows(0);
     setRunning(false);
     setActiveSubtaskIds([]);

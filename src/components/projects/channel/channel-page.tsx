@@ -13,6 +13,7 @@ import { useProjectChannels } from '@/src/components/shell/use-project-channels'
 import { NeedsYou, WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
 import { answerTo } from '@/src/components/tasks/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/tasks/composer/task-composer';
+import { keepUnsent } from '@/src/components/tasks/composer/unsent';
 import { useWaitingMessages } from '@/src/components/tasks/message-queue';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
 import { TaskPage } from '@/src/components/tasks/task-page';
@@ -55,8 +56,8 @@ function ChannelView({
   name,
   goalId,
 }: Omit<ChannelPageProps, 'task'> & { name: string }) {
-  const channel = useChannel(projectId, channelId);
   const runOn = usePmRunOn(projectId);
+  const channel = useChannel(projectId, channelId, runOn.hasOverride ? runOn : undefined);
   const teammates = useTeammates(projectId, runOn.config);
   const viewer = useViewer();
   const { path: cwd } = useEnsureProjectFolder(projectId);
@@ -80,6 +81,7 @@ function ChannelView({
       return channel.send({ text, ...answerTo(asked?.agent_role, teammates) }, replies);
     },
   });
+  const say = (text: string) => channel.send({ text, mentions: [] }).catch(keepUnsent(composer, text));
   const pin = async (messageId: string, pinned: boolean) => {
     const { data, error } = await setChannelMessagePinned(projectId, channelId, messageId, pinned);
     if (data) channel.take(data);
@@ -131,7 +133,7 @@ function ChannelView({
           earlier={{ hasMore: channel.hasEarlier, onLoad: channel.loadEarlier }}
           {...{ viewer, running, cwd }}
           {...asks}
-          onSend={(text) => channel.send({ text, mentions: [] })}
+          onSend={say}
           onStop={running ? channel.stop : undefined}
           onLoadStepDetail={loadStep}
           onPin={pin}
@@ -176,7 +178,7 @@ function ChannelView({
           <ChannelGoals
             {...{ projectId, channelId, cwd }}
             goals={goals.list}
-            onAsk={running ? undefined : (text) => channel.send({ text, mentions: [] })}
+            onAsk={running ? undefined : say}
           />
         </SidePane>
       ) : null}

@@ -3,8 +3,14 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import type { AskReply } from '@/common/steps/conversation-records';
 import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
-import { queueMessage } from '@/src/components/tasks/message-queue';
-import { type ChannelMessageToSend, channelTurnPath, sendToChannel } from '@/src/components/tasks/task-send';
+import { isQueued, queueMessage } from '@/src/components/tasks/message-queue';
+import {
+  type ChannelMessageToSend,
+  channelTurnPath,
+  sendToChannel,
+  toRunOn,
+} from '@/src/components/tasks/task-send';
+import type { Runner } from '@/src/components/tasks/thread/types';
 import { useSentMessages } from '@/src/components/tasks/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -24,8 +30,11 @@ function logOf(projectId: string, channelId: string): ChannelLog {
   return log;
 }
 
-/** A project's channel: its messages as they come, and the team's answer to one's own. */
-export function useChannel(projectId: string, channelId: string) {
+/**
+ * A project's channel: its messages as they come, and the team's answer to one's own. `runOn` is a choice of who answers
+ * that the team doesn't have yet.
+ */
+export function useChannel(projectId: string, channelId: string, runOn?: Runner) {
   const call = useQuarnAction();
   const log = logOf(projectId, channelId);
   const state = useSyncExternalStore(
@@ -49,8 +58,9 @@ export function useChannel(projectId: string, channelId: string) {
       const message: ChannelMessageToSend = {
         ...{ to: 'channel', projectId, channelId, content: text, mentions, askReplies },
         ...(target?.kind === 'project_role' && { agentRole: target.role }),
+        ...(runOn && !target && { runOn: toRunOn(runOn) }),
       };
-      if (turn.running) return queueMessage(message);
+      if (turn.running || isQueued(channelTurnPath(channelId))) return queueMessage(message);
       const takeBack = show(text, mentions);
       const sent = await turn.begin(() => sendToChannel(call, message));
       void log.reload();
@@ -63,7 +73,7 @@ export function useChannel(projectId: string, channelId: string) {
       // The message is in the channel, so that only the answer can be asked for again.
       queueMessage(sent.message, sent.error);
     },
-    [call, projectId, channelId, log, show, turn.running, turn.begin],
+    [call, projectId, channelId, log, show, turn.running, turn.begin, runOn],
   );
 
   return {

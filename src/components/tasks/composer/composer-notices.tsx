@@ -15,6 +15,8 @@ import { sendAgain, takeBackMessage, type WaitingMessage } from '@/src/component
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
 
+const OPEN_ANSWER = '[role="log"] fieldset:enabled:not([hidden]) [data-answer]';
+
 export function NeedsYou({
   count,
   summary,
@@ -26,10 +28,15 @@ export function NeedsYou({
   onOpen: () => void;
 }) {
   if (count === 0) return null;
+  const open = () => {
+    onOpen();
+    // The keyboard answers at once.
+    document.querySelector<HTMLElement>(OPEN_ANSWER)?.focus({ preventScroll: true });
+  };
   return (
     <button
       type="button"
-      onClick={onOpen}
+      onClick={open}
       className="bm-focus flex w-full items-center gap-2 rounded-md px-2 py-1 text-left text-xs hover:bg-accent"
     >
       <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-warning" />

@@ -62,7 +62,14 @@ function usePromptStore(draft?: string): PromptStore {
   const [files, setFiles] = useState<readonly AttachedFile[]>([]);
   const current = useRef<TakenPrompt>({ text, files });
   current.current = { text, files };
-  useEffect(() => () => release(current.current.files), []);
+  const left = useRef(false);
+  useEffect(() => {
+    left.current = false;
+    return () => {
+      left.current = true;
+      release(current.current.files);
+    };
+  }, []);
 
   const add = useCallback((more: readonly File[], limits: FileLimits = {}) => {
     const { taken, error } = takeFiles(more, current.current.files.length, limits);
@@ -87,11 +94,16 @@ function usePromptStore(draft?: string): PromptStore {
     setFiles([]);
     return current.current;
   }, []);
-  const putBack = useCallback((taken: TakenPrompt) => {
-    // What was written meanwhile stays, below.
-    setText((written) => [taken.text, written].filter(Boolean).join('\n'));
-    setFiles((known) => [...taken.files, ...known]);
-  }, []);
+  const putBack = useCallback(
+    (taken: TakenPrompt) => {
+      // What was written meanwhile stays, below.
+      const above = (written: string) => [taken.text, written].filter(Boolean).join('\n');
+      if (left.current) return keepDraft(draft, above(readDraft(draft)));
+      setText(above);
+      setFiles((known) => [...taken.files, ...known]);
+    },
+    [draft],
+  );
   return useMemo(
     () => ({ text, setText, files, add, remove, annotate, take, putBack }),
     [text, files, add, remove, annotate, take, putBack],

@@ -1,33 +1,20 @@
 import { expect, it } from 'vitest';
-import { conversationTitle, currentAgentType, resumeSessionFor } from './conversation-helpers.pure';
+import { currentAgentType } from './conversation-helpers.pure';
 
-it('takes up the session of the agent that is asked for, and of no other', () => {
-  const both = {
-    agent_type: 'cursor',
-    metadata: {
+it.each([
+  [
+    'the latest, whoever of the team was there since',
+    {
       agentSessions: {
-        'role:web': { sessionId: 'w', updatedAt: '2026-09-01' },
-        claude_code: { sessionId: 'c', updatedAt: '2026-03-01' },
-        codex: { sessionId: 'x', updatedAt: '2026-03-01' },
+        'role:web': { updatedAt: '2026-09-01' },
+        claude_code: { updatedAt: '2026-03-01' },
+        codex: { updatedAt: '2026-04-01' },
       },
     },
-  };
-  expect([resumeSessionFor(both, 'codex'), resumeSessionFor(both), currentAgentType(both)]).toEqual([
-    'x',
-    undefined,
-    'claude_code',
-  ]);
-  const old = { metadata: { agentSession: { agent: 'codex', sessionId: 'x' }, claudeSessionId: 'c' } };
-  expect([resumeSessionFor(old), resumeSessionFor(old, 'codex'), resumeSessionFor(old, 'cursor')]).toEqual([
-    'c',
-    'x',
-    undefined,
-  ]);
-  expect([currentAgentType(old), currentAgentType({})]).toEqual(['codex', 'claude_code']);
-});
-
-it('names a conversation by what it is about, else by its day', () => {
-  const day = new Date('2026-05-04T12:00:00Z').toLocaleDateString();
-  expect(conversationTitle({ title: ' ', scope_label: ' Shop ' })).toBe('Shop');
-  expect(conversationTitle({ created_at: '2026-05-04T12:00:00Z' })).toBe(`Conversation · ${day}`);
+    'codex',
+  ],
+  ['the one of an older record', { agentSession: { agent: 'opencode' } }, 'opencode'],
+  ['the one it was begun with', null, 'cursor'],
+])('the agent that worked on a conversation last: %s', (_, metadata, agent) => {
+  expect(currentAgentType({ agent_type: 'cursor', metadata })).toBe(agent);
 });

@@ -1,6 +1,6 @@
 'use client';
 
-import { useId, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { askTitle } from '@/common/cards/agent-blocks.pure';
@@ -29,25 +29,27 @@ export function AskCreateAppCard({
   const [error, setError] = useState<string | null>(null);
   const locked = disabled || state !== 'open';
 
-  const create = async () => {
-    const wanted = name.trim();
+  /** The app that was made here: an answer that didn't reach the agent is sent again without making another. */
+  const made = useRef<string>(null);
+
+  const settle = (act: () => Promise<unknown>) => async () => {
     setState('busy');
     setError(null);
     try {
-      await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
-      await onAnswer(onCreateApp ? `The app “${wanted}” is there now.` : `Yes, add the app “${wanted}”.`);
+      await act();
       setState('answered');
     } catch (thrown) {
-      setError(
-        thrown instanceof Error && thrown.message ? thrown.message : 'The app couldn’t be made. Try again.',
-      );
+      setError(thrown instanceof Error && thrown.message ? thrown.message : 'That didn’t work. Try again.');
       setState('open');
     }
   };
-  const decline = () => {
-    setState('answered');
-    onAnswer('Don’t add this app.');
-  };
+  const create = settle(async () => {
+    const wanted = made.current ?? name.trim();
+    if (!made.current) await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
+    made.current = wanted;
+    await onAnswer(onCreateApp ? `The app “${wanted}” is there now.` : `Yes, add the app “${wanted}”.`);
+  });
+  const decline = settle(async () => onAnswer('Don’t add this app.'));
 
   return (
     <section aria-label={askTitle(ask)} className="w-full max-w-[40rem] rounded-lg border bg-surface p-3.5">

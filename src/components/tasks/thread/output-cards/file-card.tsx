@@ -8,6 +8,7 @@ import { referenceMediaKind } from '@/common/files/file-reference.pure';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { FileReferenceIcon } from '@/src/components/common/file-reference-icon';
+import { isOpenableUrl } from '@/src/components/common/open-links';
 import { Chip, cn } from '@/src/components/kit';
 import { previewOf } from '@/src/components/tasks/artifacts/artifact-content';
 import { previewedFile } from '@/src/components/tasks/artifacts/artifact-open';
@@ -72,7 +73,7 @@ export function FileCard({
       aria-label={title}
       className={cn('w-full max-w-[40rem] rounded-lg border bg-surface', className)}
     >
-      {where ? (
+      {(url ? isOpenableUrl(url) : path) ? (
         <button
           type="button"
           title={where}

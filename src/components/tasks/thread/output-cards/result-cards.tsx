@@ -3,7 +3,7 @@
 import { Check, ChevronRight, Clock, Copy, type LucideIcon, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { AgentCard, CardVerdict } from '@/common/cards/agent-blocks.pure';
-import { openExternalUrl } from '@/src/components/common/open-links';
+import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import { Button, cn } from '@/src/components/kit';
 import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 import { CardFrame, type CardTone, Facts } from './card-frame';
@@ -67,9 +67,9 @@ export function ErrorCard({ card, ...look }: CardProps) {
           {action.command}
         </code>
       ) : null}
-      {action?.url || action?.command ? (
+      {isOpenableUrl(action?.url) || action?.command ? (
         <div className="mt-2 flex gap-1.5">
-          {action.url ? (
+          {isOpenableUrl(action?.url) ? (
             <Button
               variant="outline"
               size="xs"
