@@ -1,9 +1,11 @@
 'use client';
 
 import { Accessibility, Mic, MonitorUp, ShieldQuestion } from 'lucide-react';
+import Link from 'next/link';
 import { useEffect, useState } from 'react';
 import { readPermissions, saveDesktopConfig } from '@/src/actions/desktop-configuration';
 import { Button, ErrorNote, StatusPill, Switch } from '@/src/components/kit';
+import { buttonVariants } from '@/src/components/kit/button';
 import { SettingsGroup, SettingsRow } from '@/src/components/shell/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type AreaProps, ConfigurationPage, SaveBar, useSaving } from './configuration-page';
@@ -71,6 +73,13 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
       </SettingsGroup>
       <SaveBar saving={saving} onSave={save} />
       <Permissions />
+      <SettingsGroup>
+        <SettingsRow label="Try it" hint="Whether agents can see the screen and move the mouse here">
+          <Link href="/ai-agent" className={buttonVariants({ size: 'sm', variant: 'outline' })}>
+            Test the desktop
+          </Link>
+        </SettingsRow>
+      </SettingsGroup>
     </>
   );
 }

@@ -11,7 +11,7 @@ export interface Destination {
 }
 
 /** The pages that stand beside the settings navigation. */
-export const SETTINGS_PAGES = /^\/(settings|workspace|bridge|configurations(?!\/connections))(\/|$)/;
+export const SETTINGS_PAGES = /^\/(settings|workspace|bridge|ai-agent|configurations(?!\/connections))(\/|$)/;
 
 export const DESTINATIONS: (Destination & { id: DestinationId })[] = [
   { id: 'work', label: 'Work', href: '/home', icon: 'work', pattern: /^\/(home|dashboard)(\/|$)/ },

@@ -36,7 +36,7 @@ export function settingsSections(teamHref: string | null): { title: string; entr
       entries: [
         entry('Terminal', '/configurations/terminal'),
         entry('Files and folders', '/configurations/filesystem'),
-        entry('Mouse and screen', '/configurations/desktop'),
+        entry('Mouse and screen', '/configurations/desktop', /^\/(configurations\/desktop|ai-agent)(\/|$)/),
         entry('Cloud bridge', '/bridge'),
       ],
     },
