@@ -14,11 +14,16 @@ export interface StepGroup {
   steps: TaskStep[];
 }
 
-/** The steps of each agent, in the order in which the agents came to work. */
+/** Who worked when: an agent that others took over from, and that came back, has a group for each time. */
 export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
-  const groups = new Map<string | null, TaskStep[]>();
-  for (const step of steps) groups.set(step.agent_id, [...(groups.get(step.agent_id) ?? []), step]);
-  return [...groups].map(([agent, own]) => ({ agent, steps: own }));
+  const groups: StepGroup[] = [];
+  for (const step of steps) {
+    const agent = step.agent_id ?? null;
+    const last = groups.at(-1);
+    if (last?.agent === agent) last.steps.push(step);
+    else groups.push({ agent, steps: [step] });
+  }
+  return groups;
 }
 
 /** Cloud tasks have no messages: what an agent says is a step too. */
@@ -61,7 +66,7 @@ export function CloudTaskSteps({
   ...rest
 }: StepsProps & { task: Parameters<typeof resolveTaskAgent>[0] }) {
   return groupByAgent(steps).map(({ agent, steps: own }) => (
-    <AgentSteps key={agent ?? ''} {...resolveTaskAgent(task, agent)} steps={own} {...rest} />
+    <AgentSteps key={own[0]!.id} {...resolveTaskAgent(task, agent)} steps={own} {...rest} />
   ));
 }
 

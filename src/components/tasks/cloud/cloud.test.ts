@@ -54,11 +54,12 @@ test.each([
   ).toBe(label);
 });
 
-test('steps stand with their agent, agents in the order in which they came', () => {
-  const steps = ['a', 'b', 'a'].map((agent_id, id) => ({ id: String(id), agent_id }) as TaskStep);
+test('steps stand with their agent, in the order in which the agents took turns', () => {
+  const steps = ['a', 'a', 'b', 'a'].map((agent_id, id) => ({ id: String(id), agent_id }) as TaskStep);
   expect(groupByAgent(steps).map(({ agent, steps: own }) => [agent, own.length])).toEqual([
     ['a', 2],
     ['b', 1],
+    ['a', 1],
   ]);
 });
 
