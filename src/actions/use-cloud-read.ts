@@ -7,7 +7,12 @@ import type { CloudError } from './cloud-error';
  * Reads something of the cloud for a page and keeps it fresh; everyone with the same key shares it. The key
  * names the action and all that its answer depends on. Null: nothing to read now.
  */
-export function useCloudRead<T>(key: string | null, read: () => Promise<T>, refreshMs?: number) {
+export function useCloudRead<T>(
+  key: string | null,
+  read: () => Promise<T>,
+  refreshMs?: number,
+  alsoHidden?: boolean,
+) {
   return useSharedRead<T, CloudError>(
     key === null ? null : `cloud ${key}`,
     async () => {
@@ -18,5 +23,6 @@ export function useCloudRead<T>(key: string | null, read: () => Promise<T>, refr
       }
     },
     refreshMs,
+    alsoHidden,
   );
 }

@@ -29,6 +29,8 @@ class SharedRead<T, E> {
   load: () => Promise<ReadOutcome<T, E>> = async () => ({ ok: true, data: null });
   private readonly listeners = new Set<() => void>();
   private readonly periods = new Map<object, number>();
+  /** Readers that somebody follows by other means than this window. */
+  private readonly awake = new Set<object>();
   private text: string | undefined;
   private request = 0;
   private pending = false;
@@ -42,13 +44,15 @@ class SharedRead<T, E> {
     return () => this.listeners.delete(listener);
   };
 
-  enter(reader: object, refreshMs?: number): () => void {
+  enter(reader: object, refreshMs?: number, alsoHidden = false): () => void {
     clearTimeout(this.forget);
     this.periods.set(reader, refreshMs || Number.POSITIVE_INFINITY);
+    if (alsoHidden) this.awake.add(reader);
     this.setClock();
     if (!this.pending) this.run();
     return () => {
       this.periods.delete(reader);
+      this.awake.delete(reader);
       this.setClock();
       if (this.periods.size === 0) this.forget = setTimeout(this.drop, KEEP_MS);
     };
@@ -96,7 +100,8 @@ class SharedRead<T, E> {
     const period = Math.min(...this.periods.values());
     if (!Number.isFinite(period)) return;
     this.timer = setInterval(() => {
-      if (document.visibilityState === 'visible' && !this.pending) this.run();
+      const followed = document.visibilityState === 'visible' || this.awake.size > 0;
+      if (followed && !this.pending) this.run();
     }, period);
   }
 }
@@ -122,12 +127,13 @@ const NEVER = () => () => {};
 
 /**
  * Reads something and keeps it fresh. `key` names what is read, with everything the answer depends on;
- * null means: nothing to read now.
+ * null means: nothing to read now. `alsoHidden`: goes on while nobody sees the window.
  */
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<ReadOutcome<T, E>>,
   refreshMs?: number,
+  alsoHidden?: boolean,
 ): Reading<T, E> & { reload: () => void } {
   const read = key === null ? null : sharedRead<T, E>(key);
   const state = useSyncExternalStore<Reading<T, E>>(
@@ -140,8 +146,8 @@ export function useSharedRead<T, E = Error>(
     if (key === null) return;
     const entered = sharedRead<T, E>(key);
     entered.load = load;
-    return entered.enter({}, refreshMs);
-  }, [key, refreshMs]);
+    return entered.enter({}, refreshMs, alsoHidden);
+  }, [key, refreshMs, alsoHidden]);
   const reload = useCallback(() => {
     if (key !== null) sharedRead(key).run();
   }, [key]);

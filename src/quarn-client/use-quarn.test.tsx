@@ -2,7 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { clearSharedReads } from './shared-read';
+import { clearSharedReads, useSharedRead } from './shared-read';
 import { useQuarnFetch } from './use-quarn';
 
 const fetch = vi.fn<(request: { path: string }) => Promise<ApiFetchResult>>();
@@ -35,12 +35,15 @@ test('readers of one route share its requests, and an equal answer stays the sam
   expect(first.result.current.data).toBe(data);
 });
 
-test('a hidden window rests', async () => {
+test('a hidden window rests, but for what is followed from elsewhere', async () => {
   fetch.mockImplementation(async () => ok(1));
+  const followed = vi.fn(async () => ({ ok: true, data: 1 }) as const);
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   renderHook(() => useQuarnFetch('/hidden', { refreshMs: 1000 }));
+  renderHook(() => useSharedRead('followed', followed, 1000, true));
   await settle(5000);
   expect(fetch).toHaveBeenCalledOnce();
+  expect(followed).toHaveBeenCalledTimes(6);
   visibility.mockReturnValue('visible');
   await settle(1000);
   expect(fetch).toHaveBeenCalledTimes(2);

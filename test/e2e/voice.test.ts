@@ -45,6 +45,8 @@ test.skipIf(desktopMissing)(
     talk.user('Find my last invoice');
     await log.getByText('Find my last invoice').waitFor();
 
+    // The talk goes on over another application, which covers the window.
+    await page.evaluate(() => Object.defineProperty(document, 'visibilityState', { value: 'hidden' }));
     expect(await talk.tool('create_task', { task_description: 'Find the last invoice' })).toContain(
       'Primary task created successfully',
     );

@@ -30,14 +30,15 @@ const FAILURE_SHOWN = 300;
 const OUTPUT_SHOWN = 2_000;
 
 /**
- * Turns what changes about the followed task into news for the floating bar, each told once. A task that was over before
+ * Turns what changes about the followed tasks into news for the floating bar, each told once. A task that was over before
  * anybody looked is no news.
  */
 export function createHudFeed(show: Show) {
   const followed = new Set<string>();
   const reported = new Set<string>();
   const shown = new Set<string>();
-  let signature = '';
+  /** How far each task was when it was last told of. */
+  const told = new Map<string, string>();
 
   const report = (task: AiAgentTask, step: TaskStep) => {
     const { name, metadata, errors, type, description, results } = step;
@@ -79,9 +80,9 @@ export function createHudFeed(show: Show) {
       if (task.status === 'pending' || task.status === 'in_progress') followed.add(task.id);
       if (!followed.has(task.id)) return;
       const done = steps.filter(({ status }) => status === 'completed').length;
-      const now = [task.id, task.status, steps.length, done, last?.id, last?.status].join(':');
-      if (now === signature) return;
-      signature = now;
+      const now = [task.status, steps.length, done, last?.id, last?.status].join(':');
+      if (now === told.get(task.id)) return;
+      told.set(task.id, now);
       show({
         ...{
           type: 'task_progress',

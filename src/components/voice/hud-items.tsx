@@ -13,6 +13,9 @@ import { type HudRecord, hudWords } from './hud-words.pure';
 
 /** Only a step of a cloud task needs it, and the bar has to be there at once. */
 const HudStep = lazy(() => import('./hud-step'));
+const SentTags = lazy(() =>
+  import('@/src/components/tasks/composer/sent-prompt').then((module) => ({ default: module.SentTags })),
+);
 
 export interface HudItem {
   id: number;
@@ -102,6 +105,13 @@ function TaskLine({ record, at }: { record: Of<'task_progress'>; at: string }) {
           </span>
         ) : null}
       </button>
+      {open ? (
+        <div className="pl-7">
+          <Suspense>
+            <SentTags tags={parseSystemContext(record.taskName).tags} />
+          </Suspense>
+        </div>
+      ) : null}
     </li>
   );
 }
@@ -175,11 +185,9 @@ function Message({ text }: { text: string }) {
   const { tags, userText } = parseSystemContext(text);
   return (
     <>
-      {tags.map(({ type, label, value }) => (
-        <p key={`${type} ${value}`} className="truncate text-muted-foreground text-xs">
-          {label}
-        </p>
-      ))}
+      <Suspense>
+        <SentTags tags={tags} />
+      </Suspense>
       {userText ? <p className="whitespace-pre-wrap [overflow-wrap:anywhere]">{userText}</p> : null}
     </>
   );

@@ -96,8 +96,33 @@ const YES =
   /^(yes|yeah|yep|yup|sure|ok|okay|absolutely|definitely|certainly|approved?|confirm(ed)?|agreed?|correct|go ahead|do it|please do|sounds good|of course)\b/i;
 const BUT = /\b(no|not|don['’]?t|never|but|except|unless|only if|wait|stop|cancel|instead|first|later)\b/i;
 
+/** A yes in other languages that are talked in here, and the words that may stand around one. */
+const YES_ELSEWHERE = new Set(
+  (
+    'ja jawohl klar sí si sì claro vale oui d’accord sim certo tak oczywiście evet tamam да конечно так ναι ano áno ' +
+    'igen kyllä joo نعم أجل כן हाँ हां iya vâng はい ええ 네 예 是 是的 对 對 好 好的 可以 同意 ใช่'
+  ).split(' '),
+);
+const AROUND_IT = new Set(
+  (
+    'bitte gerne gern danke mach das por favor gracias s’il vous te plaît merci bien sûr graag proszę dziękuję lütfen ' +
+    'пожалуйста спасибо grazie obrigado obrigada お願いします'
+  ).split(' '),
+);
+
 /** Agents go on at a yes that can't be taken back, so one with conditions is none. */
-export const isAffirmative = (text: string) => YES.test(text.trim()) && !BUT.test(text);
+export function isAffirmative(text: string): boolean {
+  if (YES.test(text.trim())) return !BUT.test(text);
+  const words =
+    text
+      .toLowerCase()
+      .replaceAll("'", '’')
+      .match(/[\p{L}\p{M}’]+/gu) ?? [];
+  return (
+    words.some((word) => YES_ELSEWHERE.has(word)) &&
+    words.every((word) => YES_ELSEWHERE.has(word) || AROUND_IT.has(word))
+  );
+}
 
 const REFUSED = /(\bnot|\bnever|n['’]t)\s+(\w+\s+){0,2}$/;
 

@@ -6,6 +6,7 @@ import {
   getAiAgentTaskById,
   getAiAgentTaskSteps,
 } from '@/src/actions/ai-agent-tasks';
+import type { CloudError } from '@/src/actions/cloud-error';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { isNote } from '@/src/components/tasks/cloud/cloud-task-steps';
 import { isWorking } from '@/src/components/tasks/cloud/use-cloud-task';
@@ -15,25 +16,34 @@ const LIVE_MS = 2_500;
 const MOST_STEPS = 300;
 const NONE: readonly VoiceTask[] = [];
 
-async function readTask(id: string): Promise<VoiceTask> {
-  const [task, steps, artifacts] = await Promise.all([
-    getAiAgentTaskById(id),
-    getAiAgentTaskSteps(id, { limit: MOST_STEPS }),
-    getAiAgentTaskArtifacts(id),
-  ]);
-  return { task, steps: steps.filter((step) => !isNote(step)), artifacts };
+/** Nothing for a task that was deleted. Any other failure leaves what was read before. */
+async function readTask(id: string): Promise<VoiceTask | null> {
+  try {
+    const [task, steps, artifacts] = await Promise.all([
+      getAiAgentTaskById(id),
+      getAiAgentTaskSteps(id, { limit: MOST_STEPS }),
+      getAiAgentTaskArtifacts(id),
+    ]);
+    return { task, steps: steps.filter((step) => !isNote(step)), artifacts };
+  } catch (error) {
+    if ((error as CloudError).status === 404) return null;
+    throw error;
+  }
 }
 
-/** The tasks of a conversation with all that came of them, kept fresh while one of them is worked on. */
+/**
+ * The tasks of a conversation with all that came of them, kept fresh while one of them is worked on: also behind other
+ * applications, over which the floating bar tells of them.
+ */
 export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
   const key = ids.length > 0 ? `voice-tasks ${ids.join(' ')}` : null;
   const read = async () => {
-    const tasks = await Promise.all(ids.map((id) => readTask(id).catch(() => null)));
+    const tasks = await Promise.all(ids.map(readTask));
     return tasks.filter((task) => task !== null);
   };
   const { data } = useCloudRead(key, read);
-  const live = data?.some(({ task }) => isWorking(task)) ?? false;
-  useCloudRead(live ? key : null, read, LIVE_MS);
+  const live = data?.some(({ task }) => isWorking(task)) ?? true;
+  useCloudRead(live ? key : null, read, LIVE_MS, true);
   // One more task asks for a new list; what was there stays until that has come.
   const shown = useRef(NONE);
   shown.current = key ? (data ?? shown.current) : NONE;

@@ -214,10 +214,10 @@ function useHudFeed(tasks: readonly VoiceTask[]): (taskId: string) => void {
     ),
   );
   useEffect(() => {
-    const latest = tasks.at(-1);
-    if (!latest) return;
-    feed.onSteps(latest.task, latest.steps);
-    feed.onArtifacts(latest.task, latest.artifacts);
+    for (const { task, steps, artifacts } of tasks) {
+      feed.onSteps(task, steps);
+      feed.onArtifacts(task, artifacts);
+    }
   }, [feed, tasks]);
   return feed.follow;
 }
@@ -245,6 +245,7 @@ function useNews(
     talking ? `voice-requests ${host.projectId}` : null,
     host.readRequests,
     ASKED_EVERY_MS,
+    true,
   );
   const known = useRef<Set<string> | null>(null);
   const tell = useEffectEvent(() => {

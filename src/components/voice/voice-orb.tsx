@@ -253,7 +253,6 @@ const STYLES = `
 @keyframes voice-orb-speak { from { transform: scaleY(0.4) } to { transform: scaleY(1) } }
 @keyframes voice-orb-listen { from { transform: scaleY(0.3); opacity: 0.5 } to { transform: scaleY(0.7); opacity: 0.9 } }
 @keyframes voice-bubble-in { from { opacity: 0; transform: translateY(8px) scale(0.96) } }
-@keyframes voice-dot-breathe { 50% { opacity: 0.4 } }
 `;
 
 /** What moves in a conversation is written once into the page, by whoever is drawn first. */

@@ -21,7 +21,8 @@ export interface VoiceSession {
   context: Map<string, VoiceContextItem>;
   /** In the order in which they were started. */
   taskIds: string[];
-  primaryTaskId: string | null;
+  /** What further tasks of the same project follow on. */
+  primary: { taskId: string; projectId: string } | null;
   creating: boolean;
   onTask(task: AiAgentTask): void;
   /** Writes something into the stored conversation that nobody said. */
@@ -29,7 +30,7 @@ export interface VoiceSession {
 }
 
 export const newVoiceSession = (events: Pick<VoiceSession, 'onTask' | 'note'>): VoiceSession => ({
-  ...{ context: new Map(), taskIds: [], primaryTaskId: null, creating: false },
+  ...{ context: new Map(), taskIds: [], primary: null, creating: false },
   ...events,
 });
 
@@ -167,17 +168,19 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
       ? buildVoiceTaskPayload(description, context)
       : spokenTask(description, host.directory);
   const startsNew = params.start_new_task === true || params.start_new_task === 'true';
-  const primaryTaskId = startsNew ? null : session.primaryTaskId;
+  const { projectId } = host;
+  const primaryTaskId =
+    !startsNew && session.primary?.projectId === projectId ? session.primary.taskId : null;
   const kind = primaryTaskId ? 'Follow-up task' : 'Primary task';
 
   const onCreated = (task: AiAgentTask) => {
     session.taskIds.push(task.id);
-    if (!primaryTaskId) session.primaryTaskId = task.id;
+    if (!primaryTaskId) session.primary = { taskId: task.id, projectId };
     session.onTask(task);
     const agent = resolveTaskAgent(task);
     void desktopApi()
       ?.voiceHudContent({
-        ...{ type: 'task_progress', taskName: task.name || task.task || 'Task', status: 'pending', agent },
+        ...{ type: 'task_progress', taskName: task.task || task.name || 'Task', status: 'pending', agent },
         ...{ currentStep: 0, totalSteps: 0, stepDescription: '' },
       })
       .catch((error) => console.warn('[Voice] HUD task progress failed (non-fatal):', error));
@@ -190,7 +193,7 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
   try {
     const { id, status, ...task } = await host.startTask(
       {
-        ...{ projectId: host.projectId, prompt, metadata, model: host.model, deviceId: host.deviceId },
+        ...{ projectId, prompt, metadata, model: host.model, deviceId: host.deviceId },
         ...(primaryTaskId && { primaryTaskId }),
       },
       onCreated,

@@ -36,6 +36,8 @@ test.each([
   ['approval', 'Yes, go ahead', { approved: true, message: 'Yes, go ahead' }],
   ['approval', 'yes, but not the last one', { approved: false, message: 'yes, but not the last one' }],
   ['confirmation', 'Okay, wait', { confirmed: false }],
+  ['confirmation', 'Ja, bitte!', { confirmed: true }],
+  ['confirmation', 'Ja, aber nicht heute', { confirmed: false }],
   ['choice', 'option 2', { selected: ['c1'] }],
   ['choice', 'not 2, the green one', { selected: ['c2'] }],
   ['choice', '7', { selected: ['7'] }],
@@ -84,7 +86,7 @@ test('tasks of one talk follow on each other until another subject begins; one i
   count = 0;
   const session = newVoiceSession({ onTask: () => {}, note: () => {} });
   session.context.set(tab.id, tab);
-  const host = record<VoiceHost>({ projectId: 'p', model: null, startTask });
+  let host = record<VoiceHost>({ projectId: 'p', model: null, startTask });
   const { create_task } = buildVoiceTools(() => host, session);
   const create = (more: object = {}) => create_task!({ task_description: 'Do it', ...more });
 
@@ -94,11 +96,14 @@ test('tasks of one talk follow on each other until another subject begins; one i
   expect(await create({ context_ids: 'tab-9, tab-0' })).toContain('follow-up to the primary task t1');
   await create({ start_new_task: true });
   await create();
+  host = { ...host, projectId: 'other' };
+  await create();
   expect(startTask.mock.calls.map(([{ prompt, primaryTaskId }]) => [prompt.at(0), primaryTaskId])).toEqual([
     ['[', undefined],
     ['<', 't1'],
     ['[', undefined],
     ['[', 't3'],
+    ['[', undefined],
   ]);
   startTask.mockRejectedValue(new Error('No credit left.'));
   expect(await create()).toBe('Failed to create task: No credit left.');
