@@ -111,10 +111,14 @@ export function DeckTasksView({
 
 const statusWord = (status: string) => STATUS_LABEL[status] ?? status;
 
+/** Others of the organization change tasks too, on their computers. */
+const REFRESH_MS = 10_000;
+
 /** The newest tasks of the board, read again when the daemon says that one changed. */
 function useTasks(projectId: string | null, limit: number) {
   const { data, loading, error, reload } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
     query: { project: projectId, includeArchived: 'false', limit },
+    refreshMs: REFRESH_MS,
   });
   useEffect(() => onTaskChanged(reload), [reload]);
   // A longer list is another read; until it is there, the shorter one stays.
