@@ -46,7 +46,7 @@ export function ConfirmDialog({
       onClose={onClose}
       footer={
         <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+          <Button data-first size="sm" variant="ghost" disabled={busy} onClick={onClose}>
             Cancel
           </Button>
           <Button size="sm" variant="destructive" disabled={busy || disabled} onClick={confirm}>

@@ -9,6 +9,8 @@ import { useReturnFocus } from './use-return-focus';
 const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
 
 const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"]';
+/** Marks the button that has the focus at first in a dialog without a field. */
+const FIRST = '[data-first]';
 
 /**
  * The ordinary dialog of a page, in the page's own theme: title and close button above, content that
@@ -52,7 +54,9 @@ export function Modal({
             onOpenAutoFocus={(event) => {
               event.preventDefault();
               const dialog = event.currentTarget as HTMLElement;
-              (dialog.querySelector<HTMLElement>(TEXT_FIELD) ?? dialog).focus();
+              const first =
+                dialog.querySelector<HTMLElement>(TEXT_FIELD) ?? dialog.querySelector<HTMLElement>(FIRST);
+              (first ?? dialog).focus();
             }}
             onCloseAutoFocus={returnFocus}
             // React also tells the form that the dialog was opened from, which would send itself.

@@ -183,6 +183,8 @@ function Category({
   const [open, setOpen] = useState(false);
   const { categoryId, name, description, riskLevel, tools } = category;
   const on = tools.filter(({ enabled }) => enabled).length;
+  // Busy switches aren't disabled: that would take the keyboard's focus from them.
+  const switching = tools.some(({ toolId }) => busy.has(keyOf(categoryId, toolId)));
   return (
     <section>
       <div className="flex items-center gap-3 pr-4">
@@ -210,8 +212,8 @@ function Category({
         <Switch
           aria-label={`All of ${name}`}
           checked={tools.length > 0 && on === tools.length}
-          disabled={tools.some(({ toolId }) => busy.has(keyOf(categoryId, toolId)))}
-          onCheckedChange={onCategory}
+          aria-busy={switching}
+          onCheckedChange={() => switching || onCategory()}
         />
       </div>
       {open ? (
@@ -225,8 +227,10 @@ function Category({
               <Switch
                 aria-label={tool.name}
                 checked={tool.enabled}
-                disabled={busy.has(keyOf(categoryId, tool.toolId))}
-                onCheckedChange={(enabled) => onTool(tool.toolId, enabled)}
+                aria-busy={busy.has(keyOf(categoryId, tool.toolId))}
+                onCheckedChange={(enabled) =>
+                  busy.has(keyOf(categoryId, tool.toolId)) || onTool(tool.toolId, enabled)
+                }
               />
             </li>
           ))}

@@ -54,7 +54,7 @@ export function BrimletShell({
       <div className="flex h-full" style={{ '--shell-inset': `${width}px` } as CSSProperties}>
         <a
           href="#page"
-          className="bm-focus sr-only z-50 rounded-md bg-raised px-3 py-1.5 font-medium shadow-lg focus:not-sr-only focus:absolute focus:top-2 focus:left-2"
+          className="bm-focus sr-only z-50 rounded-md bg-raised font-medium shadow-lg focus:not-sr-only focus:absolute focus:top-2 focus:left-2 focus:px-3 focus:py-1.5"
         >
           Skip to the page
         </a>

@@ -42,7 +42,14 @@ export function ChannelRow({
         active={active}
         collapsed={collapsed}
         icon={<Hash aria-hidden="true" size={15} strokeWidth={1.75} className="shrink-0" />}
-        trailing={live ? <StatusDot status="working" size={6} className="mr-6" /> : null}
+        trailing={
+          live ? (
+            <StatusDot status="working" size={6} className="mr-6" />
+          ) : (
+            // A long name makes room for the button while that shows.
+            <span className="hidden w-3 shrink-0 group-focus-within/channel:block group-hover/channel:block group-has-data-[state=open]/channel:block" />
+          )
+        }
       />
       {collapsed ? null : (
         <Menu>

@@ -57,18 +57,32 @@ export function CommandPalette({
   onTab: (tab: PaletteTab) => void;
   onClose: () => void;
 }) {
+  const router = useRouter();
   const returnFocus = useReturnFocus();
+  const left = useRef(false);
+  const open = (href: string) => {
+    left.current = true;
+    onClose();
+    router.push(href);
+  };
+  /** The keyboard goes on where the user went: on the page that was chosen, or where it was before. */
+  const passFocus = (event: Event) => {
+    if (!left.current) return returnFocus(event);
+    event.preventDefault();
+    const page = document.getElementById('page');
+    if (!page?.contains(document.activeElement)) page?.focus();
+  };
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-50 bg-black/20" />
         <Dialog.Content
           aria-describedby={undefined}
-          onCloseAutoFocus={returnFocus}
+          onCloseAutoFocus={passFocus}
           className="fixed top-[12vh] left-1/2 z-50 flex max-h-[min(34rem,76vh)] w-[min(40rem,calc(100vw-3rem))] -translate-x-1/2 flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"
         >
           <Dialog.Title className="sr-only">Search Brimlet</Dialog.Title>
-          <PaletteBody tab={tab} onTab={onTab} onClose={onClose} />
+          <PaletteBody tab={tab} onTab={onTab} onOpen={open} />
         </Dialog.Content>
       </Dialog.Portal>
     </Dialog.Root>
@@ -78,11 +92,11 @@ export function CommandPalette({
 function PaletteBody({
   tab,
   onTab,
-  onClose,
+  onOpen,
 }: {
   tab: PaletteTab;
   onTab: (tab: PaletteTab) => void;
-  onClose: () => void;
+  onOpen: (href: string) => void;
 }) {
   const router = useRouter();
   const listId = useId();
@@ -112,11 +126,12 @@ function PaletteBody({
     return () => clearTimeout(timer);
   }, [href, router]);
 
-  const open = (entry: PaletteEntry | undefined) => {
-    if (!entry) return;
-    onClose();
-    router.push(entry.href);
-  };
+  const field = useRef<HTMLInputElement>(null);
+  // Whoever turns to the other list goes on writing.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is the reason
+  useEffect(() => field.current?.focus(), [tab]);
+
+  const open = (entry: PaletteEntry | undefined) => entry && onOpen(entry.href);
 
   /** What Enter means. On a busy page it can come before the list has followed the letters. */
   const wanted = () => {
@@ -152,6 +167,7 @@ function PaletteBody({
       <div className="flex items-center gap-2.5 border-b px-4">
         <Search aria-hidden="true" className="size-4 shrink-0 text-faint" />
         <input
+          ref={field}
           role="combobox"
           aria-expanded="true"
           aria-controls={listId}
@@ -181,6 +197,8 @@ function PaletteBody({
               key={name}
               type="button"
               aria-pressed={view === name}
+              // A press leaves the keyboard with the field.
+              onMouseDown={(event) => event.preventDefault()}
               onClick={() => setView(name)}
               className="bm-focus h-6 rounded-full border px-2.5 text-muted-foreground text-xs hover:bg-accent aria-pressed:border-transparent aria-pressed:bg-primary-soft aria-pressed:font-medium aria-pressed:text-link"
             >
@@ -279,7 +297,7 @@ function Row({
       aria-selected={chosen}
       onMouseMove={chosen ? undefined : onHover}
       onClick={onOpen}
-      className={cn('flex h-8.5 items-center gap-2.5 rounded-md px-2', chosen && 'bg-accent')}
+      className={cn('flex h-8.5 scroll-my-9 items-center gap-2.5 rounded-md px-2', chosen && 'bg-accent')}
     >
       <span className="grid size-5 shrink-0 place-items-center text-muted-foreground">
         {work?.live ? (

@@ -5,13 +5,13 @@ import { usePathname, useRouter } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
 import { NewApp } from '@/src/components/apps/new-app';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
-import { ErrorNote, Skeleton } from '@/src/components/kit';
+import { cn, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
 import { ChannelDialog, ChannelRow, DeleteChannelDialog } from './channel-dialogs';
 import { itemActivity } from './item-activity.pure';
-import { NavHeading, NavItem } from './nav-item';
+import { FADING_LIST, NavHeading, NavItem } from './nav-item';
 import { PROJECT_SURFACES, SETTINGS_PAGES } from './navigation.pure';
 import { buildItem, useRecentWork } from './recent-work';
 import { ShellIcon } from './shell-icon';
@@ -53,7 +53,7 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
           );
         })}
       </nav>
-      <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-3 pt-4 pb-2">
+      <div className={cn(FADING_LIST, 'gap-4')}>
         <Channels projectId={projectId} collapsed={collapsed} />
         <Apps projectId={projectId} collapsed={collapsed} />
       </div>

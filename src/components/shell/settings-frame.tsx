@@ -51,6 +51,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
                     key={entry.href}
                     href={entry.href}
                     aria-current={entry === active ? 'page' : undefined}
+                    onClick={() => setQuery('')}
                     className={cn(
                       'bm-focus flex h-7.5 items-center rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground',
                       entry === active &&

@@ -16,7 +16,7 @@ import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
 import { AppTypeIcon } from './app-type-icon';
 import { type ItemActivity, itemActivity } from './item-activity.pure';
-import { NavHeading, NavItem } from './nav-item';
+import { FADING_LIST, NavHeading, NavItem } from './nav-item';
 import {
   activeDestination,
   BOTTOM_ITEMS,
@@ -146,10 +146,7 @@ function RecentList({
   const now = useTick(Boolean(data?.apps.some(({ agent }) => agent)));
   useNumberKeys(items);
   return (
-    <section
-      aria-label="Recent"
-      className="flex min-h-0 flex-1 flex-col gap-px overflow-y-auto px-3 pt-4 pb-2"
-    >
+    <section aria-label="Recent" className={cn(FADING_LIST, 'gap-px')}>
       {collapsed ? null : <NavHeading>Recent</NavHeading>}
       {items.map((item, index) => (
         <RecentRow
