@@ -4,24 +4,26 @@ interface Piece {
   text: string;
 }
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})/;
+/** Also inside lists and quotes, where marks or spaces stand before it. */
+const FENCE = /^((?:\s|>|[-*+]\s|\d{1,9}[.)]\s)*)(`{3,}(?!.*`)|~{3,})/;
 
 /** Cuts a text at its fenced code blocks. A block that is never closed goes on to the end. */
 function splitAtFences(text: string): Piece[] {
   const pieces: Piece[] = [];
   let lines: string[] = [];
-  let fence: string | null = null;
+  let fence: { before: string; mark: string } | null = null;
   const close = (code: boolean) => {
     if (lines.length) pieces.push({ code, text: lines.join('\n') });
     lines = [];
   };
   for (const line of text.split('\n')) {
-    const mark = FENCE.exec(line)?.[1];
+    const [start = '', before = '', mark = ''] = FENCE.exec(line) ?? [];
+    const ends = !/[^\s>]/.test(before) && !line.slice(start.length).trim();
     if (fence === null && mark) {
       close(false);
-      fence = mark;
+      fence = { before, mark };
       lines.push(line);
-    } else if (fence !== null && mark?.startsWith(fence) && line.trim() === mark) {
+    } else if (fence && ends && mark.startsWith(fence.mark) && before.length <= fence.before.length + 3) {
       lines.push(line);
       close(true);
       fence = null;

@@ -25,6 +25,18 @@ test('code is shown exactly as it was written', async () => {
   expect(page.lastElementChild?.textContent).toBe('End');
 });
 
+test.each([
+  ['1. Run:\n\n    ```\n', '    ', '    ```\n2. Go on'],
+  ['x\n1. ```sh\n', '   ', '   ```\n2. Go on'],
+  ['> ```\n', '> ', '> ```\n\nGo on'],
+])('so is code inside lists and quotes: %j', async (before, indent, after) => {
+  const code = ['a', '', '', '- b', 'c'];
+  const page = document.createElement('div');
+  page.innerHTML = await processMarkdown(before + code.map((line) => `${indent}${line}\n`).join('') + after);
+  expect(page.querySelector('code')?.textContent).toBe(`${code.join('\n')}\n`);
+  expect(page.querySelectorAll('code')).toHaveLength(1);
+});
+
 test('a block gets its colours, its language and one header', async () => {
   const page = document.createElement('div');
   page.innerHTML = await processMarkdown(`${FENCE}ts\nconst a = 1;\n${FENCE}\n\n${FENCE}\nplain\n${FENCE}`);
