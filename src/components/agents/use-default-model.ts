@@ -45,6 +45,12 @@ function mainAgentOf(agents: ResolvedAgents | null): string | null {
   return agents?.effectiveMainAgent || agents?.mainAgent || null;
 }
 
+/** Who works on this computer unless somebody else is chosen; `resolved` once that is known. */
+export function useDefaultComputerAgent(): { agent: string | null; resolved: boolean } {
+  const { data } = useResolvedAgents();
+  return { agent: mainAgentOf(data), resolved: data !== null };
+}
+
 /** The model of the team's main agent; null while nobody knows. */
 export function computerAgentModel(agents: ResolvedAgents | null): string | null {
   if (!agents) return null;

@@ -4,7 +4,7 @@ import { useMemo } from 'react';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
-import { useResolvedAgents } from '@/src/components/agents/use-default-model';
+import { useDefaultComputerAgent } from '@/src/components/agents/use-default-model';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { CloudAgent, Teammates } from './composer/send-target.pure';
 
@@ -20,8 +20,8 @@ export function useTeammates(
   const { data } = useQuarnFetch<CloudAgent[]>(hosted ? '/agent-cloud' : null, {
     query: { project_id: projectId },
   });
-  const { data: here } = useResolvedAgents();
-  const mainAgent = config?.mainAgent ?? here?.effectiveMainAgent;
+  const { agent } = useDefaultComputerAgent();
+  const mainAgent = config?.mainAgent ?? agent;
   return useMemo(
     () => ({
       roles: config?.roles.some(({ role }) => role !== 'pm') ? config.roles : everyRole(mainAgent),
