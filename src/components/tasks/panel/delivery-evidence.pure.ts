@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { leafOf } from '@/common/files/extensions.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -44,11 +45,17 @@ export function readEvidence({
   const ran = outputs.some(
     (output) => output.ran === true || (output.ran === undefined && listOf(output).length > 0),
   );
-  const checks = outputs
-    .flatMap(listOf)
-    .flatMap((check) =>
-      isRecord(check) && typeof check.name === 'string' ? [{ name: check.name, ok: check.ok === true }] : [],
-    );
+  // The build of one app says nothing about that of another.
+  const folders = new Set(outputs.map(({ cwd }) => cwd));
+  const nameIn = (folder: unknown, name: string) =>
+    folders.size > 1 && typeof folder === 'string' ? `${name} in ${leafOf(folder)}` : name;
+  const checks = outputs.flatMap((output) =>
+    listOf(output).flatMap((check) =>
+      isRecord(check) && typeof check.name === 'string'
+        ? [{ name: nameIn(output.cwd, check.name), ok: check.ok === true }]
+        : [],
+    ),
+  );
   const passed = checks.filter(({ ok }) => ok).length;
   const counts = new Map<string, number>();
   for (const { kind } of artifacts) counts.set(kind, (counts.get(kind) ?? 0) + 1);

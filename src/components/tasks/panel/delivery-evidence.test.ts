@@ -54,6 +54,13 @@ test.each([
     [verify({ checks: [{ name: 'mended', ok: false }] }), verify({ checks: [{ name: 'mended', ok: true }] })],
     'All 1 check passed.',
   ],
+  [
+    [
+      verify({ cwd: '/apps/shop', checks: [{ name: 'build', ok: false }] }),
+      verify({ cwd: '/apps/till', checks: [{ name: 'build', ok: true }] }),
+    ],
+    '1 of 2 checks failed.',
+  ],
 ])('checks %j read %s', (steps, headline) => {
   expect(checksHeadline(readEvidence({ steps, subtasks: [], artifacts: [] }))).toBe(headline);
 });

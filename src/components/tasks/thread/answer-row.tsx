@@ -64,7 +64,13 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenPage={thread.onOpenPage}
         onOpenArtifactSet={thread.onOpenArtifactSet}
       />
-      {live ? null : <TurnOutcome steps={steps} onLoadStepDetail={thread.onLoadStepDetail} />}
+      {live ? null : (
+        <TurnOutcome
+          steps={steps}
+          onLoadStepDetail={thread.onLoadStepDetail}
+          onOpenMemory={thread.onOpenRecords && (() => thread.onOpenRecords?.('memory'))}
+        />
+      )}
       {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
       <TaskWorkLog
         steps={steps}
