@@ -30,7 +30,8 @@ export function useAnalysis(appId: string) {
   const [draft, setDraft] = useState<AnalysisDraft>(BLANK);
   const [savedId, setSavedId] = useState<string | null>(null);
   const [values, setValues] = useState<Record<string, string>>({});
-  const [dirty, setDirty] = useState(false);
+  /** What the draft began as or was last saved as. */
+  const [kept, setKept] = useState<AnalysisDraft>(BLANK);
   const [naming, setNaming] = useState(false);
   const [busy, setBusy] = useState<Busy>(null);
   const [problem, setProblem] = useState<string | null>(null);
@@ -39,14 +40,15 @@ export function useAnalysis(appId: string) {
 
   const change = (next: AnalysisDraft) => {
     setDraft(next);
-    setDirty(true);
     setProblem(null);
   };
   const begin = (next: AnalysisDraft, id: string | null) => {
+    // What is saved now would be taken for the next one.
+    if (busy === 'saving') return;
     setDraft(next);
+    setKept(next);
     setSavedId(id);
     setValues(firstValues(next));
-    setDirty(false);
     setNaming(false);
     setProblem(null);
     setTab('run');
@@ -65,9 +67,11 @@ export function useAnalysis(appId: string) {
     setBusy(null);
     if (!reply.ok || !reply.data)
       return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be saved.');
-    setDraft(reply.data);
-    setSavedId(reply.data.id);
-    setDirty(false);
+    const saved = reply.data;
+    // What was changed meanwhile stays, and waits to be saved.
+    setDraft((known) => (known === draft ? saved : known));
+    setKept(saved);
+    setSavedId(saved.id);
     setNaming(false);
     workflows.reload();
   };
@@ -99,6 +103,7 @@ export function useAnalysis(appId: string) {
     return null;
   };
 
+  const dirty = draft !== kept;
   const known = runs.data?.runs ?? [];
   return {
     ...{
