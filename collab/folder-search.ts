@@ -1,5 +1,5 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
 import type { FolderSearchResult, SearchHit, SearchOptions } from '@/common/channels/files';
 import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
@@ -36,8 +36,9 @@ export async function searchInDirectory(
       const text = await readSearchable(path);
       if (text === undefined) continue;
       found.scanned++;
+      const relativePath = relative(folder, path).replaceAll(sep, '/');
       for (const hit of hitsIn(text)) {
-        found.results.push({ relativePath: relative(folder, path), ...hit });
+        found.results.push({ relativePath, ...hit });
         if (found.results.length < SEARCH_MAX_RESULTS) continue;
         return { ...found, truncated: true };
       }

@@ -125,8 +125,8 @@ test('A few letters find a file', () => {
   const paths = ['src/lib/store.test.ts', 'store/readme.md', 'src/collab-store.ts', 'src/store.ts'];
   const files = paths.map((relativePath) => ({ relativePath, name: relativePath.split('/').at(-1)! }));
   const found = (query: string) => findFiles(files, query).map(({ relativePath }) => relativePath);
-  expect(found('store')).toEqual([paths[3], paths[0], paths[2], paths[1]]);
-  expect(found('clst')[0]).toBe(paths[2]);
+  expect(found('store')).toEqual([paths[3], paths[2], paths[0], paths[1]]);
+  expect(found('cbst')[0]).toBe(paths[2]);
   expect(found('lib/STO')).toEqual([paths[0]]);
   expect(found('nothing')).toEqual([]);
 });

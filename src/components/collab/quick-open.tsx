@@ -13,6 +13,10 @@ import { findFiles } from './find-files.pure';
 interface QuickOpenProps {
   /** The folder's listing. */
   entries: readonly FileTreeEntry[];
+  /** What the field asks for. */
+  placeholder?: string;
+  /** Said of letters that no file has. */
+  noMatch?: (query: string) => string;
   onPick: (relativePath: string) => void;
   onClose: () => void;
 }
@@ -37,7 +41,13 @@ export function QuickOpenDialog(props: QuickOpenProps) {
   );
 }
 
-function Finder({ entries, onPick, onClose }: QuickOpenProps) {
+function Finder({
+  entries,
+  placeholder = 'Search files...',
+  noMatch = () => 'No files found.',
+  onPick,
+  onClose,
+}: QuickOpenProps) {
   const listId = useId();
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
@@ -77,7 +87,7 @@ function Finder({ entries, onPick, onClose }: QuickOpenProps) {
           aria-controls={listId}
           aria-activedescendant={found[current] ? `${listId}-${current}` : undefined}
           aria-label="Search files"
-          placeholder="Search files..."
+          placeholder={placeholder}
           value={text}
           onChange={({ target }) => {
             setText(target.value);
@@ -116,7 +126,7 @@ function Finder({ entries, onPick, onClose }: QuickOpenProps) {
         ))}
         {found.length === 0 ? (
           <p className="px-3 py-6 text-center text-muted-foreground">
-            {files.length === 0 ? 'No files loaded' : 'No files found.'}
+            {files.length === 0 ? 'No files loaded' : noMatch(query)}
           </p>
         ) : null}
       </div>

@@ -127,7 +127,13 @@ export function FolderFiles({ folder }: { folder: string }) {
       </div>
       {upload.field}
       {going ? (
-        <QuickOpenDialog entries={shown} onPick={(path) => open(path)} onClose={() => setGoing(false)} />
+        <QuickOpenDialog
+          entries={shown}
+          placeholder="Go to file…"
+          noMatch={(query) => `No file matches “${query}”.`}
+          onPick={(path) => open(path)}
+          onClose={() => setGoing(false)}
+        />
       ) : null}
       <ArtifactDialog
         card={
