@@ -22,6 +22,9 @@ interface Scaffolded {
   detail?: string;
 }
 
+/** The app lacks the framework that makes such files. */
+const HAS_NO_TOOLS = /: not found|is not recognized/;
+
 /** The chat services on which people reach an agent app. */
 export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask }) {
   const path = `/apps/${encodeURIComponent(app.id)}/channels`;
@@ -83,7 +86,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
             className="whitespace-pre-wrap"
             reason={
               problem.label
-                ? `${app.name} can’t answer on ${problem.label} yet.\n${problem.text}`
+                ? `${app.name} can’t answer on ${problem.label} yet.\n${HAS_NO_TOOLS.test(problem.text) ? 'It isn’t set up as an agent so far. Your agent can do both.' : problem.text}`
                 : problem.text
             }
           />

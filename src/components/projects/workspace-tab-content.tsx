@@ -4,6 +4,7 @@ import { AppPreviewPanel } from '@/src/components/apps/app-preview-panel';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { DeployStatus } from '@/src/components/cloud/deploy-status';
+import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
 import { EmptyState } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
@@ -15,6 +16,7 @@ export const WORKSPACE_TABS = [
   { id: 'env', label: 'Keys & secrets' },
   { id: 'domains', label: 'Domains' },
   { id: 'workflow', label: 'Workflows' },
+  { id: 'payment', label: 'Payments' },
 ] as const;
 export type WorkspaceTab = (typeof WORKSPACE_TABS)[number]['id'];
 
@@ -50,6 +52,8 @@ export function WorkspaceTabContent({
       return <EnvCard projectId={projectId} />;
     case 'domains':
       return <DomainsPanel projectId={projectId} appId={appId} />;
+    case 'payment':
+      return <PaymentsPanel projectId={projectId} />;
     case 'workflow':
       return (
         <EmptyState

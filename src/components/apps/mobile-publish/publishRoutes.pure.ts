@@ -152,8 +152,8 @@ export function notLiveWarning(services: readonly ServiceApp[]): string | undefi
   return `${all} ${are} not live yet. Your app talks to ${them}, so publish ${them} first or the app will not work for the people you send it to.`;
 }
 
-/** The end of a long path; all of a short one. */
+/** The end of a long path, all of a short one; folders by their names, without the ids behind them. */
 export function shortPath(path: string): string {
-  const parts = path.split('/').filter(Boolean);
+  const parts = path.split('/').flatMap((part) => part.replace(/(?<=.)-[\da-f]{8}$/, '') || []);
   return parts.length <= 2 ? parts.join('/') : `…/${parts.slice(-2).join('/')}`;
 }

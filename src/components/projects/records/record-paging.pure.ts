@@ -23,7 +23,7 @@ export interface PagingState<Row> {
 export const PAGE_SIZE = 50;
 const FIELDS = ['q', 'label', 'webAppId', 'infra', 'status', 'kind'] as const;
 
-export const queryKey = (query: RecordQuery) => FIELDS.map((field) => query[field]?.trim() ?? '').join(' ');
+export const queryKey = (query: RecordQuery) => FIELDS.map((field) => query[field]?.trim() ?? '').join('\n');
 export const isUnfiltered = (query: RecordQuery) => queryKey(query).trim() === '';
 
 export function pageParams(query: RecordQuery, offset: number, limit = PAGE_SIZE): Record<string, string> {
