@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, mkdirSync, statSync } from 'node:fs';
+import { constants, mkdirSync, statSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type {
   AnalysisArtifact,
@@ -58,23 +59,26 @@ export function listAnalysisRuns(appDir: string): AnalysisRunRecord[] {
 }
 
 /** The run reads copies: it can't harm the owner's files, nor do later changes to them alter what it read. */
-export function copyRunInputs(
+export async function copyRunInputs(
   runDir: string,
   definitions: readonly AnalysisInput[],
   values: Record<string, unknown>,
-): Record<string, string> {
-  const resolved = definitions.map(({ id, label, type, defaultValue = '' }) => {
+): Promise<Record<string, string>> {
+  const resolved: Record<string, string> = {};
+  for (const { id, label, type, defaultValue = '' } of definitions) {
     const given = values[id];
     const value = typeof given === 'string' ? given : defaultValue;
-    if (type !== 'file' || value === '') return [id, value];
+    resolved[id] = value;
+    if (type !== 'file' || value === '') continue;
     if (!statSync(value, { throwIfNoEntry: false })?.isFile())
       throw new Error(`The file selected for ${label} is no longer available.`);
     const name = basename(value).replace(/[^A-Za-z0-9._-]/g, '-') || `${id}.data`;
     const copy = join(runDir, 'inputs', `${id}-${name}`);
-    copyFileSync(value, copy);
-    return [id, copy];
-  });
-  return Object.fromEntries(resolved);
+    // A file of some gigabytes would hold up the whole app, so nothing waits for it but this run.
+    await copyFile(value, copy, constants.COPYFILE_FICLONE);
+    resolved[id] = copy;
+  }
+  return resolved;
 }
 
 /** Puts what a run knows in the places that an argument names; in one go, so that nothing chosen is read as a name. */

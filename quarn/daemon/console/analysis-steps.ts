@@ -50,7 +50,7 @@ export async function runWorkflow(
   underWay.add(record.id);
   const started = Date.now();
   try {
-    const inputs = copyRunInputs(runDir, workflow.inputs, values);
+    const inputs = await copyRunInputs(runDir, workflow.inputs, values);
     const outputs: Record<string, string> = {};
     for (const [at, step] of workflow.steps.entries()) {
       const state = record.steps[at]!;

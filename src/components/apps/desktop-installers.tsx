@@ -34,7 +34,8 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data || !jobs) return <Spinner label="Looking at what can be built here…" />;
 
-  const target = chosen ?? data.current;
+  // Whoever comes back comes back to what they built.
+  const target = chosen ?? jobs[0]?.target ?? data.current;
   const { reason, release, uploading } = data.targets.find((one) => one.target === target) ?? {};
   const job = jobs.find((one) => one.target === target);
   const isUploading = job !== undefined && (uploading === job.id || busy === publishPath(job));

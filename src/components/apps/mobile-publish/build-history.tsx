@@ -17,6 +17,8 @@ type Event = Pick<MobileBuildJob, 'status' | 'startedAt' | 'finishedAt' | 'artif
 const STATUS: Record<Event['status'], Status> = {
   ...{ running: 'working', succeeded: 'success', failed: 'failed', cancelled: 'idle' },
 };
+/** A colour alone tells too little of what went wrong. */
+const WORD: Partial<Record<Event['status'], string>> = { failed: 'failed', cancelled: 'cancelled' };
 const FOR: Readonly<Record<string, string>> = {
   [BUILD_PROFILE.store]: 'for the store',
   [BUILD_PROFILE.direct]: 'to install directly',
@@ -45,7 +47,9 @@ export function BuildHistory({ appId }: { appId: string }) {
               <InlineStatus
                 status={STATUS[event.status]}
                 label={nameOf(event)}
-                detail={agoLabel(event.finishedAt ?? event.startedAt)}
+                detail={[WORD[event.status], agoLabel(event.finishedAt ?? event.startedAt)]
+                  .filter(Boolean)
+                  .join(' · ')}
               />
               {url ? (
                 <Button size="xs" variant="link" onClick={() => openExternalUrl(url)}>
