@@ -3,12 +3,12 @@
 import { AppWindow, Bot, FolderOpen, Plus, Search } from 'lucide-react';
 import Link from 'next/link';
 import type { AppRecord } from '@/common/apps/app-record';
-import { resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
+import { statusBadge } from '@/common/apps/app-types.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import type { Project } from '@/src/actions/records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { AppThumb } from '@/src/components/common/app-thumb';
+import { AppPicture } from '@/src/components/apps/app-picture';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -205,12 +205,9 @@ function CardApps({ apps, loading, isLive }: { apps: AppRecord[]; loading: boole
           const { label, tone } = statusBadge(app.status);
           return (
             <div key={app.id} className="min-w-0 overflow-hidden rounded-md border bg-surface">
-              <AppThumb
-                imageUrl={app.screenshotUrl}
-                address={isLive && index < LIVE_APPS ? resolveAppIframeUrl(app) : null}
-                name={app.name}
-                type={app.type}
-                framework={app.framework}
+              <AppPicture
+                app={app}
+                isLive={isLive && index < LIVE_APPS}
                 className="h-24 w-full rounded-none"
               />
               <div className="flex h-9 items-center gap-2 border-t px-2.5">

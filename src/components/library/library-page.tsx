@@ -3,8 +3,10 @@
 import { Plus } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
+import { appServesAPage } from '@/common/apps/app-types.pure';
+import { AppPicture } from '@/src/components/apps/app-picture';
 import { NewApp } from '@/src/components/apps/new-app';
-import { AppThumb, pictureHint } from '@/src/components/common/app-thumb';
+import { pictureHint } from '@/src/components/common/app-thumb';
 import { Button, cn, Skeleton, StatusDot } from '@/src/components/kit';
 import { buildItem, useRecentWork } from '@/src/components/shell/recent-work';
 import { useProjectStore } from '@/src/stores/project';
@@ -70,8 +72,9 @@ function Library({ projectId }: { projectId: string }) {
 
 function WebApps({ projectId }: { projectId: string }) {
   const { apps, loading, quarnAvailable } = useRecentWork();
-  const items = apps.map((app) => ({ ...buildItem(app, projectId), hint: pictureHint(app) }));
-  const live = items.filter(({ imageUrl, previewUrl }) => !imageUrl && previewUrl).slice(0, LIVE_PREVIEWS);
+  const items = apps.map((app) => ({ ...buildItem(app, projectId), app }));
+  const pages = items.filter(({ app }) => appServesAPage(app.type));
+  const running = pages.filter(({ imageUrl, previewUrl }) => !imageUrl && previewUrl).slice(0, LIVE_PREVIEWS);
   const [adding, setAdding] = useState(false);
   const single = items.length === 1;
   const shape = cn('w-full', single ? 'aspect-video' : 'aspect-[16/10]');
@@ -97,28 +100,26 @@ function WebApps({ projectId }: { projectId: string }) {
         <p className="text-muted-foreground">No apps yet. Ask Brimlet to build one from Home.</p>
       ) : (
         <div className={cn('grid gap-4', !single && 'sm:grid-cols-2')}>
-          {items.map((app) => (
+          {items.map((item) => (
             <Link
-              key={app.id}
-              href={app.href}
+              key={item.id}
+              href={item.href}
               className="bm-focus group overflow-hidden rounded-lg border bg-raised transition-colors hover:border-input"
             >
-              <AppThumb
-                imageUrl={app.imageUrl}
-                address={live.includes(app) ? app.previewUrl : null}
-                name={app.title}
-                type={app.appType}
-                hint={app.previewUrl ? undefined : app.hint}
+              <AppPicture
+                app={item.app}
+                isLive={running.includes(item) || !pages.includes(item)}
+                hint={pictureHint(item.app)}
                 className={cn(shape, 'rounded-none')}
               />
               <span className="flex items-center gap-2 border-t px-4 py-3">
                 <span className="min-w-0 flex-1">
                   <span className="flex items-center gap-2">
-                    <span className="truncate font-medium">{app.title}</span>
-                    {app.status === 'idle' ? null : <StatusDot status={app.status} size={6} />}
+                    <span className="truncate font-medium">{item.title}</span>
+                    {item.status === 'idle' ? null : <StatusDot status={item.status} size={6} />}
                   </span>
-                  {app.subtitle ? (
-                    <span className="block truncate text-muted-foreground text-xs">{app.subtitle}</span>
+                  {item.subtitle ? (
+                    <span className="block truncate text-muted-foreground text-xs">{item.subtitle}</span>
                   ) : null}
                 </span>
               </span>

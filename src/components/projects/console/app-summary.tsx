@@ -17,30 +17,31 @@ const seg = encodeURIComponent;
 export const hasSummary = (type: string | null) =>
   type === 'python-script-flow' || ['api', 'api-hono', 'api-python'].includes(type ?? '');
 
-/** What an app without a page does, and what came of it last. Read once: nothing here changes by the second. */
+/** What an app without a page does, and what came of it last; null while that is read. Nothing of it changes by the second. */
+export function useAppSummary(
+  projectId: string,
+  { appId, type, running }: { appId: string; type: string | null; running: boolean },
+): AppSummary | null {
+  const isAnalysis = type === 'python-script-flow';
+  const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(
+    isAnalysis ? `/apps/${seg(appId)}/analysis/runs` : null,
+  );
+  const catalog = useQuarnFetch<ApiCatalogAnswer>(
+    isAnalysis ? null : `/projects/${seg(projectId)}/api-catalog`,
+    { query: { appId, environment: 'local' } },
+  );
+  if (runs.loading || catalog.loading) return null;
+  if (isAnalysis) return analysisSummary(runs.data?.runs[0]);
+  return serviceSummary(catalog.data?.services[0], { running, failed: catalog.error !== null });
+}
+
 export function AppSummaryNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
-  const Note = app.type === 'python-script-flow' ? AnalysisNote : ServiceNote;
-  return <Note projectId={projectId} app={app} />;
-}
-
-function AnalysisNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
-  const { data, loading } = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(
-    `/apps/${seg(app.appId)}/analysis/runs`,
+  const { appId, type, server } = app;
+  const summary = useAppSummary(projectId, { appId, type, running: server !== null });
+  if (summary) return <Note href={quarnAppHref(appId, { projectId })} summary={summary} />;
+  return (
+    <Reading label={type === 'python-script-flow' ? 'Reading analysis results' : 'Reading API reference'} />
   );
-  if (loading) return <Reading label="Reading analysis results" />;
-  return <Note href={quarnAppHref(app.appId, { projectId })} summary={analysisSummary(data?.runs[0])} />;
-}
-
-function ServiceNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
-  const { data, loading, error } = useQuarnFetch<ApiCatalogAnswer>(
-    `/projects/${seg(projectId)}/api-catalog`,
-    {
-      query: { appId: app.appId, environment: 'local' },
-    },
-  );
-  if (loading) return <Reading label="Reading API reference" />;
-  const summary = serviceSummary(data?.services[0], { running: app.server !== null, failed: error !== null });
-  return <Note href={quarnAppHref(app.appId, { projectId })} summary={summary} />;
 }
 
 function Reading({ label }: { label: string }) {
@@ -59,18 +60,7 @@ function Note({ href, summary }: { href: string; summary: AppSummary }) {
     <div className="mt-1.5 space-y-1.5">
       <InlineStatus className="text-xs" status={state.status} label={state.label} detail={facts} />
       <p className="line-clamp-2 text-muted-foreground text-xs">{description}</p>
-      {chips.length > 0 ? (
-        <p className="flex flex-wrap items-center gap-1">
-          {chips.slice(0, MOST_CHIPS).map((chip) => (
-            <Chip key={chip} title={chip}>
-              {chip}
-            </Chip>
-          ))}
-          {chips.length > MOST_CHIPS ? (
-            <span className="text-faint text-xs">+{chips.length - MOST_CHIPS}</span>
-          ) : null}
-        </p>
-      ) : null}
+      <SummaryChips chips={chips} />
       <Link
         href={href}
         className="bm-focus inline-flex items-center gap-1 rounded-sm text-link text-xs hover:underline"
@@ -78,5 +68,21 @@ function Note({ href, summary }: { href: string; summary: AppSummary }) {
         {action} <ArrowRight aria-hidden="true" className="size-3" />
       </Link>
     </div>
+  );
+}
+
+export function SummaryChips({ chips }: Pick<AppSummary, 'chips'>) {
+  if (chips.length === 0) return null;
+  return (
+    <p className="flex flex-wrap items-center gap-1">
+      {chips.slice(0, MOST_CHIPS).map((chip) => (
+        <Chip key={chip} title={chip}>
+          {chip}
+        </Chip>
+      ))}
+      {chips.length > MOST_CHIPS ? (
+        <span className="text-faint text-xs">+{chips.length - MOST_CHIPS}</span>
+      ) : null}
+    </p>
   );
 }

@@ -1,0 +1,61 @@
+'use client';
+
+import type { AppRecord } from '@/common/apps/app-record';
+import { appServesAPage, appTypeMeta, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { AppThumb } from '@/src/components/common/app-thumb';
+import { cn } from '@/src/components/kit';
+import { hasSummary, SummaryChips, useAppSummary } from '@/src/components/projects/console/app-summary';
+import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+
+interface AppPictureProps {
+  app: AppRecord;
+  /** Its page is loaded, or what it does is read. Each is work for the computer. */
+  isLive: boolean;
+  /** Said where there is no picture; for those large enough to read it. */
+  hint?: string;
+  /** Its size. */
+  className: string;
+}
+
+/** An app on a card: how it looks, or what it does when it has no page. */
+export function AppPicture({ app, isLive, hint, className }: AppPictureProps) {
+  const { name, type, framework, projectId, screenshotUrl } = app;
+  if (isLive && projectId && hasSummary(type)) {
+    return <Summary {...{ app, projectId, className }} />;
+  }
+  const address = appServesAPage(type) ? resolveAppIframeUrl(app) : undefined;
+  return (
+    <AppThumb
+      imageUrl={screenshotUrl}
+      address={isLive ? address : null}
+      hint={address ? undefined : hint}
+      {...{ name, type, framework, className }}
+    />
+  );
+}
+
+function Summary({ app, projectId, className }: { app: AppRecord; projectId: string; className: string }) {
+  const { id: appId, type, framework, status, description } = app;
+  const running = status === 'live' || status === 'running';
+  const summary = useAppSummary(projectId, { appId, type, running });
+  return (
+    <div
+      className={cn(
+        '@container flex flex-col items-center justify-center gap-2 overflow-hidden rounded-md px-4 text-center text-muted-foreground',
+        className,
+      )}
+      style={{ background: appTypeMeta(type, framework).accent.tint }}
+    >
+      <AppTypeIcon type={type} framework={framework} size={26} strokeWidth={1.5} />
+      {summary ? (
+        <>
+          <p className="line-clamp-2 max-w-sm @max-xs:hidden">{description || summary.description}</p>
+          <div className="@max-xs:hidden">
+            <SummaryChips chips={summary.chips} />
+          </div>
+          <p className="text-xs">{summary.facts}</p>
+        </>
+      ) : null}
+    </div>
+  );
+}
