@@ -107,6 +107,7 @@ function ComposerForm({
       convert={onThisComputer}
       onSubmit={send}
       onError={({ message }) => setError(message)}
+      onInput={() => setError(null)}
       aria-label="Message"
       className={COMPOSER_BOX}
     >
