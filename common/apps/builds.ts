@@ -169,6 +169,8 @@ export interface SimulatorAvailability {
   /** What to install or add, when there is none. */
   reason?: string;
   devices: SimulatorDevice[];
+  /** One is being set up. */
+  making?: boolean;
 }
 
 export type SimulatorSupport = Record<Platform, SimulatorAvailability>;

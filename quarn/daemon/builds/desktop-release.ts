@@ -73,7 +73,7 @@ export function publishDesktopBuild(
 async function publish(
   upstream: RouteContext['upstream'],
   projectId: string | undefined,
-  { id, appId, status, artifactPath, target }: DesktopBuildJob,
+  { id, appId, status, startedAt, artifactPath, target }: DesktopBuildJob,
 ): Promise<PublishedBuild> {
   const refuse = (error: string) => ({ ok: false as const, error });
   if (status !== 'succeeded' || !artifactPath) return refuse('That build has no installer to publish yet.');
@@ -96,6 +96,7 @@ async function publish(
   const updateUrl = await publishManifest(
     upstream,
     join(dirname(artifactPath), UPDATE_MANIFEST[target]),
+    Date.parse(startedAt),
     prefix,
   );
   const release: DesktopRelease = {
@@ -113,10 +114,18 @@ async function publish(
   return { ok: true, ...release };
 }
 
-/** An app that can't update itself is still an app: no failure here undoes the release. */
-async function publishManifest(upstream: RouteContext['upstream'], path: string, prefix: string) {
+/**
+ * An app that can't update itself is still an app: no failure here undoes the release. A file that an earlier build left
+ * would offer that one's version.
+ */
+async function publishManifest(
+  upstream: RouteContext['upstream'],
+  path: string,
+  since: number,
+  prefix: string,
+) {
   try {
-    if (!(await stat(path).catch(() => undefined))) return undefined;
+    if ((await stat(path)).mtimeMs < since) return undefined;
     const signed = await signUpload(upstream, path, prefix);
     return signed && (await upload(signed.uploadUrl, path)) ? signed.publicUrl : undefined;
   } catch {

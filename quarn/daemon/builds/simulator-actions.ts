@@ -165,11 +165,25 @@ export async function installAppInSimulator(
   return result.ok ? { ok: true } : refuse(`The emulator refused the install. ${said(result)}`.trim());
 }
 
+const making = new Map<Platform, Promise<Made>>();
+
+export const isMakingPhone = (platform: Platform) => making.has(platform);
+
+/** That takes many minutes: whoever asks again meanwhile waits for the same phone. */
+export function makePhone(platform: Platform): Promise<Made> {
+  const known = making.get(platform);
+  if (known) return known;
+  const make = platform === 'ios' ? downloadIosRuntime : createAndroidEmulator;
+  const phone = make().finally(() => making.delete(platform));
+  making.set(platform, phone);
+  return phone;
+}
+
 /** Not the newest system, and made for this computer's processor, so that it runs fast. */
 export const androidSystemImage = (arch: string = process.arch) =>
   `system-images;android-34;google_apis;${arch === 'arm64' ? 'arm64-v8a' : 'x86_64'}`;
 
-export async function createAndroidEmulator(): Promise<Made> {
+async function createAndroidEmulator(): Promise<Made> {
   const sdk = androidSdkRoot();
   if (!sdk) return refuse(NEEDS_ANDROID);
   const manager = commandLineTool(sdk, 'sdkmanager');
@@ -226,7 +240,7 @@ function javaEnv(folders: readonly string[], env = process.env, platform = proce
   };
 }
 
-export async function downloadIosRuntime(): Promise<Made> {
+async function downloadIosRuntime(): Promise<Made> {
   // Before several gigabytes that nothing could use.
   const missing = await missingForIos();
   if (missing) return refuse(missing);

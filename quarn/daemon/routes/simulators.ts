@@ -1,11 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Platform } from '@/common/apps/builds';
+import type { Platform, SimulatorSupport } from '@/common/apps/builds';
 import { firstText } from '@/common/daemon/json.pure';
 import { getExpoGoJob, startExpoGoInstall } from '@/quarn/daemon/builds/expo-go';
 import {
-  createAndroidEmulator,
-  downloadIosRuntime,
   installAppInSimulator,
+  isMakingPhone,
+  makePhone,
   openInSimulator,
 } from '@/quarn/daemon/builds/simulator-actions';
 import { detectSimulators } from '@/quarn/daemon/builds/simulators';
@@ -20,7 +20,11 @@ export const handleSimulators: RouteHandler = async (request, response, { method
   if (family !== 'simulators') return false;
   const verb = [method, ...rest].join(' ');
   if (verb === 'GET') {
-    sendData(response, await detectSimulators({ refresh: query.get('refresh') === '1' }));
+    const { android, ios } = await detectSimulators({ refresh: query.get('refresh') === '1' });
+    sendData(response, {
+      android: { ...android, making: isMakingPhone('android') },
+      ios: { ...ios, making: isMakingPhone('ios') },
+    } satisfies SimulatorSupport);
   } else if (method === 'GET' && rest[0] === 'expo-go' && rest.length === 2) {
     const job = getExpoGoJob(rest[1] ?? '');
     if (job) sendData(response, job);
@@ -39,7 +43,7 @@ async function create(request: IncomingMessage, response: ServerResponse): Promi
   if (await refuseUnreadableBody(request, response)) return;
   const platform = platformOf((await readFields(request)).platform);
   if (!platform) return sendError(response, 'bad_request', 'platform must be android or ios');
-  const made = await (platform === 'ios' ? downloadIosRuntime() : createAndroidEmulator());
+  const made = await makePhone(platform);
   if (made.ok) sendData(response, { name: made.name });
   else sendError(response, 'bad_request', made.error || "Couldn't create it.");
 }

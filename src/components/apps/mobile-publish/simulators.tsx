@@ -26,7 +26,13 @@ export function Simulators({
   /** Runs the app: without that there is nothing to open. */
   onStart?: () => void;
 }) {
-  const { data, error, refreshing, reload } = useQuarnFetch<SimulatorSupport>('/simulators');
+  const [follows, setFollows] = useState(false);
+  const { data, error, refreshing, reload } = useQuarnFetch<SimulatorSupport>('/simulators', {
+    refreshMs: follows ? 5_000 : undefined,
+  });
+  // Setting one up takes so long that nobody stays: whoever comes back sees how it ends.
+  const isMaking = Boolean(data?.android.making || data?.ios.making);
+  if (isMaking !== follows) setFollows(isMaking);
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data) return <Spinner label="Looking for phones on this computer…" />;
   return (
@@ -65,7 +71,7 @@ const CAN_BE_MADE = /^(No Android emulator|Xcode has no iOS simulator)/;
 function Phone({
   platform,
   label,
-  support: { available, reason, devices },
+  support: { available, reason, devices, making },
   url,
   appId,
   cwd,
@@ -81,7 +87,8 @@ function Phone({
 }) {
   const call = useQuarnAction();
   const [chosen, setChosen] = useState<string | null>(null);
-  const [busy, setBusy] = useState<'opening' | 'making' | null>(null);
+  const [doing, setBusy] = useState<'opening' | 'making' | null>(null);
+  const busy = doing ?? (making ? 'making' : null);
   const [said, setSaid] = useState<{ ok: boolean; text: string } | null>(null);
   /** The phone that lacks Expo Go. */
   const [lacking, setLacking] = useState<SimulatorDevice | null>(null);
