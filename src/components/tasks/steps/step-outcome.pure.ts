@@ -6,7 +6,6 @@ import type { ConversationStep } from '@/common/steps/conversation-records';
 export interface StepOutcome {
   verify: Pick<VerifyResult, 'ok' | 'checks' | 'ran' | 'unverifiable' | 'note'> | null;
   diff: { files: number; insertions: number; deletions: number } | null;
-  decisionRef: { id: string; title: string } | null;
   pageCheck: PageLook | null;
 }
 
@@ -18,15 +17,11 @@ export interface PageLook {
 
 /** Reads a turn's change summary. What isn't well formed is left out, and the rest still counts. */
 export function stepOutcome({ output }: Pick<ConversationStep, 'output'>): StepOutcome {
-  const { verify, diff, decisionRef, pageCheck } = output ?? {};
+  const { verify, diff, pageCheck } = output ?? {};
   const isVerify = isRecord(verify) && typeof verify.ok === 'boolean' && Array.isArray(verify.checks);
   return {
     verify: isVerify ? (verify as unknown as StepOutcome['verify']) : null,
     diff: isRecord(diff) && typeof diff.files === 'number' ? (diff as unknown as StepOutcome['diff']) : null,
-    decisionRef:
-      isRecord(decisionRef) && typeof decisionRef.title === 'string'
-        ? (decisionRef as unknown as StepOutcome['decisionRef'])
-        : null,
     pageCheck: pageLook(pageCheck),
   };
 }

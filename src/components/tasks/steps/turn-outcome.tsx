@@ -1,10 +1,10 @@
 'use client';
 
-import { Check, ChevronRight, FileText, ImageOff, X } from 'lucide-react';
+import { Check, ChevronRight, ImageOff, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, cn, Skeleton } from '@/src/components/kit';
+import { cn, Skeleton } from '@/src/components/kit';
 import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import { useKeptState } from './kept-state';
@@ -15,11 +15,7 @@ import type { StepRowProps } from './step-row';
 export function TurnOutcome({
   steps,
   onLoadStepDetail: load,
-  onOpenMemory,
-}: Pick<StepRowProps, 'onLoadStepDetail'> & {
-  steps: readonly ConversationStep[];
-  onOpenMemory?: () => void;
-}) {
+}: Pick<StepRowProps, 'onLoadStepDetail'> & { steps: readonly ConversationStep[] }) {
   const summary = checkedSummary(steps);
   const [outcome, setOutcome] = useKeptState<StepOutcome | null>(`outcome:${summary?.id}`, null);
   const id = summary?.id;
@@ -36,40 +32,18 @@ export function TurnOutcome({
     };
   }, [id, load]);
   // A change to documents alone has nothing to prove.
-  if (!outcome || !(isJudged(outcome) || outcome.pageCheck)) return null;
-  // What was decided in this turn stands among its records.
-  const isTold = steps.some(({ ref_id }) => ref_id && ref_id === outcome.decisionRef?.id);
-  return <OutcomeView outcome={outcome} onOpenMemory={isTold ? undefined : onOpenMemory} />;
+  return outcome && (isJudged(outcome) || outcome.pageCheck) ? <OutcomeView outcome={outcome} /> : null;
 }
 
 const isJudged = ({ verify }: StepOutcome) => Boolean(verify?.ran || verify?.unverifiable);
 
-export function OutcomeView({
-  outcome,
-  onOpenMemory,
-}: {
-  outcome: StepOutcome;
-  /** Leads to the decision that the work goes by. */
-  onOpenMemory?: () => void;
-}) {
-  const { verify, diff, decisionRef, pageCheck } = outcome;
+export function OutcomeView({ outcome }: { outcome: StepOutcome }) {
+  const { verify, diff, pageCheck } = outcome;
   return (
     <section aria-label="Outcome" className="mt-2 max-w-[40rem] space-y-2 text-sm">
       <div className="flex flex-wrap items-center gap-x-4 gap-y-1">
         {verify && isJudged(outcome) ? <VerifyPill verify={verify} /> : null}
         {diff ? <ChangeStat diff={diff} /> : null}
-        {decisionRef && onOpenMemory ? (
-          <Button
-            size="xs"
-            variant="outline"
-            title="Open project memory"
-            className="max-w-72 rounded-full"
-            onClick={onOpenMemory}
-          >
-            <FileText aria-hidden="true" />
-            <span className="truncate">Why: {decisionRef.title}</span>
-          </Button>
-        ) : null}
       </div>
       {pageCheck ? <PageCheckView pageCheck={pageCheck} /> : null}
     </section>

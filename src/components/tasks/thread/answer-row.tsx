@@ -64,13 +64,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenPage={thread.onOpenPage}
         onOpenArtifactSet={thread.onOpenArtifactSet}
       />
-      {live ? null : (
-        <TurnOutcome
-          steps={steps}
-          onLoadStepDetail={thread.onLoadStepDetail}
-          onOpenMemory={thread.onOpenRecords && (() => thread.onOpenRecords?.('memory'))}
-        />
-      )}
+      {live ? null : <TurnOutcome steps={steps} onLoadStepDetail={thread.onLoadStepDetail} />}
       {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
       <TaskWorkLog
         steps={steps}
