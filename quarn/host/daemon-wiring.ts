@@ -75,7 +75,7 @@ export function connectAreas(): void {
   onNewProjectFolder((folder) => void writeProjectSkills(folder).then(() => startPackInstall(folder)));
 }
 
-const SHOWN_OUTPUT = 1_500;
+const SHOWN_OUTPUT = 4_000;
 
 /** The command centre shows the last lines of a server, not all that is kept. */
 const shownServer = ({ adopted = false, ...server }: DevServer) => ({
