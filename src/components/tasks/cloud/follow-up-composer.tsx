@@ -120,6 +120,7 @@ export function FollowUpComposer({
         <ComposerField
           projectId={projectId}
           contextTags={tags}
+          running={running}
           placeholder="Ask for a change, or for what comes next"
         />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}

@@ -37,7 +37,7 @@ export interface ComposerFieldProps {
   contextTags?: readonly ContextTag[];
   /** Nothing can be sent now; the reason stands in the field. */
   locked?: string | false;
-  /** An agent answers here. */
+  /** An agent answers here. Left out where none does: then the page begins elsewhere. */
   running?: boolean;
   /** How many lines it begins with. */
   rows?: number;
@@ -100,9 +100,8 @@ export function ComposerField({
   }, [selection]);
 
   // The form that was just answered, or the button that stopped the agent, went away with the focus.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only as an agent begins and ends
   useEffect(() => {
-    if (document.activeElement === document.body) textarea.current?.focus();
+    if (running !== undefined && document.activeElement === document.body) textarea.current?.focus();
   }, [running]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
