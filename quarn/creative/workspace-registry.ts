@@ -88,10 +88,11 @@ export async function workspaceFolders(projectId: string): Promise<string[]> {
   return WORKSPACE_KINDS.flatMap((kind) => textOf(saved[keyOf(projectId, kind)]) || []);
 }
 
+/** `chosen` tells the project's own folder from the usual one, where another project's videos may lie. */
 export async function getWorkspace(projectId: string, kind: WorkspaceKind) {
   const saved = textOf(recordOf(await readJsonFile(storeFile()))[keyOf(projectId, kind)]);
   // Its files are its owner's: it isn't looked into again.
-  if (saved) return { path: saved, state: 'ours', kind };
+  if (saved) return { path: saved, state: 'ours', kind, chosen: true };
   const { usable, path, ...offer } = suggestion(kind);
   return { ...offer, path: usable ? path : null, kind };
 }

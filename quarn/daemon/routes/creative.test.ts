@@ -24,7 +24,7 @@ test('a folder becomes the workspace of a project, and nobody else’s files are
   const { body } = await put(chosen);
   expect(body.data).toMatchObject({ path: chosen, state: 'ours', workspace: { name: 'Summer', ordinal: 1 } });
   expect(readFileSync(join(chosen, '.brimlet-creative'), 'utf8')).toContain(`(${kind}).\nSafe to delete`);
-  expect(await ask()).toEqual({ path: chosen, state: 'ours', kind });
+  expect(await ask()).toEqual({ path: chosen, state: 'ours', kind, chosen: true });
   const { data } = (await daemon.get(`${at}/workspaces?kind=${kind}`)).body;
   expect(data.workspaces).toMatchObject([{ local_path: chosen, onThisComputer: true }]);
   expect(data.suggested).toMatchObject({ path: offered, usable: false });

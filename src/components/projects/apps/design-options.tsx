@@ -126,7 +126,7 @@ export function DesignOptionCard({
         <Button
           size="sm"
           variant="outline"
-          className="mt-auto w-full"
+          className="w-full"
           disabled={chosen || busy}
           onClick={onPick}
         >

@@ -47,7 +47,7 @@ export function PhotographedPage({
         <p className="truncate text-faint text-xs" title={state}>
           {state}
         </p>
-        {action}
+        {action ? <div className="mt-auto pt-2">{action}</div> : null}
       </div>
     </Card>
   );

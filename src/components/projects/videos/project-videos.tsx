@@ -15,6 +15,8 @@ interface VideoFolder {
   /** Null when the usual folder holds somebody's files. */
   path: string | null;
   state: 'free' | 'empty' | 'ours' | 'occupied';
+  /** It is this project's. */
+  chosen?: boolean;
   reason?: string;
 }
 
@@ -30,8 +32,11 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
     const body = { kind: KIND, path: chosen };
     const reply = await call<{ detail?: string }>({ path, method: 'PUT', body });
     setBusy(false);
-    if (!reply.ok)
-      return void toast.error(reply.error?.message || 'That folder can’t be used. Choose another one.');
+    if (!reply.ok) {
+      const description = reply.error?.message;
+      toast.error('That folder can’t be used. Choose another one.', { description });
+      return;
+    }
     if (reply.data?.detail) toast(reply.data.detail);
     reload();
   };
@@ -44,7 +49,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
 
   if (error && !folder) return <ErrorNote className="m-6" reason={error.message} onRetry={reload} />;
   if (!folder) return <Spinner className="m-6" />;
-  if (folder.state === 'ours' && folder.path) {
+  if (folder.chosen && folder.path) {
     return (
       <CanvasSelectionProvider key={folder.path}>
         <VideoPreview projectId={projectId} kind={KIND} folder={folder.path} onMove={choose} />
@@ -71,6 +76,9 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
         }
       >
         {offered ? <span className="break-all">{offered}</span> : folder.reason}
+        {folder.state === 'ours' ? (
+          <p className="mt-2">It was used for videos before. Choose another folder to keep them apart.</p>
+        ) : null}
       </EmptyState>
     </div>
   );
