@@ -1,9 +1,11 @@
 import type { TaskTarget } from '@/common/tasks/project-task';
 
+const SERVICE = 'A service, not a screen. What it does shows up in its log and its checks.';
 const APPS: Readonly<Record<string, string>> = {
   mobile: 'Mobile app — tap through it here, or send a test build to your phone.',
   'ai-agent': 'An agent has nothing to look at. Its work shows up as the conversation it has.',
-  'api-hono': 'A service, not a screen. What it does shows up in its log and its checks.',
+  api: SERVICE,
+  'api-hono': SERVICE,
   cron: 'A job that runs on a schedule. Here is when it next fires, and a button to run it now.',
   worker: 'Background work, triggered rather than visited. Run it once here to see what it does.',
 };

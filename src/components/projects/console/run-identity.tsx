@@ -27,7 +27,7 @@ export function RunIdentity({
             {[taskTitle, channelName && `in #${channelName}`].filter(Boolean).join(' · ')}
           </p>
         ) : null}
-        {headline && !compact && !bare ? (
+        {headline && headline !== taskTitle && !compact && !bare ? (
           <p className="truncate text-muted-foreground text-xs italic">“{headline}”</p>
         ) : null}
       </div>
