@@ -123,13 +123,7 @@ export function DesignOptionCard({
         ) : null
       }
       action={
-        <Button
-          size="sm"
-          variant="outline"
-          className="w-full"
-          disabled={chosen || busy}
-          onClick={onPick}
-        >
+        <Button size="sm" variant="outline" className="w-full" disabled={chosen || busy} onClick={onPick}>
           {busy ? <Spinner /> : null}
           {label}
         </Button>
