@@ -1,13 +1,17 @@
 'use client';
 
 import { AppWindow } from 'lucide-react';
+import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
 import { AppServer } from '@/src/components/studio/app-server';
 import { StudioPreview } from '@/src/components/studio/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/studio/use-app-folder';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { startAppConversation } from './start-app-conversation';
 
 /** An app as it is now: on its test site, or as it runs on this computer. */
 export function AppPreviewPanel({ projectId, appId }: { projectId: string; appId: string }) {
@@ -33,6 +37,13 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
   const { folder, isWithoutCode, reload } = useAppFolder(projectId, app.id);
   const code = useArrivingCode(projectId, app, isWithoutCode, reload);
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
+  const call = useQuarnAction();
+  const router = useRouter();
+  const ask = async (task: string) => {
+    const href = await startAppConversation(call, { projectId, app, task }).catch(() => null);
+    if (href) router.push(href);
+    else toast.error('That couldn’t be sent. Try again.');
+  };
   return (
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1">
@@ -41,6 +52,8 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
           area="release"
           deployments={null}
           quiet={false}
+          onAsk={(text) => void ask(text)}
+          onRestored={reload}
         />
       </div>
       <div className="shrink-0 border-t bg-background px-3 py-2">

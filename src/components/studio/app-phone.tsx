@@ -1,8 +1,10 @@
 'use client';
 
 import type { AppRecord } from '@/common/apps/app-record';
+import { OwnPhone } from '@/src/components/apps/mobile-publish/own-phone';
 import { PhonePanel } from '@/src/components/apps/mobile-publish/phone-panel';
 import { ErrorNote } from '@/src/components/kit';
+import { RuntimeInstallCard } from './start-problem';
 import { useDevServer } from './use-dev-server';
 
 /** The app on a phone, as it runs on this computer. */
@@ -19,13 +21,29 @@ export function AppPhone({
   onBring: () => void;
   onOpenFiles: () => void;
 }) {
-  const { server, busy, error, start } = useDevServer(projectId, app);
+  const { server, busy, failure, start, installTunnelPackage } = useDevServer(projectId, app);
+  const needsPackage = Boolean(failure?.needsTunnelPackage);
   return (
     <div className="space-y-4">
-      {error ? <ErrorNote className="whitespace-pre-wrap" reason={error} /> : null}
+      {failure && !needsPackage ? (
+        <ErrorNote className="whitespace-pre-wrap" reason={failure.message} />
+      ) : null}
+      {failure?.missingRuntime ? (
+        <RuntimeInstallCard projectId={projectId} runtime={failure.missingRuntime} />
+      ) : null}
       <PhonePanel
         {...{ projectId, app, cwd, server, onBring, onOpenFiles }}
         onStart={busy ? undefined : () => void start()}
+        ownPhone={
+          server?.flavor === 'web' ? null : (
+            <OwnPhone
+              {...{ server, needsPackage }}
+              busy={busy !== null}
+              onTunnel={() => void start({ tunnel: true })}
+              onInstall={() => void installTunnelPackage()}
+            />
+          )
+        }
       />
     </div>
   );

@@ -170,6 +170,8 @@ export function AppStudio({
             area={place.area}
             deployments={publishing.deployments}
             quiet={talk.running || place.area !== 'build' || Boolean(publishing.state?.next)}
+            onAsk={sendAboutShown}
+            onRestored={onChange}
           />
           {assistantOpen ? null : (
             <div className="pointer-events-none absolute inset-x-0 bottom-0 flex justify-center p-4">

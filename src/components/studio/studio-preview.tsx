@@ -17,8 +17,9 @@ import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
 import type { AreaId } from './lifecycle.pure';
 import { framedAddress } from './preview-address.pure';
 import { PreviewFrame } from './preview-frame';
+import { StartProblem } from './start-problem';
 import type { ArrivingCode } from './use-app-folder';
-import { useDevServer } from './use-dev-server';
+import { type DevServerHandle, useDevServer } from './use-dev-server';
 
 const AnalysisPanel = dynamic(
   () => import('@/src/components/projects/apps/analysis-panel').then((module) => module.AnalysisPanel),
@@ -51,6 +52,8 @@ export function StudioPreview({
   area,
   deployments,
   quiet,
+  onAsk,
+  onRestored,
 }: {
   projectId: string;
   app: AppRecord;
@@ -60,6 +63,10 @@ export function StudioPreview({
   deployments: readonly DeploymentRow[] | null;
   /** Something else on the page is more likely what comes next than starting the app. */
   quiet: boolean;
+  /** Asks the agent that works on the app. */
+  onAsk: (text: string) => void;
+  /** The app is as it was before. */
+  onRestored: () => void;
 }) {
   const dev = useDevServer(projectId, app);
   const [chosen, setChosen] = useState<{ area: AreaId; site: Site } | null>(null);
@@ -131,7 +138,7 @@ export function StudioPreview({
           className="min-h-0 flex-1"
         />
       ) : (
-        <NotRunning {...{ app, folder, code, quiet, dev }} />
+        <NotRunning {...{ projectId, app, folder, code, quiet, dev, onAsk, onRestored }} />
       )}
     </section>
   );
@@ -159,18 +166,15 @@ function Tool({
 const LAST_LINES = 8;
 
 function NotRunning({
+  projectId,
   app,
   folder,
   code,
   quiet,
   dev,
-}: {
-  app: AppRecord;
-  folder: AppFolder | null;
-  code: ArrivingCode;
-  quiet: boolean;
-  dev: ReturnType<typeof useDevServer>;
-}) {
+  onAsk,
+  onRestored,
+}: Omit<Parameters<typeof StudioPreview>[0], 'area' | 'deployments'> & { dev: DevServerHandle }) {
   if (dev.loading) return null;
   const starting = dev.busy === 'starting';
   const lines = dev.output.trimEnd().split('\n').slice(-LAST_LINES).join('\n');
@@ -193,11 +197,15 @@ function NotRunning({
   return (
     <Middle>
       <div className="flex w-full max-w-md flex-col items-center gap-4">
-        {dev.error ? <ErrorNote className="w-full whitespace-pre-wrap" reason={dev.error} /> : null}
+        <StartProblem
+          {...{ projectId, onAsk, onRestored }}
+          failure={dev.failure}
+          cwd={folder?.local_path ?? null}
+        />
         {starting ? (
           <Spinner label={`Starting ${app.name}…`} />
         ) : (
-          <Button variant={quiet ? 'outline' : 'default'} onClick={dev.start}>
+          <Button variant={quiet ? 'outline' : 'default'} onClick={() => dev.start()}>
             <Play aria-hidden="true" />
             {dev.error ? 'Try again' : `Run ${app.name}`}
           </Button>

@@ -2,9 +2,20 @@
 
 import { useEffect, useState } from 'react';
 import type { DevServer } from '@/common/apps/dev-server';
+import { recordOf } from '@/common/daemon/json.pure';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const LOOK_MS = 3_000;
+
+export type MissingRuntime = 'node' | 'python';
+
+interface Failure {
+  message: string;
+  /** The app needs it, and this computer lacks it. */
+  missingRuntime?: MissingRuntime;
+  /** The app can only be reached from outside once a package is installed. */
+  needsTunnelPackage?: boolean;
+}
 
 /** An app as it runs on this computer, whoever started it, and the way to start and stop it. */
 export function useDevServer(projectId: string, app: { id: string; type?: string | null }) {
@@ -14,29 +25,51 @@ export function useDevServer(projectId: string, app: { id: string; type?: string
     '/dev-server',
     { query: { webAppId }, refreshMs: LOOK_MS },
   );
-  const [busy, setBusy] = useState<'starting' | 'stopping' | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState<'starting' | 'stopping' | 'installing' | null>(null);
+  const [failure, setFailure] = useState<Failure | null>(null);
   const server = data?.server ?? null;
+  const runs = server !== null;
   // An agent may have got it to run in the meantime.
   useEffect(() => {
-    if (server) setError(null);
-  }, [server]);
+    if (runs) setFailure(null);
+  }, [runs]);
 
-  const start = async () => {
+  /** With a tunnel, a phone in any network can open it. */
+  const start = async ({ tunnel = false } = {}) => {
     setBusy('starting');
-    setError(null);
-    const body = { webAppId, projectId, kind: app.type ?? undefined };
+    setFailure(null);
+    const body = { webAppId, projectId, kind: app.type ?? undefined, tunnel };
     const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
-    if (!reply.ok) setError(reply.error?.message || 'The app couldn’t be started. Try again.');
+    if (!reply.ok) {
+      const { code, message, details } = reply.error;
+      const { runtime } = recordOf(details);
+      setFailure({
+        message: message || 'The app couldn’t be started. Try again.',
+        missingRuntime: runtime === 'node' || runtime === 'python' ? runtime : undefined,
+        needsTunnelPackage: code === 'tunnel_dependency',
+      });
+    }
     reload();
+    setBusy(null);
+  };
+  const installTunnelPackage = async () => {
+    setBusy('installing');
+    const path = '/dev-server/tunnel-dependency';
+    const reply = await call({ path, method: 'POST', body: { webAppId, projectId } });
+    if (reply.ok) return start({ tunnel: true });
+    setFailure({ message: reply.error.message || "Couldn't install @expo/ngrok." });
     setBusy(null);
   };
   const stop = async () => {
     setBusy('stopping');
     const reply = await call({ path: '/dev-server', method: 'DELETE', query: { webAppId } });
-    if (!reply.ok) setError(reply.error?.message || 'The app couldn’t be stopped. Try again.');
+    if (!reply.ok) setFailure({ message: reply.error.message || 'The app couldn’t be stopped. Try again.' });
     reload();
     setBusy(null);
   };
-  return { server, output: data?.output ?? '', loading, busy, error, start, stop };
+  const output = data?.output ?? '';
+  const error = failure?.message ?? null;
+  return { server, output, loading, busy, error, failure, start, installTunnelPackage, stop };
 }
+
+export type DevServerHandle = ReturnType<typeof useDevServer>;

@@ -15,6 +15,7 @@ export function PhonePanel({
   cwd,
   server,
   onStart,
+  ownPhone,
   onBring,
   onOpenFiles,
 }: {
@@ -24,6 +25,8 @@ export function PhonePanel({
   server: DevServer | null;
   /** Nothing while it starts already. */
   onStart?: () => void;
+  /** The way to the phone in one's hand. */
+  ownPhone: ReactNode;
   onBring: () => void;
   onOpenFiles: () => void;
 }) {
@@ -32,9 +35,12 @@ export function PhonePanel({
       <AppFolderRow path={cwd} onSetup={onBring} onOpenFiles={onOpenFiles} />
       {cwd ? (
         <div className="grid grid-cols-1 items-start gap-4 @3xl:grid-cols-2">
-          <Part title="On this computer">
-            <Simulators appId={app.id} {...{ cwd, server, onStart }} />
-          </Part>
+          <div className="min-w-0 space-y-4">
+            <Part title="On this computer">
+              <Simulators appId={app.id} {...{ cwd, server, onStart }} />
+            </Part>
+            {ownPhone ? <Part title="On your phone, as it runs here">{ownPhone}</Part> : null}
+          </div>
           <Part title="Your test app">
             <TestApp {...{ app, projectId }} />
           </Part>
