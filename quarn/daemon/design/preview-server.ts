@@ -137,6 +137,8 @@ async function serve(
     'content-type': type,
     'content-length': end - start + 1,
     'accept-ranges': 'bytes',
+    // A framed page has an origin that nobody can name, and gets fonts only where everybody does. They are no secret.
+    ...(type.startsWith('font/') && { 'access-control-allow-origin': '*' }),
     ...(part && { 'content-range': `bytes ${start}-${end}/${found.size}` }),
   });
   if (request.method === 'HEAD' || found.size === 0) return void response.end();
