@@ -1,12 +1,9 @@
 'use client';
 
 import { Play, Square } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
 import { stripStepAnsi } from '@/common/text/terminal-text.pure';
+import { useLogEnd } from '@/src/components/common/use-log-end';
 import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
-
-/** Nearer to the end than this, one reads along. */
-const NEAR_END = 40;
 
 /** What an app's own server on this computer prints, and the way to start and stop it. */
 export function ServerConsole({
@@ -25,14 +22,8 @@ export function ServerConsole({
   onStart?: () => void;
   onStop?: () => void;
 }) {
-  const pane = useRef<HTMLPreElement>(null);
-  const followed = useRef(true);
   const text = stripStepAnsi(output).trimEnd();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: more text makes the pane longer
-  useLayoutEffect(() => {
-    const element = pane.current;
-    if (element && followed.current) element.scrollTop = element.scrollHeight;
-  }, [text]);
+  const end = useLogEnd<HTMLPreElement>(text);
   return (
     <section aria-label="Server" className="flex h-full min-h-48 flex-col gap-2">
       <div className="flex h-7 shrink-0 items-center gap-2">
@@ -58,14 +49,11 @@ export function ServerConsole({
       </div>
       {error ? <ErrorNote className="shrink-0 whitespace-pre-wrap" reason={error} /> : null}
       <pre
-        ref={pane}
+        {...end}
         role="log"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
         aria-label="What it printed"
-        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-          followed.current = scrollHeight - scrollTop - clientHeight < NEAR_END;
-        }}
         className="bm-focus min-h-0 flex-1 overflow-y-auto whitespace-pre-wrap break-words rounded-lg border bg-[#0a0a0a] px-3 py-2.5 font-mono text-[#d4d4d4] text-xs leading-relaxed"
       >
         {text || (

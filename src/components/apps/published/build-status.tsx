@@ -1,9 +1,10 @@
 'use client';
 
 import { ChevronRight, CircleAlert, CircleCheck, Terminal } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import { useLogEnd } from '@/src/components/common/use-log-end';
 import { cn, Spinner } from '@/src/components/kit';
 
 const isRunning = (stage?: DeployStage | null) => stage === 'building' || stage === 'queued';
@@ -109,7 +110,7 @@ export function BuildLogPanel({
   );
 }
 
-/** The last lines of a log, the newest in view. */
+/** The last lines of a log. */
 export function LogLines({
   logs,
   label,
@@ -121,14 +122,10 @@ export function LogLines({
   empty?: string;
   className?: string;
 }) {
-  const list = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the newest line
-  useEffect(() => {
-    list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [logs]);
+  const end = useLogEnd<HTMLDivElement>(logs);
   return (
     <div
-      ref={list}
+      {...end}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
       tabIndex={0}
       role="log"

@@ -26,6 +26,9 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
 
+/** Agents move cards too. */
+const LOOK_MS = 10_000;
+
 const LOOK: Record<WorkItemStatus, [icon: LucideIcon, colour: string]> = {
   backlog: [Circle, 'text-faint'],
   'in-progress': [CircleDot, 'text-link'],
@@ -54,7 +57,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   const path = `/projects/${encodeURIComponent(projectId)}/work-items`;
   const call = useQuarnAction();
   const [trying, setTrying] = useState(() => isLocalBoardMode(projectId));
-  const { data, error, loading, reload } = useQuarnFetch<WorkItemRow[]>(path);
+  const { data, error, loading, reload } = useQuarnFetch<WorkItemRow[]>(path, { refreshMs: LOOK_MS });
   /** Holds until the card is read as it was changed, by whomever. */
   const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
     new Map(),
