@@ -32,7 +32,8 @@ export function StepBody({
   cwd,
 }: Pick<StepRowProps, 'step' | 'onLoadStepDetail' | 'cwd'>) {
   const { detail, state, retry } = useStepDetail(step, onLoadStepDetail);
-  const took = readTime(detail.ended_at) - readTime(detail.started_at);
+  const time = readTime(detail.ended_at) - readTime(detail.started_at);
+  const took = time < 60_000 ? time : Math.round(time / 1000) * 1000;
   return (
     <>
       <StepContent step={detail} cwd={cwd} />
