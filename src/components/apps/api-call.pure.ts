@@ -72,11 +72,6 @@ export function credentialPlaceholder(kind: ApiAuth['kind'], name: string): stri
   return kind === 'basic' ? 'Basic <base64 user:password>' : 'Bearer <token>';
 }
 
-export function durationLabel(ms: number): string {
-  if (!Number.isFinite(ms) || ms < 0) return '';
-  return ms < 1000 ? `${Math.round(ms)} ms` : `${(ms / 1000).toFixed(1)} s`;
-}
-
 /** JSON with its lines set in; anything else as it came. */
 export function formatBody(body: string, contentType = ''): string {
   if (!/json/i.test(contentType) && !/^\s*[[{]/.test(body)) return body;

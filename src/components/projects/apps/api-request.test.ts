@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ApiField, ApiOperation } from '@/common/apps/api-calls';
-import { callHeadline, callTone, durationLabel, formatBody } from '@/src/components/apps/api-call.pure';
+import { callHeadline, callTone, formatBody } from '@/src/components/apps/api-call.pure';
 import { callFor, curlFor, type OperationInput, savedCallFor } from './api-request.pure';
 
 const field = (location: ApiField['location'], name: string, file = false): ApiField => ({
@@ -105,7 +105,6 @@ test('an answer in words', () => {
   ]);
   expect(callHeadline({ ...answer(null), ok: false })).toBe('The service did not answer.');
   expect([callTone(answer(302)), callTone(null)]).toEqual(['attention', 'idle']);
-  expect([999, 1000, -1].map(durationLabel)).toEqual(['999 ms', '1.0 s', '']);
   expect([formatBody('[not json', 'text/html'), formatBody('{"a":1}')]).toEqual([
     '[not json',
     '{\n  "a": 1\n}',

@@ -1,10 +1,10 @@
 import type { ApiCallResult } from '@/common/apps/api-calls';
+import { durationLabel } from '@/common/text/duration.pure';
 import {
   callAdvice,
   callHeadline,
   callTone,
   contentTypeOf,
-  durationLabel,
   formatBody,
 } from '@/src/components/apps/api-call.pure';
 import { Mono, PanelCaption, Spinner, StatusDot } from '@/src/components/kit';
