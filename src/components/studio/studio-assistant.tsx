@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { type ReactNode, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/approval-center';
+import type { ApprovalDecision } from '@/src/components/approvals/approval-decision.pure';
 import { DecisionCard } from '@/src/components/approvals/decision-card';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { projectHref } from '@/src/components/common/page-links.pure';
@@ -49,22 +50,14 @@ export function StudioAssistant({
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
   const newest = asks.pendingAsks.at(-1);
-  const { decisions, respond } = useApprovalCenter();
+  const { decisions } = useApprovalCenter();
   const open = decisions.filter((decision) => decision.projectId === projectId);
-  useClaimDecision(open[0]?.id);
   return (
     <div className="flex h-full min-h-0 flex-col">
       {open.length > 0 ? (
         <div className="max-h-1/2 shrink-0 divide-y overflow-y-auto border-b bg-raised">
           {open.map((decision, place) => (
-            <DecisionCard
-              key={decision.id}
-              place={place}
-              surface="assistant"
-              decision={decision}
-              onApprove={() => respond(decision.id, true)}
-              onDeny={() => respond(decision.id, false)}
-            />
+            <OwnDecision key={decision.id} {...{ decision, place }} />
           ))}
         </div>
       ) : null}
@@ -109,5 +102,19 @@ export function StudioAssistant({
         {composer}
       </div>
     </div>
+  );
+}
+
+/** A question that shows here shows nowhere else in the window. */
+function OwnDecision({ decision, place }: { decision: ApprovalDecision; place: number }) {
+  const { respond } = useApprovalCenter();
+  useClaimDecision(decision.id);
+  return (
+    <DecisionCard
+      {...{ decision, place }}
+      surface="assistant"
+      onApprove={() => respond(decision.id, true)}
+      onDeny={() => respond(decision.id, false)}
+    />
   );
 }
