@@ -104,7 +104,6 @@ export interface PagesWritten {
 // Changes written into pages
 
 export interface EditRefusal {
-  /** Empty when it is about two changes that got in each other's way. */
   nodeId: string;
   reason: string;
 }

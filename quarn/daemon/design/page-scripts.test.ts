@@ -93,6 +93,8 @@ test('elements have the place that they have in the file, and are told when they
   ]);
   expect([frame.url(), await frame.title()]).toEqual([`${origin}/?bm-inspect=n1`, 'Cake shop']);
   await tell({ type: 'bm-inspect:mode', mode: 'pan' });
+  // It uses what lies beside it, and doesn't get to read it.
+  expect(await frame.evaluate(() => fetch('/two.html').then(String, ({ name }) => name))).toBe('TypeError');
   await frame.click('#down');
   expect(await frame.title()).toBe('clicked');
   await page.close();
@@ -159,7 +161,7 @@ test('an element of a React app is told with the component that wrote it, unless
       define: { 'process.env.NODE_ENV': JSON.stringify(mode) },
     });
     writeFileSync(join(folder, 'app.js'), outputFiles![0]!.text);
-    writeFileSync(join(folder, 'index.html'), '<body><script src="app.js"></script></body>');
+    writeFileSync(join(folder, 'index.html'), '<body><script type="module" src="app.js"></script></body>');
     const { page, frame, hear, tell } = await open('bm-inspect');
     await hear('bm-inspect:ready');
     await tell({ type: 'bm-inspect:mode', mode: 'inspect' });

@@ -57,14 +57,6 @@ test('a page gets what lies beside it, and nothing that is hidden, a key, or els
   expect((await ask(origin, '/docs/', 'POST')).status).toBe(405);
 });
 
-test('other pages may load its fonts, as a framed page has to, and read nothing else', async () => {
-  for (const path of ['look/a.woff2', 'look/a.css', 'look/index.html']) put(path);
-  const origin = await previewOriginFor(join(home, 'look'));
-  const allowed = async (path: string) =>
-    (await fetch(`${origin}/${path}`)).headers.get('access-control-allow-origin');
-  expect(await Promise.all(['a.woff2', 'a.css', ''].map(allowed))).toEqual(['*', null, null]);
-});
-
 test('a project is served as a whole, a home folder never, and few at a time', async () => {
   put('package.json');
   put('loose/page.html');

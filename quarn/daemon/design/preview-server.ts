@@ -85,6 +85,12 @@ export function stopAllPreviewRoots(): void {
 
 const HEADERS = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
 
+/**
+ * What a page may load from here though its frame has an origin that nobody can name: fonts and modules, which it uses
+ * without seeing what is in the file. No page reads any other file of the project.
+ */
+const USED_UNREAD: ReadonlySet<unknown> = new Set(['font', 'script']);
+
 /** Never both: the inspector takes every click, so that no link could be reported. */
 function scriptAskedFor(url: string): ((html: string) => string) | undefined {
   const inspect = nonceIn(url, INSPECT_PARAMETER);
@@ -137,8 +143,7 @@ async function serve(
     'content-type': type,
     'content-length': end - start + 1,
     'accept-ranges': 'bytes',
-    // A framed page has an origin that nobody can name, and gets fonts only where everybody does. They are no secret.
-    ...(type.startsWith('font/') && { 'access-control-allow-origin': '*' }),
+    ...(USED_UNREAD.has(request.headers['sec-fetch-dest']) && { 'access-control-allow-origin': '*' }),
     ...(part && { 'content-range': `bytes ${start}-${end}/${found.size}` }),
   });
   if (request.method === 'HEAD' || found.size === 0) return void response.end();
