@@ -3,7 +3,7 @@
 import { BadgeCheck, Trash2, TriangleAlert } from 'lucide-react';
 import { type CSSProperties, memo, type PointerEvent } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
-import { type CanvasMode, FLOW_PARAMETER, INSPECT_PARAMETER } from '@/common/design/frame-messages';
+import type { CanvasMode } from '@/common/design/frame-messages';
 import { cn, Spinner } from '@/src/components/kit';
 import { HANDLES, type HandleId } from './board-view.pure';
 
@@ -177,13 +177,12 @@ function Body({ page, live, url, nonce, error, mode, held, events }: ArtboardPro
       />
     );
   }
-  const script = mode === 'use' ? FLOW_PARAMETER : INSPECT_PARAMETER;
   const touched = (mode === 'use' || mode === 'inspect') && !held;
   return (
     <iframe
       // A frame that goes elsewhere would leave a step in the window's history.
-      key={`${nonce} ${script}`}
-      src={`${url}${url.includes('?') ? '&' : '?'}${script}=${nonce}`}
+      key={nonce}
+      src={url}
       data-bm-artboard={nonce}
       title={page.title}
       sandbox={SANDBOX}

@@ -1,10 +1,11 @@
 'use client';
 
-import { ChevronDown, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
+import { ChevronDown, CloudUpload, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
-import type { SaveStatus } from './save-status.pure';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import type { ChangedApp, SaveStatus } from './save-status.pure';
 
 const BAR = 'flex items-center rounded-lg bg-raised p-0.5 shadow-lg';
 const SMALL = 'size-7 rounded-md';
@@ -75,6 +76,7 @@ const TONE = { ok: 'text-success', warn: 'text-warning', error: 'text-danger' };
 
 /** What the files don't have yet, and how the last save went. */
 export function SaveBar({
+  projectId,
   unsaved,
   inUse,
   saving,
@@ -85,8 +87,9 @@ export function SaveBar({
   onRedo,
   onSave,
   onDiscard,
-  onClose,
+  onStatus,
 }: {
+  projectId: string;
   unsaved: number;
   /** Pages in use don't show changes, so they can't be saved from there. */
   inUse: boolean;
@@ -98,11 +101,11 @@ export function SaveBar({
   onRedo: () => void;
   onSave: () => void;
   onDiscard: () => void;
-  onClose: () => void;
+  onStatus: (status: SaveStatus | null) => void;
 }) {
-  const isDone = status?.tone === 'ok';
-  const close = useRef(onClose);
-  close.current = onClose;
+  const isDone = status?.tone === 'ok' && !status.apps?.length;
+  const close = useRef(() => onStatus(null));
+  close.current = () => onStatus(null);
   useEffect(() => {
     if (!isDone) return;
     const timer = setTimeout(() => close.current(), 5000);
@@ -164,12 +167,57 @@ export function SaveBar({
                 {reason}
               </p>
             ))}
+            {status.apps?.length ? (
+              <SendOn projectId={projectId} apps={status.apps} onSent={onStatus} />
+            ) : null}
           </div>
-          <IconButton size="md" className="size-5 rounded-sm" label="Close" onClick={onClose}>
+          <IconButton size="md" className="size-5 rounded-sm" label="Close" onClick={() => onStatus(null)}>
             <X className="size-3.5" />
           </IconButton>
         </div>
       ) : null}
     </div>
+  );
+}
+
+/** Brings the apps that a save has changed up to date in the cloud, for the team's other computers. */
+function SendOn({
+  projectId,
+  apps,
+  onSent,
+}: {
+  projectId: string;
+  apps: readonly ChangedApp[];
+  onSent: (status: SaveStatus) => void;
+}) {
+  const call = useQuarnAction();
+  const [busy, setBusy] = useState(false);
+  const send = async () => {
+    setBusy(true);
+    const left: ChangedApp[] = [];
+    const reasons = new Set<string>();
+    const path = `/projects/${encodeURIComponent(projectId)}/git/sync`;
+    for (const app of apps) {
+      // Others may have sent theirs meanwhile, which have to come here first.
+      const answer = await call<{ ok: boolean; message?: string }>({ path, method: 'POST', body: app });
+      if (answer.ok && answer.data.ok) continue;
+      left.push(app);
+      reasons.add((answer.ok ? answer.data.message : answer.error.message) || 'Try again in a moment.');
+    }
+    setBusy(false);
+    onSent(
+      left.length === 0
+        ? { tone: 'ok', message: 'The cloud has your changes too.', reasons: [] }
+        : {
+            ...{ tone: 'error', message: 'Your changes are saved here, but couldn’t be sent.' },
+            ...{ reasons: [...reasons], apps: left },
+          },
+    );
+  };
+  return (
+    <Button size="xs" variant="outline" className="my-1 h-7" disabled={busy} onClick={send}>
+      {busy ? <Spinner /> : <CloudUpload aria-hidden="true" />}
+      {busy ? 'Sending…' : 'Send to the cloud'}
+    </Button>
   );
 }

@@ -18,6 +18,8 @@ export interface SaveOutcome {
   status: SaveStatus;
   /** By page: the elements whose changes are in the file now, or were none after all. */
   saved: Record<string, string[] | 'all'>;
+  /** The pages whose files are different now. */
+  changed: readonly DesignPage[];
 }
 
 /** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
@@ -64,7 +66,8 @@ export function useCanvasSave(projectId: string, collect: (pageId: string) => vo
               reasons: [...status.reasons, ...remarks],
             };
       if (files.length === 0) {
-        return { saved, status: withRemarks({ tone: 'warn', message: NOTHING_TO_SAVE, reasons: [] }) };
+        const status = withRemarks({ tone: 'warn', message: NOTHING_TO_SAVE, reasons: [] });
+        return { saved, changed: [], status };
       }
 
       const answer = await call<{ reports: EditReport[] }>({
@@ -74,7 +77,7 @@ export function useCanvasSave(projectId: string, collect: (pageId: string) => vo
       }).catch(() => null);
       if (!answer?.ok || !answer.data) {
         const message = answer?.error?.message || 'Brimlet could not save those changes.';
-        return { saved, status: { tone: 'error', message, reasons: [] } };
+        return { saved, changed: [], status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;
       for (const { id, file, edits } of files) {
@@ -83,7 +86,8 @@ export function useCanvasSave(projectId: string, collect: (pageId: string) => vo
         const landed = edits.map(({ nodeId }) => nodeId).filter((nodeId) => !refused.has(nodeId));
         saved[id] = report ? landed : [];
       }
-      return { saved, status: withRemarks(saveStatus(reports)) };
+      const changed = pages.filter(({ file }) => reports.some((one) => one.file === file && one.changed));
+      return { saved, changed, status: withRemarks(saveStatus(reports)) };
     },
     [call, collect, projectId],
   );

@@ -16,7 +16,7 @@ import { boundsOf, firstView, viewOf, visibleIn } from './board-view.pure';
 import { MODES, ModeToolbar } from './canvas-tools';
 import { withMark, withoutMarks } from './canvasAnnotations.pure';
 import { countUnsaved } from './edit-history.pure';
-import { handOversOf } from './hand-over.pure';
+import { HANDED_OVER_MS, handOversOf } from './hand-over.pure';
 import { InspectorPanel, type InspectorTab } from './inspector-panel';
 import { PageList } from './page-list';
 import { ShareButton } from './share-button';
@@ -58,7 +58,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     () => new Set([...Object.keys(unsaved), ...(activeId ? [activeId] : [])]),
     [unsaved, activeId],
   );
-  const artboards = useArtboards(stored, view, kept);
+  const artboards = useArtboards(stored, view, kept, mode === 'use');
 
   const show = useCallback(
     (id: string) => {
@@ -368,6 +368,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               <span />
             )}
             <SaveBar
+              projectId={projectId}
               unsaved={countUnsaved(edits.unsaved, stored)}
               inUse={mode === 'use'}
               saving={edits.saving}
@@ -378,7 +379,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               onRedo={edits.redo}
               onSave={edits.save}
               onDiscard={edits.discard}
-              onClose={edits.clearStatus}
+              onStatus={edits.setStatus}
             />
             {stored.length > 0 ? <ShareButton projectId={projectId} /> : <span />}
           </div>
@@ -454,7 +455,9 @@ const CURSOR: Readonly<Record<CanvasMode, string>> = {
 
 /** Which pages the team has handed over as finished, with the last time. */
 function useHandOvers(pages: readonly DesignPage[], projectId: string) {
-  const { data } = useQuarnFetch<ConversationArtifact[]>('/project-artifacts');
+  const { data } = useQuarnFetch<ConversationArtifact[]>('/project-artifacts', {
+    refreshMs: HANDED_OVER_MS,
+  });
   return useMemo(() => {
     const files = (data ?? [])
       .filter((row) => !('project_id' in row) || row.project_id === projectId)

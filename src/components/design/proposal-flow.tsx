@@ -97,6 +97,7 @@ export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
         nodesConnectable={false}
         elementsSelectable={false}
         fitView
+        minZoom={0.1}
         fitViewOptions={{ padding: 0.2 }}
         panOnScroll
         zoomOnScroll={false}

@@ -10,25 +10,25 @@ import { Card, Chip, EmptyState, ErrorNote, Spinner } from '@/src/components/kit
 import { buildPreviewArtifact } from '@/src/components/tasks/artifacts/preview-builders';
 import { readText } from '@/src/components/tasks/artifacts/preview-content';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { HANDED_OVER_MS } from './hand-over.pure';
 import {
   isProposalCanvas,
   isProposalFlow,
   isProposalScreenDoc,
   mockupOf,
   type Proposal,
+  type ProposalCanvas,
   type ProposalScreen,
   type ProposalScreenDoc,
   proposalOf,
 } from './proposal.pure';
-import { type Mockup, ProposalWhiteboard } from './proposal-whiteboard';
+import type { Mockup } from './proposal-picture';
+import { ProposalWhiteboard } from './proposal-whiteboard';
 
 const ProposalFlowGraph = dynamic(() => import('./proposal-flow'), {
   ssr: false,
   loading: () => <Spinner className="grid h-40 place-items-center" />,
 });
-
-/** The team hands over while one looks. */
-export const HANDED_OVER_MS = 10_000;
 
 /** The files that a conversation proposed, for whoever has to know whether there are any. */
 export function useProposal(conversationId: string | null | undefined) {
@@ -44,6 +44,7 @@ export const hasProposal = ({ flow, canvas, mockups }: Proposal) =>
 export function ProposalView({ conversationId }: { conversationId: string }) {
   const { proposal, loading, error, reload } = useProposal(conversationId);
   const { flow, canvas, screens } = proposal;
+  const layout = useProposalFile(canvas, isProposalCanvas);
   if (!hasProposal(proposal)) {
     if (loading) return <Spinner className="m-6" />;
     if (error)
@@ -68,13 +69,13 @@ export function ProposalView({ conversationId }: { conversationId: string }) {
       ) : null}
       {canvas ? (
         <Section title="Screens">
-          <CanvasSection row={canvas} proposal={proposal} />
+          <CanvasSection canvas={layout} proposal={proposal} />
         </Section>
       ) : null}
       {screens.length > 0 ? (
         <div className="flex flex-wrap items-start gap-4">
           {screens.map((screen) => (
-            <ScreenCard key={screen.stem} screen={screen} drawn={canvas === null} />
+            <ScreenCard key={screen.stem} screen={screen} drawn={layout === null} />
           ))}
         </div>
       ) : null}
@@ -96,24 +97,23 @@ function useProposalFile<T>(
   row: ConversationArtifact | null,
   isOne: (value: unknown) => value is T,
 ): T | null | undefined {
-  const [content, setContent] = useState<T | null>();
+  const [read, setRead] = useState<{ path: string; content: T | null }>();
   const path = row?.local_path;
   const version = row?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that was recorded again has changed
   useEffect(() => {
+    if (!path) return;
     let left = false;
-    const take = (value: unknown) => left || setContent(isOne(value) ? value : null);
-    if (!path) take(null);
-    else {
-      readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
-        .then((read) => take(parseJson(read?.text ?? '')))
-        .catch(() => take(null));
-    }
+    const take = (value: unknown) => left || setRead({ path, content: isOne(value) ? value : null });
+    readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
+      .then((file) => take(parseJson(file?.text ?? '')))
+      .catch(() => take(null));
     return () => {
       left = true;
     };
   }, [path, version, isOne]);
-  return content;
+  if (!path) return null;
+  return read?.path === path ? read.content : undefined;
 }
 
 const MOST_READ = 2_000_000;
@@ -126,13 +126,18 @@ function FlowSection({ row }: { row: ConversationArtifact }) {
   return flow ? <ProposalFlowGraph flow={flow} /> : failed("Couldn't read the proposed flow.");
 }
 
-function CanvasSection({ row, proposal }: { row: ConversationArtifact; proposal: Proposal }) {
-  const canvas = useProposalFile(row, isProposalCanvas);
+function CanvasSection({
+  canvas,
+  proposal,
+}: {
+  canvas: ProposalCanvas | null | undefined;
+  proposal: Proposal;
+}) {
   const [mockups, setMockups] = useState<ReadonlyMap<string, Mockup> | null>(null);
   useEffect(() => {
     if (!canvas) return;
     let left = false;
-    const build = async ({ id, file }: (typeof canvas)['items'][0]): Promise<Mockup | null> => {
+    const build = async ({ id, file }: ProposalCanvas['items'][0]): Promise<Mockup | null> => {
       const found = mockupOf(proposal, file);
       const preview = found && (await buildPreviewArtifact(found).catch(() => null));
       return preview

@@ -1,34 +1,41 @@
 'use client';
 
-import { type PointerEvent, useEffect, useRef } from 'react';
+import { ImageDown } from 'lucide-react';
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
+import { saveAsFile } from '@/src/components/common/open-links';
+import { Button, Spinner } from '@/src/components/kit';
 import { ZoomControls } from './board-controls';
 import { boundsOf, viewOf } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
+import { type Mockup, NOTE_SIZE, pictureOfProposal } from './proposal-picture';
 import { useBoardView } from './use-board-view';
-
-export interface Mockup {
-  id: string;
-  name: string;
-  url: string;
-  isPage: boolean;
-}
-
-const NOTE = { width: 190, height: 90 };
 
 /** The proposed screens where the designer put them, to look at. */
 export function ProposalWhiteboard({
-  canvas: { items, notes = [] },
+  canvas,
   mockups,
 }: {
   canvas: ProposalCanvas;
   mockups: ReadonlyMap<string, Mockup>;
 }) {
+  const { items, notes = [] } = canvas;
+  const [saving, setSaving] = useState(false);
+  const savePicture = async () => {
+    setSaving(true);
+    await pictureOfProposal(canvas, mockups).then(
+      (picture) => saveAsFile(picture, 'Proposal.png'),
+      (error) => toast.error(messageOf(error) || 'The picture couldn’t be made.'),
+    );
+    setSaving(false);
+  };
   const frame = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
   const drag = useRef<{ x: number; y: number } | null>(null);
   const view = useBoardView(frame, world);
   const shown = items.filter(({ id }) => mockups.has(id));
-  const bounds = boundsOf([...shown, ...notes.map((note) => ({ ...note, ...NOTE }))]);
+  const bounds = boundsOf([...shown, ...notes.map((note) => ({ ...note, ...NOTE_SIZE }))]);
   const showAll = () => bounds && view.set(viewOf(bounds, view.size()));
   const place = JSON.stringify(bounds);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is shown whole whenever something else stands on it
@@ -90,14 +97,27 @@ export function ProposalWhiteboard({
           <p
             key={id}
             className="absolute overflow-hidden rounded-sm bg-[#fff5c2] p-2.5 text-[#3b3416] text-xs shadow-md"
-            style={{ left: x, top: y, ...NOTE }}
+            style={{ left: x, top: y, ...NOTE_SIZE }}
           >
             {text}
           </p>
         ))}
       </div>
       {/* Presses on the controls are not the board's. */}
-      <div className="absolute right-3 bottom-3" onPointerDown={(event) => event.stopPropagation()}>
+      <div
+        className="absolute right-3 bottom-3 flex items-center gap-2"
+        onPointerDown={(event) => event.stopPropagation()}
+      >
+        <Button
+          size="sm"
+          variant="outline"
+          className="border-transparent bg-raised shadow-lg"
+          disabled={saving}
+          onClick={savePicture}
+        >
+          {saving ? <Spinner /> : <ImageDown aria-hidden="true" />}
+          Save as picture
+        </Button>
         <ZoomControls
           zoom={view.resting.zoom}
           onZoom={view.zoomBy}

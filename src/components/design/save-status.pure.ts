@@ -1,4 +1,5 @@
-import type { EditReport } from '@/common/design/design-records';
+import type { DesignPage, EditReport, PagesRead } from '@/common/design/design-records';
+import { joinPath } from '@/common/files/path-text.pure';
 import { plural } from '@/common/text/title-case.pure';
 
 export interface SaveStatus {
@@ -6,6 +7,23 @@ export interface SaveStatus {
   message: string;
   /** Why some changes were refused, each reason once. */
   reasons: string[];
+  /** Apps whose code is newer here now than in the cloud. */
+  apps?: ChangedApp[];
+}
+
+export interface ChangedApp {
+  webAppId: string;
+  /** Its folder. */
+  cwd: string;
+}
+
+/** The apps that these pages belong to. Pages outside of all apps stay on this computer. */
+export function appsOf({ root, homes }: PagesRead, pages: readonly DesignPage[]): ChangedApp[] {
+  return homes.flatMap(({ home, appId, syncs }) =>
+    appId && syncs && pages.some((page) => page.syncs && page.home === home)
+      ? [{ webAppId: appId, cwd: joinPath(root, home) }]
+      : [],
+  );
 }
 
 export const NOTHING_TO_SAVE = 'There was nothing to save.';

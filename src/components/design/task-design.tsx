@@ -6,7 +6,8 @@ import { SegmentedTabs } from '@/src/components/kit';
 import { DesignOptions } from '@/src/components/projects/apps/design-options';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DesignSurface } from './design-surface';
-import { HANDED_OVER_MS, hasProposal, ProposalView, useProposal } from './proposal-view';
+import { HANDED_OVER_MS } from './hand-over.pure';
+import { hasProposal, ProposalView, useProposal } from './proposal-view';
 
 const VIEWS = [
   { value: 'board', label: 'Board' },

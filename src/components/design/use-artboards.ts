@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
+import { FLOW_PARAMETER, INSPECT_PARAMETER } from '@/common/design/frame-messages';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { visibleIn } from './board-view.pure';
 import type { BoardView } from './use-board-view';
@@ -11,6 +12,8 @@ const MOST_LIVE = 48;
 /** Pages that load at the same time. The others wait, so that the board moves while they come. */
 const MOST_LOADING = 4;
 const LONGEST_LOAD_MS = 4000;
+/** After a page couldn't be opened. */
+const RETRY_MS = 5000;
 
 /** What shows a page. A new nonce is a new frame. */
 export interface ArtboardSource {
@@ -22,11 +25,18 @@ interface Shown extends Partial<ArtboardSource> {
   error?: string;
   /** The file's time when it was loaded. */
   version?: number;
+  /** It was loaded to be used, not to be changed. */
+  inUse: boolean;
 }
+
+type Sources = Readonly<Record<string, Shown | undefined>>;
+
+const without = (sources: Sources, ids: readonly string[]): Sources =>
+  Object.fromEntries(Object.entries(sources).filter(([id]) => !ids.includes(id)));
 
 export interface Artboards {
   live: ReadonlySet<string>;
-  sources: Readonly<Record<string, Shown | undefined>>;
+  sources: Sources;
   pageOf: (nonce: string) => string | undefined;
   nonceOf: (pageId: string) => string | undefined;
   /** The frame of a page has loaded, or never will. */
@@ -42,9 +52,10 @@ export function useArtboards(
   pages: readonly DesignPage[],
   view: BoardView,
   kept: ReadonlySet<string>,
+  inUse: boolean,
 ): Artboards {
   const call = useQuarnAction();
-  const [sources, setSources] = useState<Readonly<Record<string, Shown | undefined>>>({});
+  const [sources, setSources] = useState<Sources>({});
   const latest = useRef(sources);
   latest.current = sources;
   const recent = useRef<readonly string[]>([]);
@@ -68,23 +79,24 @@ export function useArtboards(
     setTurn((count) => count + 1);
   }, []);
 
-  // A page that somebody else has written is loaded anew; one that isn't live any more gives its frame back.
+  // A page that somebody else has written is loaded anew; one that isn't live any more gives its frame back. For use, pages
+  // are loaded another way, and asked for again: only so many folders are served at a time, so an address may have gone.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn comes when files are no longer held
   useEffect(() => {
-    setSources((before) => {
-      const next = { ...before };
-      const byId = new Map(pages.map((page) => [page.id, page]));
-      for (const [id, source] of Object.entries(before)) {
-        const page = byId.get(id);
-        if (!source || !page || !live.has(id)) {
-          delete next[id];
-        } else if (page.modifiedAt !== source.version && !held.current.has(id)) {
-          delete next[id];
-        }
-      }
-      return Object.keys(next).length === Object.keys(before).length ? before : next;
+    const gone = Object.entries(sources).flatMap(([id, source]) => {
+      const page = pages.find((one) => one.id === id);
+      const stays = source && page && live.has(id);
+      if (stays && held.current.has(id)) return [];
+      const asIs = stays && page.modifiedAt === source.version;
+      return asIs && (page.kind === 'picture' || source.inUse === inUse) ? [] : id;
     });
-  }, [pages, live, turn]);
+    if (gone.length === 0) return;
+    for (const id of gone) {
+      clearTimeout(loading.current.get(id));
+      loading.current.delete(id);
+    }
+    setSources((before) => without(before, gone));
+  }, [pages, live, sources, turn, inUse]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn comes when a page has loaded
   useEffect(() => {
@@ -96,18 +108,31 @@ export function useArtboards(
         id,
         setTimeout(() => settle(id), LONGEST_LOAD_MS),
       );
-      const show = (source: Shown) =>
-        setSources((before) => ({ ...before, [id]: { ...source, version: page.modifiedAt } }));
+      const show = (source: Pick<Shown, 'url' | 'nonce' | 'error'>) =>
+        setSources((before) => ({ ...before, [id]: { ...source, version: page.modifiedAt, inUse } }));
+      const fail = (reason?: string) => {
+        const error = reason || 'Brimlet could not open a preview for this page.';
+        show({ error });
+        settle(id);
+        setTimeout(
+          () => setSources((before) => (before[id]?.error ? without(before, [id]) : before)),
+          RETRY_MS,
+        );
+      };
       call<{ url: string }>({ path: '/preview', query: { path: page.path } }).then(
         ({ data, error }) => {
-          if (data?.url) return show({ url: data.url, nonce: crypto.randomUUID() });
-          show({ error: error?.message || 'Brimlet could not open a preview for this page.' });
-          settle(id);
+          if (!data?.url) return fail(error?.message);
+          const nonce = crypto.randomUUID();
+          const url = new URL(data.url);
+          if (page.kind === 'page') {
+            url.searchParams.set(inUse ? FLOW_PARAMETER : INSPECT_PARAMETER, nonce);
+          }
+          show({ url: url.href, nonce });
         },
-        () => settle(id),
+        () => fail(),
       );
     }
-  }, [live, pages, sources, turn, call, settle]);
+  }, [live, pages, sources, turn, call, settle, inUse]);
 
   useEffect(
     () => () => {

@@ -1,7 +1,7 @@
 'use client';
 
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { DesignPage } from '@/common/design/design-records';
+import type { DesignPage, PagesRead } from '@/common/design/design-records';
 import type { CanvasMode, ElementPatch, InspectedNode, ToFrame } from '@/common/design/frame-messages';
 import { useCanvasSave } from './canvas-save';
 import {
@@ -19,7 +19,7 @@ import {
 import { pageForLink } from './flow-match.pure';
 import { type PageTree, readFrameNews } from './inspector.pure';
 import { relabelled } from './layers.pure';
-import type { SaveStatus } from './save-status.pure';
+import { appsOf, type SaveStatus } from './save-status.pure';
 import type { Artboards } from './use-artboards';
 
 interface Selected {
@@ -89,7 +89,7 @@ export function usePageEdits(options: {
   keepUnsaved: (unsaved: Unsaved) => void;
   onPick: (pageId: string, byLink: boolean) => void;
   /** Reads the pages as their files are now. */
-  readNow: () => Promise<{ pages: readonly DesignPage[] } | null>;
+  readNow: () => Promise<PagesRead | null>;
 }) {
   const { projectId, artboards, frame, mode } = options;
   const latest = useRef(options);
@@ -275,7 +275,7 @@ export function usePageEdits(options: {
         if (saving || dirty.length === 0 || isInUse()) return;
         update({ saving: true, status: null });
         boards.hold(dirty.map(({ id }) => id));
-        const { saved, status } = await write(dirty);
+        const { saved, changed, status } = await write(dirty);
         let left = state.current.unsaved;
         for (const [pageId, landed] of Object.entries(saved)) {
           const nodeIds = landed === 'all' ? Object.keys(left[pageId] ?? {}) : landed;
@@ -285,7 +285,8 @@ export function usePageEdits(options: {
         const now = await readNow();
         boards.release(dirty.map((page) => now?.pages.find(({ id }) => id === page.id) ?? page));
         update({
-          ...{ saving: false, status, unsaved: left },
+          ...{ saving: false, unsaved: left },
+          status: now ? { ...status, apps: appsOf(now, changed) } : status,
           ...(Object.keys(left).length === 0 && { history: NO_HISTORY }),
         });
       },
@@ -306,7 +307,7 @@ export function usePageEdits(options: {
           selection: selection?.pageId === pageId ? null : selection,
         });
       },
-      clearStatus: () => update({ status: null }),
+      setStatus: (status: SaveStatus | null) => update({ status }),
     };
   }, [post, send, update, write]);
 
