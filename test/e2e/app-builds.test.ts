@@ -63,6 +63,10 @@ test('an owner takes an app to phones, from its name and icon to its build, and 
   await button('Build for Windows').click();
   await button('Publish the installer').click();
   await page.getByText('Anyone with this link can download it.').waitFor();
+  // The link is still there for whoever comes back.
+  await page.reload();
+  await button('Publish').click();
+  await page.getByText('Anyone with this link can download it.').waitFor();
   agents.script('npx', ['Packaging', hang()], { when: '--win' });
   await button('Build again').click();
   await page.getByText('Packaging').waitFor();

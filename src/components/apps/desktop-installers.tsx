@@ -83,7 +83,7 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
         <div className="space-y-3 rounded-lg border bg-surface p-4">
           <p className="flex flex-wrap items-center gap-2">
             <Download aria-hidden="true" className="size-4 text-muted-foreground" />
-            <span className="font-medium">{job.artifactPath?.split(/[\\/]/).pop()}</span>
+            <span className="break-all font-medium">{job.artifactPath?.split(/[\\/]/).pop()}</span>
             <span className="text-faint text-sm">
               {formatFileSize(job.artifactBytes ?? 0)} · {job.signed ? 'signed' : 'not signed'} ·{' '}
               {agoLabel(job.finishedAt)}
@@ -103,7 +103,7 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
         <div className="space-y-3 rounded-lg border bg-surface p-4">
           <p className="flex flex-wrap items-center gap-2">
             <Download aria-hidden="true" className="size-4 text-muted-foreground" />
-            <span className="font-medium">{release.fileName}</span>
+            <span className="break-all font-medium">{release.fileName}</span>
             <span className="text-faint text-sm">
               {formatFileSize(release.bytes)} · published {agoLabel(release.publishedAt)}
             </span>

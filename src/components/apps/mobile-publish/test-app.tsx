@@ -154,6 +154,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
               ) : null}
               <Button
                 size="sm"
+                className="flex w-fit"
                 variant={current < 0 ? 'outline' : 'default'}
                 disabled={works || missing.length > 0 || build?.status === 'running'}
                 onClick={() => start('mobile/build', { platform, profile: BUILD_PROFILE.testApp })}
