@@ -18,11 +18,18 @@ const IDLE: Reading<never, never> = { data: null, error: null, loading: false, r
 /** What a first look shows: its request goes out right after. */
 const LOADING: Reading<never, never> = { ...IDLE, loading: true };
 const KEEP_MS = 60_000;
+const RETRY_MS = 15_000;
+
+/** Whether a read failed because nobody answered, which passes by itself; a refusal doesn't. */
+function isUnanswered(error: unknown): boolean {
+  const { status } = (error ?? {}) as { status?: number | null };
+  return !status || [502, 503, 504].includes(status);
+}
 
 /**
  * One read that any number of components show. It has one request and one clock for all of them, rests
  * while the window is hidden, and keeps its last answer for a while after the last reader has left, so
- * that whoever comes back sees something at once.
+ * that whoever comes back sees something at once. While nobody answers, it goes on trying.
  */
 class SharedRead<T, E> {
   state: Reading<T, E> = LOADING;
@@ -34,6 +41,7 @@ class SharedRead<T, E> {
   private text: string | undefined;
   private request = 0;
   private pending = false;
+  private unanswered = false;
   private timer: ReturnType<typeof setInterval> | undefined;
   private forget: ReturnType<typeof setTimeout> | undefined;
 
@@ -68,6 +76,11 @@ class SharedRead<T, E> {
     const settle = (outcome: ReadOutcome<T, E>) => {
       if (request !== this.request) return;
       this.pending = false;
+      const unanswered = !outcome.ok && isUnanswered(outcome.error);
+      if (unanswered !== this.unanswered) {
+        this.unanswered = unanswered;
+        this.setClock();
+      }
       const next: Reading<T, E> = { ...this.state, error: null, loading: false, refreshing: false };
       if (!outcome.ok) return this.set({ ...next, error: outcome.error });
       const text = JSON.stringify(outcome.data) ?? 'null';
@@ -97,8 +110,9 @@ class SharedRead<T, E> {
 
   private setClock(): void {
     clearInterval(this.timer);
-    const period = Math.min(...this.periods.values());
-    if (!Number.isFinite(period)) return;
+    const shortest = Math.min(...this.periods.values());
+    const period = this.unanswered ? Math.min(shortest, RETRY_MS) : shortest;
+    if (this.periods.size === 0 || !Number.isFinite(period)) return;
     this.timer = setInterval(() => {
       const followed = document.visibilityState === 'visible' || this.awake.size > 0;
       if (followed && !this.pending) this.run();

@@ -68,6 +68,22 @@ test('a failed refresh and a wait for approval keep what is on screen', async ()
   expect(result.current).toMatchObject({ data: 'old', awaitingApproval: false, error: { message: 'gone' } });
 });
 
+test('what nobody answered is asked for again, what was refused is not', async () => {
+  const refuse = (status: number): ApiFetchResult => ({
+    ...{ ok: false, status },
+    error: { code: 'internal', message: 'No.' },
+  });
+  fetch.mockImplementation(async ({ path }) => refuse(path === '/away' ? 502 : 404));
+  const away = renderHook(() => useQuarnFetch('/away'));
+  renderHook(() => useQuarnFetch('/refused'));
+  await settle();
+  expect(away.result.current.error).not.toBeNull();
+  fetch.mockReset().mockResolvedValue(ok('back'));
+  await settle(60_000);
+  expect(away.result.current).toMatchObject({ data: 'back', error: null });
+  expect(fetch).toHaveBeenCalledOnce();
+});
+
 test('an answer that was overtaken is dropped', async () => {
   let answerSlow: (result: ApiFetchResult) => void = () => {};
   fetch.mockImplementation(({ path }) =>

@@ -118,7 +118,7 @@ function advise(
     return {
       mode: 'offline',
       eyebrow: 'Not connected',
-      title: 'Brimlet Code doesn’t answer',
+      title: 'Your team can’t be reached',
       detail: 'What you see may be old. Your agents go on with what they were doing.',
       actionLabel: 'Try again',
       target: { kind: 'retry' },

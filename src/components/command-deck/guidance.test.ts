@@ -39,7 +39,7 @@ test('the strip tells runs, then what waits, then what goes on in the background
   expect(said({ unattached: [run('1')], asks: [ask] })).toEqual(['one', 'Task 1', 1]);
   expect(said({ asks: [ask] })).toEqual(['attention', '1 thing needs you', 1]);
   expect(said({ activities: [deploy] })).toEqual(['many', 'Deploying', 0]);
-  expect(said({}, { error: true, loading: false })).toEqual(['attention', 'Brimlet Code doesn’t answer', 1]);
+  expect(said({}, { error: true, loading: false })).toEqual(['attention', 'Your team can’t be reached', 1]);
   expect(hudSummary([run('1'), run('2')], 0).label).toBe('2 agents working');
 });
 

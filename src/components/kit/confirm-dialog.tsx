@@ -49,7 +49,14 @@ export function ConfirmDialog({
           <Button data-first size="sm" variant="ghost" disabled={busy} onClick={onClose}>
             Cancel
           </Button>
-          <Button size="sm" variant="destructive" disabled={busy || disabled} onClick={confirm}>
+          <Button
+            size="sm"
+            variant="destructive"
+            disabled={disabled}
+            // Disabled in earnest, it would lose the focus that it needs again when this fails.
+            aria-disabled={busy || undefined}
+            onClick={busy ? undefined : confirm}
+          >
             {busy ? <Spinner className="text-inherit" /> : null}
             {action}
           </Button>

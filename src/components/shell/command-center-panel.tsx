@@ -47,6 +47,7 @@ export function CommandCenterPanel({
   const { data, error, loading, reload } = feed;
   const { openTask, routing, currentChannel } = useOpenTask(projectId, onClose);
   const { stopping, stop, pausing, pauseAll } = useStops(projectId, sessions.length, reload);
+  const idle = pausing || sessions.length === 0;
   const guidance = commandCenterGuidance(data, sessions, { error: error !== null, loading });
 
   const go = (href: string) => {
@@ -105,8 +106,9 @@ export function CommandCenterPanel({
         <Button
           size="xs"
           variant="outline"
-          disabled={pausing || sessions.length === 0}
-          onClick={() => void pauseAll()}
+          // It keeps the focus when there is nothing left to pause.
+          aria-disabled={idle || undefined}
+          onClick={idle ? undefined : () => void pauseAll()}
         >
           <Pause /> Pause all
         </Button>

@@ -18,7 +18,7 @@ export function useOrganizationList(open: boolean) {
   const { user } = useAuth();
   const stored = useBrimletUserStore(({ id }) => id);
   const userId = stored || user?.id || '';
-  const { data, loading } = useCloudRead(open && userId ? `organizations ${userId}` : null, () =>
+  const { data, loading, error } = useCloudRead(open && userId ? `organizations ${userId}` : null, () =>
     getAllUserOrganizations(userId),
   );
 
@@ -26,7 +26,7 @@ export function useOrganizationList(open: boolean) {
     enterOrganization(organization);
     router.push(`/organization/${encodeURIComponent(organization.id)}/projects`);
   };
-  return { organizations: data ?? [], loading, selectOrganization };
+  return { organizations: data ?? [], loading, failed: error !== null, selectOrganization };
 }
 
 export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
@@ -34,9 +34,9 @@ export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
   const [open, setOpen] = useState(false);
   const active = useBrimletOrganizationStore();
   const { id, name, logo_url } = active;
-  const { organizations, loading, selectOrganization } = useOrganizationList(open);
+  const { organizations, loading, failed, selectOrganization } = useOrganizationList(open);
   // The active one is there at once, so that the keyboard begins at the list and not at what stands below.
-  const listed = loading && id ? [active] : organizations;
+  const listed = (loading || (failed && organizations.length === 0)) && id ? [active] : organizations;
 
   return (
     <Menu open={open} onOpenChange={setOpen}>
@@ -67,7 +67,9 @@ export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
             {organization.id === id ? <Check aria-label="Active" className="size-3.5 text-link" /> : null}
           </MenuItem>
         ))}
-        {listed.length === 0 ? (
+        {failed ? (
+          <p className="px-2 py-1.5 text-faint">Your organizations can’t be read at the moment.</p>
+        ) : listed.length === 0 ? (
           <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No organizations'}</p>
         ) : null}
         <MenuSeparator />

@@ -2,7 +2,7 @@
 
 import { ArrowLeft, Plus } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { NewApp } from '@/src/components/apps/new-app';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
 import { cn, ErrorNote, Skeleton } from '@/src/components/kit';
@@ -83,8 +83,18 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
   const runs = [...(feed?.unattached ?? []), ...(feed?.apps ?? []).map(({ agent }) => agent)];
   const close = () => setEditing(null);
 
+  const section = useRef<HTMLElement>(null);
+  const deleted = useRef(false);
+  // The row that the keyboard was on goes with its channel, once the list is read again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another list is the reason
+  useEffect(() => {
+    if (!deleted.current || document.activeElement !== document.body) return;
+    deleted.current = false;
+    section.current?.querySelector('button')?.focus();
+  }, [channels]);
+
   return (
-    <section aria-label="Channels" className="flex flex-col gap-px">
+    <section ref={section} aria-label="Channels" className="flex flex-col gap-px">
       {collapsed ? null : (
         <NavHeading action={<AddButton label="New channel" onClick={() => setEditing({ kind: 'new' })} />}>
           Channels
@@ -131,8 +141,10 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
           onClose={close}
           onDelete={async () => {
             const failure = await remove(editing.channel.id);
-            if (!failure && open === editing.channel.id) router.replace(projectHref(projectId));
-            return failure;
+            if (failure) return failure;
+            if (open === editing.channel.id) router.replace(projectHref(projectId));
+            else deleted.current = true;
+            return null;
           }}
         />
       ) : null}
@@ -141,7 +153,7 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
 }
 
 function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
-  const { apps, quarnAvailable } = useRecentWork();
+  const { apps, loading, incomplete, quarnAvailable } = useRecentWork();
   const { data: feed } = useConsoleFeed(projectId);
   const now = useTick(Boolean(feed?.apps.some(({ agent }) => agent)));
   const [adding, setAdding] = useState(false);
@@ -162,7 +174,11 @@ function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean 
           collapsed={collapsed}
         />
       ))}
-      {apps.length === 0 && !collapsed ? <p className="px-2 text-faint text-xs">No apps yet.</p> : null}
+      {apps.length === 0 && !loading && !collapsed ? (
+        <p className="px-2 text-faint text-xs">
+          {incomplete ? 'Apps can’t be read at the moment.' : 'No apps yet.'}
+        </p>
+      ) : null}
       {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
     </section>
   );

@@ -16,11 +16,11 @@ import { useBrimletUserStore } from '@/src/stores/user';
 /** The organization's projects, as the switcher and the palette list them. */
 export function useOrganizationProjects(wanted: boolean) {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
-  const { data, loading } = useCloudRead(
+  const { data, loading, error } = useCloudRead(
     wanted && organizationId ? `projects ${organizationId}` : null,
     async () => (await getProjectsByOrganizationId(organizationId)).data,
   );
-  return { projects: data ?? [], loading };
+  return { projects: data ?? [], loading, failed: error !== null };
 }
 
 export function useOpenProject() {
@@ -40,9 +40,9 @@ export function ProjectSwitcher() {
   const { id, name } = current;
   const [open, setOpen] = useState(false);
   const [creating, setCreating] = useState(false);
-  const { projects, loading } = useOrganizationProjects(open);
+  const { projects, loading, failed } = useOrganizationProjects(open);
   // The open one is there at once, so that the keyboard begins at the projects and not at what stands below.
-  const listed = loading && id ? [current] : projects;
+  const listed = (loading || (failed && projects.length === 0)) && id ? [current] : projects;
 
   return (
     <>
@@ -58,7 +58,9 @@ export function ProjectSwitcher() {
               {project.id === id ? <Check aria-label="Open" className="size-3.5 text-link" /> : null}
             </MenuItem>
           ))}
-          {listed.length === 0 ? (
+          {failed ? (
+            <p className="px-2 py-1.5 text-faint">Your projects can’t be read at the moment.</p>
+          ) : listed.length === 0 ? (
             <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No projects yet'}</p>
           ) : null}
           <MenuSeparator />

@@ -38,6 +38,8 @@ interface RecentWork {
   items: RecentItem[];
   apps: AppRecord[];
   loading: boolean;
+  /** There may be more than is listed: it couldn't be read. */
+  incomplete: boolean;
   quarnAvailable: boolean;
   reloadApps: () => void;
   /** For whoever started a task: it shows up at once. */
@@ -48,6 +50,7 @@ const RecentWorkContext = createContext<RecentWork>({
   items: [],
   apps: [],
   loading: false,
+  incomplete: false,
   quarnAvailable: false,
   reloadApps: () => {},
   reloadTasks: () => {},
@@ -105,7 +108,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   const projectId = useProjectStore(({ id }) => id);
   const quarnAvailable = useQuarnAvailable();
   const tasks = useProjectTasks(projectId, limit);
-  const { apps, loading, reload } = useProjectApps(projectId);
+  const { apps, loading, error, reload } = useProjectApps(projectId);
 
   const value = useMemo(() => {
     const items = [
@@ -116,11 +119,12 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
       items: items.toSorted((a, b) => b.sortKey - a.sortKey).slice(0, limit),
       apps,
       loading: tasks.loading || loading,
+      incomplete: tasks.failed || error !== null,
       quarnAvailable,
       reloadApps: reload,
       reloadTasks: tasks.reload,
     };
-  }, [tasks, apps, loading, reload, projectId, quarnAvailable, limit]);
+  }, [tasks, apps, loading, error, reload, projectId, quarnAvailable, limit]);
 
   return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
 }
@@ -140,9 +144,10 @@ function useProjectTasks(projectId: string, limit: number) {
     () => ({
       rows: (first.data ?? []).filter((task) => !task.trigger_id),
       loading: first.loading,
+      failed: first.error !== null,
       reload: first.reload,
     }),
-    [first.data, first.loading, first.reload],
+    [first.data, first.loading, first.error, first.reload],
   );
 }
 

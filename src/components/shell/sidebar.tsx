@@ -72,7 +72,13 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
           </div>
         ))}
       </nav>
-      <RecentList items={items} loading={recent.loading} collapsed={collapsed} projectId={projectId} />
+      <RecentList
+        items={items}
+        loading={recent.loading}
+        incomplete={recent.incomplete}
+        collapsed={collapsed}
+        projectId={projectId}
+      />
       <nav aria-label="More" className="flex flex-col gap-px px-3 pb-1">
         {bottom.map((item) => row(item))}
         {row(settings)}
@@ -134,11 +140,13 @@ function BusinessSections() {
 function RecentList({
   items,
   loading,
+  incomplete,
   collapsed,
   projectId,
 }: {
   items: RecentItem[];
   loading: boolean;
+  incomplete: boolean;
   collapsed: boolean;
   projectId: string;
 }) {
@@ -164,7 +172,11 @@ function RecentList({
         </div>
       ) : null}
       {!loading && items.length === 0 && !collapsed ? (
-        <p className="px-2 text-faint text-xs">What you and your agents work on shows up here.</p>
+        <p className="px-2 text-faint text-xs">
+          {incomplete
+            ? 'Your recent work can’t be read at the moment.'
+            : 'What you and your agents work on shows up here.'}
+        </p>
       ) : null}
     </section>
   );
