@@ -45,7 +45,7 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
   if (!shown) {
     return (
       <EmptyState icon={<ChartNoAxesColumn />} title="No reports yet.">
-        {list?.note?.replaceAll('`', '') ??
+        {list?.note?.replace(/^No reports yet\. /, '').replaceAll('`', '') ??
           'A step that analyses data writes one into this app’s reports folder.'}
       </EmptyState>
     );

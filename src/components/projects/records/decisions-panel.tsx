@@ -19,7 +19,7 @@ import {
   RecordTagBadges,
   RecordTagFilter,
 } from './record-list';
-import { countLabel, formatWhen, isUnfiltered } from './record-paging.pure';
+import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-paging.pure';
 import { useRecordSearch } from './use-record-search';
 
 /** Why the project is built the way it is. Every agent that works on it is given these records. */
@@ -57,7 +57,7 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
         key={id}
         icon={<FileText />}
         title={title}
-        preview={context}
+        preview={openingLine(context)}
         when={formatWhen(createdAt)}
         onOpen={() => setOpenId(id)}
         onDelete={() => setAsked(decision)}

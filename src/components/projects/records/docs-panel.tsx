@@ -22,7 +22,7 @@ import {
   RecordTagBadges,
   RecordTagFilter,
 } from './record-list';
-import { countLabel, formatWhen, isUnfiltered } from './record-paging.pure';
+import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-paging.pure';
 import { useRecordSearch } from './use-record-search';
 
 const ANY = 'any';
@@ -182,11 +182,5 @@ function openingOf({ contentJson }: DocumentRow): string | undefined {
   const text = (Array.isArray(blocks) ? blocks.filter(isRecord) : [])
     .filter(({ type }) => type !== 'heading')
     .slice(0, 3);
-  return (
-    blocksToMarkdown(text)
-      .replace(/[*_`#>|]+/g, '')
-      .replace(/\s+/g, ' ')
-      .trim()
-      .slice(0, 200) || undefined
-  );
+  return openingLine(blocksToMarkdown(text)) || undefined;
 }
