@@ -296,6 +296,9 @@ interface FolderListing {
 export const contextFolders = (tags: readonly ContextTag[]) =>
   tags.filter(({ type }) => type === 'folder' || type === 'main_directory').map(({ value }) => value);
 
+/** What tools keep for themselves. */
+const HIDDEN = /(?:^|\/)\.(?!env)/;
+
 /** The files inside the given folders, read anew each time the list opens. */
 export function useFolderFiles(folders: readonly string[], isOpen: boolean): readonly MentionItem[] {
   const key = [...new Set(folders)].join('\n');
@@ -303,11 +306,14 @@ export function useFolderFiles(folders: readonly string[], isOpen: boolean): rea
   useEffect(() => {
     if (!isOpen || !key) return;
     let left = false;
+    const desktop = desktopApi();
     const read = async (folder: string) => {
-      const listing = await desktopApi()
+      // The team's folders and the workspace of this computer's agents are opened to pages apart from each other.
+      const files = await desktop
         ?.workspaceListDirectoryFiles(folder)
+        .catch(() => desktop.collabListDirectory(folder))
         .catch(() => []);
-      return { folder, files: listing ?? [] };
+      return { folder, files: (files ?? []).filter(({ relativePath }) => !HIDDEN.test(relativePath)) };
     };
     void Promise.all(key.split('\n').map(read)).then((groups) => {
       if (!left) setFiles(groups);

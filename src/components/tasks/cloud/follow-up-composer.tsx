@@ -107,7 +107,7 @@ export function FollowUpComposer({
     }
   };
   return (
-    <PromptInputProvider>
+    <PromptInputProvider draft={`cloud-task:${taskId}`}>
       <PromptInput
         early
         convert={upload}

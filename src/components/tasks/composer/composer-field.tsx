@@ -101,7 +101,8 @@ export function ComposerField({
 
   // The form that was just answered, or the button that stopped the agent, went away with the focus.
   useEffect(() => {
-    if (running !== undefined && document.activeElement === document.body) textarea.current?.focus();
+    const isLost = document.activeElement?.matches('body, :disabled');
+    if (running !== undefined && isLost) textarea.current?.focus();
   }, [running]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

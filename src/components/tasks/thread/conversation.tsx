@@ -277,15 +277,17 @@ export function ConversationScrollback({
 }) {
   const [loading, setLoading] = useState(false);
   if (!hasMore) return null;
-  if (busy || loading) return <Spinner label="Loading earlier messages…" className="text-xs" />;
+  const isBusy = busy || loading;
   const load = async () => {
+    if (isBusy) return;
     setLoading(true);
     await onLoad().catch(() => {});
     setLoading(false);
   };
   return (
-    <Button variant="ghost" size="xs" onClick={load}>
-      {label}
+    // It stays the same button, so that the keyboard can go on from it.
+    <Button variant="ghost" size="xs" aria-disabled={isBusy} onClick={load}>
+      {isBusy ? <Spinner label="Loading earlier messages…" className="text-inherit text-xs" /> : label}
     </Button>
   );
 }
