@@ -110,7 +110,9 @@ export function CollabTreeNode({
           />
         ) : null}
         {getFileIcon(name, isDirectory, open, 15)}
-        <span className="ml-0.5 min-w-0 flex-1 truncate">{name}</span>
+        <span className="ml-0.5 min-w-0 flex-1 truncate" title={name}>
+          {name}
+        </span>
         {!isDirectory && size ? (
           <span className="hidden shrink-0 text-2xs text-faint group-hover:block">
             {formatFileSize(size)}
