@@ -166,8 +166,9 @@ export function usePublish(
         const seconds = secondsToWait(reply);
         if (!seconds) {
           show(webAppId, reply.ok ? null : { ...asked, error: reply.error });
-          if (!reply.ok && !watchers.get(webAppId)?.size) {
-            toast.error(`An app couldn’t be published. ${reply.error.message}`);
+          // The command centre tells of every other failure.
+          if (reply.status === 429 && !watchers.get(webAppId)?.size) {
+            toast.error(`An app couldn’t be published. ${reply.error?.message}`);
           }
           onSent();
           return reply;

@@ -35,7 +35,11 @@ export function AppThumb({
   const live = useFramable(image ? null : address);
   return (
     <div
-      className={cn('grid shrink-0 place-items-center overflow-hidden rounded-md', className)}
+      className={cn(
+        'grid shrink-0 place-items-center overflow-hidden rounded-md',
+        (image || live) && 'border',
+        className,
+      )}
       style={{ background: appTypeMeta(type, framework).accent.tint }}
     >
       {image || live ? (
@@ -92,7 +96,7 @@ function Screen({ phone, children }: { phone: boolean; children: ReactNode }) {
     <div
       className={cn(
         'overflow-hidden bg-white bg-clip-padding',
-        phone ? 'aspect-[390/844] h-[92%] rounded-lg border-2 border-black/80' : 'size-full border',
+        phone ? 'aspect-[390/844] h-[92%] rounded-lg border-2 border-black/80' : 'size-full',
       )}
     >
       {children}

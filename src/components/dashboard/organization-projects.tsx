@@ -208,7 +208,7 @@ function CardApps({ apps, loading, isLive }: { apps: AppRecord[]; loading: boole
               <AppPicture
                 app={app}
                 isLive={isLive && index < LIVE_APPS}
-                className="h-24 w-full rounded-none"
+                className="h-24 w-full rounded-none border-0"
               />
               <div className="flex h-9 items-center gap-2 border-t px-2.5">
                 <span className="min-w-0 flex-1 truncate">{app.name || 'Untitled app'}</span>

@@ -110,7 +110,7 @@ function WebApps({ projectId }: { projectId: string }) {
                 app={item.app}
                 isLive={running.includes(item) || !pages.includes(item)}
                 hint={pictureHint(item.app)}
-                className={cn(shape, 'rounded-none')}
+                className={cn(shape, 'rounded-none border-0')}
               />
               <span className="flex items-center gap-2 border-t px-4 py-3">
                 <span className="min-w-0 flex-1">
