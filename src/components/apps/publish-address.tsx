@@ -2,6 +2,7 @@
 
 import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
+import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { Button, cn, Input, SegmentedTabs, Spinner, StatusPill } from '@/src/components/kit';
@@ -40,7 +41,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const [busy, setBusy] = useState(false);
   const [notice, setNotice] = useState<Notice | null>(null);
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
-  const newest = data?.deployments.find((row) => row.environment === environment);
+  const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
+  const isOnline = !data || own.some(({ status }) => isReadyStatus(status));
 
   const publish = async () => {
     if (!hostname.trim() || busy) return;
@@ -55,8 +57,12 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
     setBusy(false);
     if (reply.ok) {
       const address = reply.data.full_hostname || reply.data.hostname || hostname;
-      const what = environment === 'production' ? 'Production' : 'Preview';
-      setNotice({ tone: 'success', text: `${what} is being published at ${address}.` });
+      const [what, place] =
+        environment === 'production' ? ['Production', 'live'] : ['Preview', 'on the test site'];
+      const text = isOnline
+        ? `${what} is being published at ${address}.`
+        : `${address} is kept for this app. It opens there once it is ${place}.`;
+      setNotice({ tone: 'success', text });
       setTyped(null);
       info.reload();
     } else if (isAwaitingApproval(reply)) {
@@ -71,7 +77,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
       <h3 className="flex items-center gap-1.5 font-medium">
         <Link2 aria-hidden="true" className="size-4 text-muted-foreground" />
         Brimlet address
-        {hostname && typed === null ? <PublishStateBadge status={newest?.status} /> : null}
+        {hostname && typed === null ? <PublishStateBadge status={own[0]?.status} /> : null}
       </h3>
       <form
         className="mt-2 flex max-w-xl gap-2"
