@@ -91,6 +91,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const add = async () => {
     const key = added?.key.trim();
     if (!added || !key || !added.value || busy !== null) return;
+    if (data?.some((known) => known.key === key)) {
+      return setNotice({ tone: 'error', text: `${key} is there already. Reveal its value to change it.` });
+    }
     if (await write([{ ...added, key }], `Added ${key}.`)) setAdded(null);
   };
   /** The daemon copies them by itself, so that none has to be shown for it. */

@@ -19,13 +19,23 @@ import {
   type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
-import { Button, cn, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import {
+  Button,
+  cn,
+  ErrorNote,
+  PanelCaption,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+} from '@/src/components/kit';
 import { columnByColumn, columnUnder, KEYS } from '@/src/components/projects/board/drag-keys';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
 
+/** The daemon lists no more. */
+const LISTED = 200;
 /** Agents move cards too. */
 const LOOK_MS = 10_000;
 
@@ -100,6 +110,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
       <header className="flex h-17 shrink-0 items-center gap-4 px-6 pt-1">
         <h1 className="font-semibold text-2xl">Board</h1>
         {views}
+        {data && data.length >= LISTED ? <PanelCaption>The {LISTED} newest cards</PanelCaption> : null}
         <span className="flex-1" />
         {!trying && data?.length === 0 ? (
           <Button size="sm" variant="ghost" onClick={() => tryOut(true)}>
