@@ -140,6 +140,7 @@ export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?
   if (!data)
     return <ErrorNote reason={error?.message || 'What it can do couldn’t be read.'} onRetry={reload} />;
   const { notes, scaffolded, dynamicCapabilityCount } = data;
+  const [state, ...facts] = agentSummary(data);
   return (
     <div className="max-w-5xl space-y-5">
       {scaffolded ? (
@@ -149,11 +150,10 @@ export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?
           body={
             <>
               <p className="mb-1.5">{agentHeadline(data)}</p>
-              <InlineStatus
-                status={STATUS[agentTone(data)]}
-                label={[...agentSummary(data), briefingLabel(data.instructionWords)].join(' · ')}
-                detail={`Runs on ${modelLabel(data)}`}
-              />
+              <InlineStatus status={STATUS[agentTone(data)]} label={state} />
+              <p className="mt-0.5">
+                {[...facts, briefingLabel(data.instructionWords), `Runs on ${modelLabel(data)}`].join(' · ')}
+              </p>
             </>
           }
         />
