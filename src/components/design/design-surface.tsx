@@ -1,7 +1,7 @@
 'use client';
 
 import { LayoutGrid } from 'lucide-react';
-import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { type CanvasNote, INK_COLORS } from '@/common/design/annotations.pure';
 import type { DesignPage } from '@/common/design/design-records';
 import type { CanvasMode } from '@/common/design/frame-messages';
@@ -250,13 +250,37 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     }
   };
 
+  const keys = useRef(onKeyDown);
+  keys.current = onKeyDown;
+  useEffect(() => {
+    let isHere = false;
+    const notice = ({ target }: Event) => {
+      isHere = Boolean(frame.current?.parentElement?.contains(target as Node));
+    };
+    // What had the focus may be gone, such as a button that was needed once: the keys are still for the board.
+    const onKey = (event: KeyboardEvent) => {
+      if (!isHere || event.target !== document.body) return;
+      frame.current?.focus({ preventScroll: true });
+      keys.current(event);
+    };
+    const listeners = [
+      ['focusin', notice],
+      ['pointerdown', notice],
+      ['keydown', onKey],
+    ] as [string, EventListener][];
+    for (const [name, listener] of listeners) window.addEventListener(name, listener);
+    return () => {
+      for (const [name, listener] of listeners) window.removeEventListener(name, listener);
+    };
+  }, []);
+
   const tree = edited && edits.trees[edited.id];
   const toDelete = stored.find(({ id }) => id === deleting);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys work wherever one is on the board
     <div
       className="flex h-full min-h-0"
-      onKeyDown={onKeyDown}
+      onKeyDown={({ nativeEvent }) => onKeyDown(nativeEvent)}
       onKeyUp={({ key }) => [' ', 'Control', 'Meta'].includes(key) && setHeld(false)}
       onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && setHeld(false)}
     >
