@@ -149,6 +149,8 @@ export interface QuarnRequests {
   'quarn:registerPreviewUrl': (url: string) => boolean;
   /** Has a framed preview tell which of its elements is clicked. False when it isn't there. */
   'quarn:inspectPreview': (input: InspectPreviewInput) => boolean;
+  /** The file, line and column of an element that was pointed at in the preview at `url`. */
+  'quarn:findSource': (input: { url: string; built: string }) => string | null;
   'quarn:detectAgents': () => AgentDetection[];
   'quarn:connectAgent': (input: { agent: string; projectDir?: string }) => ConnectResult;
   'quarn:agentInstallStatus': () => AgentInstallStatus;

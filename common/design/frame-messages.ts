@@ -80,6 +80,8 @@ export interface ElementPatch {
 export interface PointedElement {
   /** `file:line:column`, when the app's development build says so. */
   src: string | null;
+  /** The same within the script that the server sends, when the build says no more. */
+  built: string | null;
   component: string | null;
   /** CSS path. */
   selector: string;

@@ -6,6 +6,7 @@ import { BrowserWindow } from '@/main/desktop';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
+import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { consoleFeed, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
@@ -82,6 +83,7 @@ export function registerChannels(current: CurrentDaemon): void {
   channels.handle('quarn:inspectPreview', ({ pageId }, input) =>
     inspectPreview(windowOf(pageId)?.webContents.mainFrame.frames ?? [], input),
   );
+  channels.handle('quarn:findSource', (_, { url, built }) => findSource(url, built));
   channels.handle('quarn:design:captureRect', ({ pageId }, rect) => captureRect(pageId, rect));
 }
 

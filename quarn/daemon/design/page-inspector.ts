@@ -178,7 +178,7 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
   };
 
   /** What the development build of a React app knows of an element. In a published one, names are cut to letters. */
-  const originOf = (element: Element): Pick<PointedElement, 'component' | 'src'> => {
+  const originOf = (element: Element): Pick<PointedElement, 'component' | 'src' | 'built'> => {
     for (let at: Element | null = element; at; at = parentOf(at)) {
       const key = Object.keys(at).find((name) => name.startsWith('__reactFiber$'));
       const fiber = key && Reflect.get(at, key);
@@ -187,12 +187,15 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
       const type = fiber._debugOwner?.type;
       const made = type?.render ?? type?.type ?? type;
       const source = at === element && fiber._debugSource;
+      // Below the message and React's own function stands whoever called it.
+      const caller = at === element && String(fiber._debugStack?.stack).split('\n')[2];
       return {
         component: type?.displayName || made?.displayName || made?.name || fiber._debugOwner?.name || null,
         src: source ? `${source.fileName}:${source.lineNumber}:${source.columnNumber ?? 1}` : null,
+        built: (caller && /https?:\/\/[^\s()]+:\d+:\d+/.exec(caller)?.[0]) || null,
       };
     }
-    return { component: null, src: null };
+    return { component: null, src: null, built: null };
   };
 
   // What is pointed at and what is selected, drawn over the page.

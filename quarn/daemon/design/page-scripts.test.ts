@@ -9,6 +9,7 @@ import type { FromFrame, ToFrame } from '@/common/design/frame-messages';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { injectInspector } from './inspector-script';
 import { previewOriginFor, stopAllPreviewRoots } from './preview-server';
+import { findSource } from './source-position';
 
 /** As many authors write: elements implied and unclosed, and form fields named like what every element has. */
 const SHOP = `<!doctype html><title>Cake  shop</title><style>h1 { font-size: 32px }</style>
@@ -149,15 +150,21 @@ test('a page in use tells of links beside it, and follows them itself when nobod
   await page.close();
 });
 
-test('an element of a React app is told with the component that wrote it, unless names were cut short', async () => {
+test('an element of a React app is told with its component and its line, unless names were cut short', async () => {
   const contents = `import { createRoot } from 'react-dom/client';
     const Frame = ({ children }) => <main>{children}</main>;
     const Offer = () => <Frame><h1>Lemon drizzle</h1></Frame>;
     createRoot(document.body.appendChild(document.createElement('div'))).render(<Offer />);`;
-  const componentIn = async (mode: string) => {
+  const originIn = async (mode: string) => {
     const { outputFiles } = await build({
-      stdin: { contents, loader: 'jsx', resolveDir: import.meta.dirname },
-      ...{ bundle: true, write: false, jsx: 'automatic', jsxDev: mode === 'development' },
+      stdin: { contents, loader: 'jsx', resolveDir: import.meta.dirname, sourcefile: 'shop.jsx' },
+      ...{
+        bundle: true,
+        write: false,
+        jsx: 'automatic',
+        jsxDev: mode === 'development',
+        sourcemap: 'inline',
+      },
       define: { 'process.env.NODE_ENV': JSON.stringify(mode) },
     });
     writeFileSync(join(folder, 'app.js'), outputFiles![0]!.text);
@@ -166,11 +173,12 @@ test('an element of a React app is told with the component that wrote it, unless
     await hear('bm-inspect:ready');
     await tell({ type: 'bm-inspect:mode', mode: 'inspect' });
     await frame.click('h1');
-    const { component } = await hear('bm-canvas:select');
+    const { component, built } = await hear('bm-canvas:select');
     await page.close();
-    return component;
+    return [component, built && (await findSource(origin, built))];
   };
-  expect([await componentIn('development'), await componentIn('production')]).toEqual(['Offer', null]);
+  expect(await originIn('development')).toEqual(['Offer', expect.stringMatching(/shop\.jsx:3:32$/)]);
+  expect(await originIn('production')).toEqual([null, null]);
   writeFileSync(join(folder, 'index.html'), SHOP);
 });
 

@@ -14,6 +14,14 @@ export interface Pointing {
   toggle: () => void;
 }
 
+async function writtenAt(url: string, built: unknown): Promise<string | undefined> {
+  if (typeof built !== 'string') return undefined;
+  const found = await quarnApi()
+    ?.findSource({ url, built })
+    .catch(() => null);
+  return found ?? undefined;
+}
+
 /** Lets the user point at one element of the page that a frame shows; the next message is about it. */
 export function usePointing(url: string | undefined) {
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
@@ -46,11 +54,12 @@ export function usePointing(url: string | undefined) {
       setPointing(false);
       toast("This page can't be pointed at. Describe in words what you mean.");
     };
-    const onMessage = ({ source, data }: MessageEvent) => {
+    const onMessage = async ({ source, data }: MessageEvent) => {
       const selection = source === frame.contentWindow && data?.nonce === nonce && readSelection(data);
       if (!selection) return;
-      select(selection);
       setPointing(false);
+      const src = selection.src ?? (await writtenAt(url, data.built));
+      select({ ...selection, src });
     };
     const onKeyDown = ({ key }: KeyboardEvent) => key === 'Escape' && setPointing(false);
     void begin();
