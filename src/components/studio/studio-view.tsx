@@ -44,7 +44,7 @@ export function StudioPage({ projectId, webAppId }: { projectId?: string; webApp
 function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: string }) {
   const router = useRouter();
   const connected = useQuarnAvailable();
-  const { apps, loading, error, reload } = useProjectApps(projectId);
+  const { apps, loading, refreshing, error, reload } = useProjectApps(projectId);
   const [assistantOpen, setAssistantOpen] = useState(true);
   const [adding, setAdding] = useState(false);
   const [isAdvanced, setAdvanced] = useAdvanced();
@@ -52,7 +52,13 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   useEffect(() => {
     if (window.innerWidth < NARROW) setAssistantOpen(false);
   }, []);
-  const app = apps.find(({ id }) => id === webAppId) ?? apps[0] ?? null;
+  const named = apps.find(({ id }) => id === webAppId);
+  // An app that was just made comes with the next list; another one in its place would get what is written for it.
+  const [gone, setGone] = useState<string>();
+  useEffect(() => {
+    if (!named && !refreshing) setGone(webAppId);
+  }, [named, refreshing, webAppId]);
+  const app = named ?? (webAppId === gone ? (apps[0] ?? null) : null);
   const { folder } = useAppFolder(projectId, app?.id ?? null);
   const isKnown = connected && !loading;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, as soon as the apps are known
@@ -105,7 +111,7 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
           reason={error.message || "Couldn't load this project's apps, so nothing is selected."}
           onRetry={reload}
         />
-      ) : loading ? null : (
+      ) : loading || apps.length > 0 ? null : (
         <div className="grid flex-1 place-items-center">
           <EmptyState
             icon={<AppWindow />}
