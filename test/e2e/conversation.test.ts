@@ -8,6 +8,7 @@ async function openChannel(page: Page) {
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+k');
   await page.getByRole('option', { name: /general/ }).click();
+  await page.waitForURL(/\/channel\//);
   await page.getByRole('textbox', { name: 'Message' }).click();
 }
 

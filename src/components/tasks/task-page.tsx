@@ -376,14 +376,16 @@ function Header({
           <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
         </>
       ) : null}
-      <h1 className="min-w-20 truncate font-semibold">{task?.title ?? title ?? 'Task'}</h1>
+      <h1 title={task?.title} className="min-w-20 shrink-2 truncate font-semibold">
+        {task?.title ?? title ?? 'Task'}
+      </h1>
       {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
       {headline ? (
         <TaskOutcomeSummary
           compact={panelOpen}
           presentation={headline}
           onAction={onAction}
-          className="ml-2 shrink-[4]"
+          className="ml-2"
         />
       ) : null}
       <span className="flex-1" />

@@ -56,7 +56,9 @@ export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOp
       if (isLocalAskId(ask.id)) return respond(ask.id, value);
       if (!appId)
         throw new Error(
-          'This value belongs to an app, and nothing here says which. Add it in the app’s settings.',
+          apps.length === 0
+            ? 'Apps keep such values, and this project has none yet. Ask your team to add one first.'
+            : 'This value belongs to an app, and nothing here says which. Add it in the app’s settings.',
         );
       const vars = [{ key: ask.key, value }];
       const reply = await call({
@@ -66,7 +68,7 @@ export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOp
       });
       if (!reply.ok) throw new Error(`${ask.key} couldn’t be saved. ${reply.error.message}`);
     },
-    [call, respond, projectId, appId],
+    [call, respond, projectId, appId, apps],
   );
 
   const onAnswerAsk = async (answer: AskAnswer) => {

@@ -91,12 +91,13 @@ export function TaskOutcomeSummary({
   const summary = (
     <>
       <Icon aria-hidden="true" className={cn('size-3.5 shrink-0', tone)} />
-      <span title={statusText} className="min-w-12 truncate text-foreground">
-        {statusText}
+      {/* Counts that don't fit wrap out of sight. */}
+      <span className="flex h-5 min-w-0 flex-wrap gap-x-1.5 overflow-hidden leading-5">
+        <span title={statusText} className="max-w-full truncate text-foreground">
+          {statusText}
+        </span>
+        {counts.length > 0 ? <span className="text-faint tabular-nums">{counts.join(' · ')}</span> : null}
       </span>
-      {counts.length > 0 ? (
-        <span className="min-w-0 shrink-[50] truncate text-faint tabular-nums">{counts.join(' · ')}</span>
-      ) : null}
     </>
   );
   return (
