@@ -2,7 +2,7 @@
 
 import { Bot, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -18,6 +18,7 @@ import {
 import { modelOfTask } from '@/src/components/tasks/cloud/start-cloud-task';
 import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
 import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-actions';
+import type { ComposerHandle } from '@/src/components/tasks/composer/composer-field';
 import { PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
 import { KeepsState } from '@/src/components/tasks/steps/kept-state';
 import { Conversation, ConversationContent } from '@/src/components/tasks/thread/conversation';
@@ -68,6 +69,7 @@ function NewTask({ uploads }: { uploads: Uploads }) {
   const composer = useComposer(uploads);
   const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
   const [handedOver, setHandedOver] = useState<string | null>(null);
+  const field = useRef<ComposerHandle>(null);
   return (
     <div className="flex h-full flex-col">
       <Header title="New task" />
@@ -90,11 +92,12 @@ function NewTask({ uploads }: { uploads: Uploads }) {
             It answers in the project’s channel. What it changes in this folder shows here.
           </EmptyState>
         ) : (
-          <CollabEmptyState projectId={projectId} />
+          <CollabEmptyState projectId={projectId} onSuggest={(prompt) => field.current?.fill(prompt)} />
         )}
       </div>
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
         <ChatComposer
+          ref={field}
           {...composer}
           projectId={projectId}
           onCreated={({ id }) => select(id)}

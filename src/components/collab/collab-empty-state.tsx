@@ -3,7 +3,6 @@
 import { BookOpenText, Bug, FileText, FolderTree, type LucideIcon } from 'lucide-react';
 import { FolderGlyph } from '@/src/components/common/file-icons';
 import { BrimletMark } from '@/src/components/kit/brand';
-import { useSharedPrompt } from '@/src/components/tasks/composer/prompt-input';
 import { useCollabStore } from './collab-store';
 
 const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
@@ -22,9 +21,14 @@ const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
 ];
 
 /** What can be asked here, while nothing was. A suggestion goes into the field, to be changed or sent. */
-export function CollabEmptyState({ projectId }: { projectId: string | null }) {
+export function CollabEmptyState({
+  projectId,
+  onSuggest,
+}: {
+  projectId: string | null;
+  onSuggest: (prompt: string) => void;
+}) {
   const { rootPath, rootName } = useCollabStore();
-  const { setText } = useSharedPrompt();
   return (
     <div className="flex w-full max-w-lg flex-col items-center px-6 py-8 text-center">
       <BrimletMark size={32} role="img" aria-label="Brimlet Logo" />
@@ -48,7 +52,7 @@ export function CollabEmptyState({ projectId }: { projectId: string | null }) {
             <button
               key={label}
               type="button"
-              onClick={() => setText(prompt)}
+              onClick={() => onSuggest(prompt)}
               className="bm-focus flex items-center gap-2 rounded-full border bg-raised px-3.5 py-1.5 hover:border-input"
             >
               <Icon aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />

@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
@@ -14,6 +14,7 @@ import { type ChatSendOptions, useChatSend } from './use-chat-send';
 import type { TaskFiles } from './use-task-files';
 
 export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags'> {
+  ref?: RefObject<ComposerHandle | null>;
   /** What the thread runs on; without one the team's own choice. */
   usualModel?: string | null;
   running?: boolean;
@@ -21,15 +22,16 @@ export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags
 }
 
 /** Where one writes the task of the window, and later what else is wanted. */
-export function ChatComposer({ usualModel, running, onStop, ...options }: ChatComposerProps) {
+export function ChatComposer({ ref, usualModel, running, onStop, ...options }: ChatComposerProps) {
   const { projectId, primaryTask, uploads } = options;
   const [chosen, setChosen] = useState<string | null>(null);
   const model = useDefaultModel(chosen ?? usualModel) ?? '';
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const { send, problem, report } = useChatSend({ ...options, model, tags });
-  const field = useRef<ComposerHandle>(null);
+  const own = useRef<ComposerHandle>(null);
+  const field = ref ?? own;
   // The window is there to be written into.
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => field.current?.focus(), [field]);
   return (
     <PromptInput
       onSubmit={async (written) => {
