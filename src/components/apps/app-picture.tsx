@@ -50,7 +50,7 @@ function Summary({ app, projectId, className }: { app: AppRecord; projectId: str
       {summary ? (
         <>
           <p className="line-clamp-2 max-w-sm @max-xs:hidden">{description || summary.description}</p>
-          <div className="@max-xs:hidden">
+          <div className="@max-xs:hidden empty:hidden">
             <SummaryChips chips={summary.chips} />
           </div>
           <p className="text-xs">{summary.facts}</p>

@@ -3,7 +3,7 @@
 import { AppWindow, Bot, FolderOpen, Plus, Search } from 'lucide-react';
 import Link from 'next/link';
 import type { AppRecord } from '@/common/apps/app-record';
-import { statusBadge } from '@/common/apps/app-types.pure';
+import { appServesAPage, statusBadge } from '@/common/apps/app-types.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import type { Project } from '@/src/actions/records';
@@ -78,7 +78,7 @@ export function OrganizationProjects({
       ) : projects.length === 0 ? (
         <NoProjects searched={search !== ''} onCreate={onCreateProject} />
       ) : (
-        <div className="grid gap-4 lg:grid-cols-2">
+        <div className="grid items-start gap-4 lg:grid-cols-2">
           {projects.map((project, index) => (
             <ProjectCard
               key={project.id}
@@ -207,7 +207,7 @@ function CardApps({ apps, loading, isLive }: { apps: AppRecord[]; loading: boole
             <div key={app.id} className="min-w-0 overflow-hidden rounded-md border bg-surface">
               <AppPicture
                 app={app}
-                isLive={isLive && index < LIVE_APPS}
+                isLive={isLive && (index < LIVE_APPS || !appServesAPage(app.type))}
                 className="h-24 w-full rounded-none border-0"
               />
               <div className="flex h-9 items-center gap-2 border-t px-2.5">
