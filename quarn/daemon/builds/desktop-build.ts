@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { DesktopBuildJob, DesktopTarget } from '@/common/apps/builds';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
@@ -69,8 +69,7 @@ export async function startDesktopBuild(options: {
   const unavailable = targetUnavailableReason(target);
   if (unavailable) return refuse(unavailable);
 
-  await ensureLoginShellPath();
-  const env = signingEnv(withGitOnPath(), target, signing);
+  const env = signingEnv(withGitOnPath(await agentPathEnv()), target, signing);
   // Whatever the app's own settings say, nothing is sent anywhere and the installer lies where it is looked for.
   const args = [
     PACKAGER,

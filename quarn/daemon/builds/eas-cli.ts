@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, parseJson, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
 import { runNpx } from '@/system/npx';
@@ -14,9 +14,8 @@ export const NO_NODE = "Couldn't run that — is Node installed and on the PATH?
 
 /** The tool packs the app's code with git, and an app opened from the desktop finds neither without the shell's PATH. */
 export async function expoEnv(expoToken?: string): Promise<NodeJS.Dict<string>> {
-  await ensureLoginShellPath();
   registerSecret(expoToken);
-  return { ...withGitOnPath(), ...(expoToken && { EXPO_TOKEN: expoToken }) };
+  return { ...withGitOnPath(await agentPathEnv()), ...(expoToken && { EXPO_TOKEN: expoToken }) };
 }
 
 /** `--force` links a project of the same name that is there already. */

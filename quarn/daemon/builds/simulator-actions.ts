@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Platform, SimulatorDevice } from '@/common/apps/builds';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
 import { pathKeyOf } from '@/quarn/daemon/shipping/git-env.pure';
 import type { RunResult } from '@/system/run-process';
@@ -194,7 +195,7 @@ async function createAndroidEmulator(): Promise<Made> {
     return refuse(`The Android SDK is missing its command-line tools. ${fix}`);
   }
   // By name from their folder: on Windows they are batch files, which can't be started by themselves.
-  const env = javaEnv([dirname(manager), dirname(maker)]);
+  const env = javaEnv([dirname(manager), dirname(maker)], await agentPathEnv());
   const image = androidSystemImage();
   // The owner asked for the phone, and with it for the system's licence.
   const accept = { env, input: 'y\n'.repeat(20), timeoutMs: 20 * MINUTE };
@@ -219,7 +220,7 @@ function commandLineTool(sdk: string, name: string): string | undefined {
 }
 
 /** These tools are Java programs. Android Studio brings a Java; a developer's own goes first. */
-function javaEnv(folders: readonly string[], env = process.env, platform = process.platform) {
+function javaEnv(folders: readonly string[], env: NodeJS.Dict<string>, platform = process.platform) {
   const studio = 'Android Studio.app/Contents/jbr/Contents/Home';
   const shipped =
     platform === 'darwin'

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SimulatorAvailability, SimulatorSupport } from '@/common/apps/builds';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { type RunOptions, runProcess } from '@/system/run-process';
 import { parseAdbEmulators, parseAvds, parseSimctlDevices, sortDevices } from './simulator-parse.pure';
 
@@ -26,7 +25,6 @@ export const resetSimulatorCache = () => {
 
 export async function detectSimulators({ refresh = false } = {}): Promise<SimulatorSupport> {
   if (!refresh && known && Date.now() - known.at < DETECT_TTL_MS) return known.support;
-  await ensureLoginShellPath();
   const [ios, android] = await Promise.all([detectIos(), detectAndroid()]);
   known = { support: { ios, android }, at: Date.now() };
   return known.support;

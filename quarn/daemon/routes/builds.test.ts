@@ -107,6 +107,8 @@ describe('a phone app', () => {
     const [link, build] = agents.calls('npx').slice(-2);
     expect(link?.args.slice(0, 2)).toEqual(['eas-cli', 'init']);
     expect(build).toMatchObject({ cwd: app.cwd, env: { EXPO_TOKEN: TOKEN } });
+    // Brimlet's own mode would make npm leave out, and remove, what the app is developed with.
+    expect(build?.env.NODE_ENV).toBeUndefined();
     expect(build?.args.join(' ')).toBe(
       'eas-cli build --platform android --profile preview --non-interactive',
     );
@@ -242,7 +244,9 @@ describe('a desktop app', () => {
     const job = await ended(`desktop/build/${jobId}`);
     expect(job).toMatchObject({ status: 'succeeded', artifactBytes: 3, signed: true });
     expect(job.artifactPath).toBe(join(app.cwd, 'release', 'Till 1.0.exe'));
-    expect(agents.calls('npx').at(-1)?.args.join(' ')).toContain('--win --publish never');
+    const packager = agents.calls('npx').at(-1);
+    expect(packager?.args.join(' ')).toContain('--win --publish never');
+    expect(packager?.env.NODE_ENV).toBeUndefined();
 
     const publish = () => call('post', `desktop/build/${jobId}/publish`);
     const [{ data: release }, second] = await Promise.all([publish(), publish()]);
