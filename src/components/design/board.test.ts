@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { summariseAnnotations } from '@/common/design/annotations.pure';
-import type { DesignPage, EditReport } from '@/common/design/design-records';
+import type { DesignPage, EditReport, PagesRead } from '@/common/design/design-records';
 import type { InspectedNode, LayerNode } from '@/common/design/frame-messages';
 import { firstView, resized, toBoard, visibleIn, zoomedAt } from './board-view.pure';
 import { assign, suggested } from './brand-import.pure';
@@ -11,7 +11,7 @@ import { handedOverAgo } from './hand-over.pure';
 import { promptWithBrand } from './image-generation.pure';
 import { readFrameNews } from './inspector.pure';
 import { layerRows, withAncestors } from './layers.pure';
-import { saveStatus } from './save-status.pure';
+import { appsOf, saveStatus } from './save-status.pure';
 import { describeSelection, parseStyle, pictureOf, stylePatch } from './style-fields.pure';
 
 const box = (x: number, y: number, width = 100, height = 100) => ({ x, y, width, height });
@@ -116,6 +116,13 @@ test.each<[Partial<EditReport>[], string, string]>([
     refused: (report.refused ?? []).map((reason) => ({ nodeId: '1', reason: String(reason) })),
   }));
   expect(saveStatus(whole)).toMatchObject({ tone, message });
+});
+
+test('only pages of apps are sent on after a save', () => {
+  const home = { manifestPath: '', home: 'shop', appId: 'a', syncs: true };
+  const read: PagesRead = { root: '/p', pages: [], source: 'folder', homes: [{ ...home, home: '' }, home] };
+  const own = page('shop/cart.html', { home: 'shop', syncs: true });
+  expect(appsOf(read, [own, page('plan.html')])).toEqual([{ webAppId: 'a', cwd: '/p/shop' }]);
 });
 
 test('the style as text: only what it says differently is changed', () => {
