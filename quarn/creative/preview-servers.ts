@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/text/error-message.pure';
 import { stripControlSequences } from '@/common/text/terminal-text.pure';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { killTree } from '@/system/child-registry';
 import { freePort, portOpen, waitForPort } from '@/system/loopback';
 import { startNpx } from '@/system/npx';
@@ -72,10 +72,9 @@ async function start(workspace: Workspace): Promise<PreviewStartResult> {
   if (!port) return { ok: false, error: "Couldn't find a free port for the preview." };
   const command = commandFor(workspace, port);
   if (!command) return { ok: false, error: 'Brimlet does not know how to preview that workspace.' };
-  await ensureLoginShellPath();
+  const env = { ...(await agentPathEnv()), ...command.env };
   let entry: Entry;
   try {
-    const env = { ...process.env, ...command.env };
     const child = startNpx(command.args, { cwd: workspace.workspacePath, env, fetch: true });
     const { kind, workspacePath } = workspace;
     const shown = { kind, workspacePath, port, url: `http://localhost:${port}` };

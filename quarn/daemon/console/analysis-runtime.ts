@@ -1,4 +1,5 @@
 import type { RuntimeDescription } from '@/common/apps/analysis';
+import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { appRuntimeEnv } from '@/quarn/daemon/apps/project-runtime';
 import { runProcess } from '@/system/run-process';
 import { isConfined, resolvePython } from './python-sandbox';
@@ -8,6 +9,7 @@ export const LIBRARIES = ['pandas', 'matplotlib'];
 
 /** Says beforehand why an analysis would fail here. */
 export async function describeRuntime(appDir: string): Promise<RuntimeDescription> {
+  await ensureLoginShellPath();
   const python = resolvePython(appDir);
   const probe = async (...args: string[]): Promise<string | null> => {
     const options = { cwd: appDir, env: appRuntimeEnv(appDir), timeoutMs: 8_000 };

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { ANALYSIS_MAX_TIMEOUT_MS, type PythonRunResult } from '@/common/apps/analysis';
+import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { appRuntimeEnv, commandExists } from '@/quarn/daemon/apps/project-runtime';
 import { runProcess } from '@/system/run-process';
 import { canConfine, confine } from './sandbox/landlock';
@@ -64,6 +65,7 @@ async function runPython(
   input?: string,
 ): Promise<PythonRunResult> {
   const started = Date.now();
+  await ensureLoginShellPath();
   const python = resolvePython(cwd);
   const args = ['-u', ...program];
   const sandboxed = await isConfined(cwd);
