@@ -66,7 +66,8 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
 
   const rest = { moving, build, failure, next, canPublish, canRelease };
   if (moving) {
-    return { dot: 'working', label: moving === 'production' ? 'Going live…' : 'Publishing…', ...rest };
+    const deed = moving === 'production' ? 'Going live' : 'Publishing';
+    return { dot: 'working', label: `${deed}${sending?.waitsUntil ? ' in a moment' : '…'}`, ...rest };
   }
   if (failure && status === 'error') return { dot: 'failed', label: 'Publishing failed', ...rest };
   return {

@@ -72,5 +72,7 @@ export function resolveSendTarget<App extends NamedApp>({
   }
   const [first] = named.keys();
   const app = picked ?? (named.has(shown) ? shown : first) ?? shown;
+  // "Make it like @shop": the agent has to know what "it" is.
+  if (!picked && !named.has(shown)) named.set(shown, shown.name);
   return { app, others: [...named].flatMap(([one, token]) => (one === app ? [] : [{ app: one, token }])) };
 }

@@ -10,9 +10,13 @@ const chip = (name: string) => ({ type: 'quarn_app', label: name, value: `${name
 test.each([
   ['Make it blue', [], 'Shop'],
   ['Write to jane@opsapi.com about @opsapi/client', [], 'Shop'],
-  ['Add a login to @opsapi, please', [], 'Ops API'],
+  ['Add a login to @opsapi, please', [], 'Ops API + Shop'],
   ['Like @shop, but in @shopadmin', [], 'Shop + Shop Admin'],
-  ['@Ops Portal reads what @Ops API writes', [chip('Ops Portal'), chip('Ops API')], 'Ops Portal + Ops API'],
+  [
+    '@Ops Portal reads what @Ops API writes',
+    [chip('Ops Portal'), chip('Ops API')],
+    'Ops Portal + Ops API + Shop',
+  ],
   ['Ask @designer', [], 'Shop'],
   ['Restart @ops', [], '"@ops" could mean Ops API or Ops Portal.'],
 ])('“%s” is about the right apps', (text, mentions, expected) => {
