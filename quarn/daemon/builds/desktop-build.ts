@@ -115,8 +115,8 @@ function signingEnv(env: NodeJS.Dict<string>, target: DesktopTarget, signing: Si
   }
   return {
     ...env,
-    ...signing,
     // Otherwise the packager takes whatever certificate it finds on this computer, and signs a customer's app with it.
+    ...Object.fromEntries(SIGNING_KEYS.map((key) => [key, signing[key]])),
     ...(target === 'mac' && !signing.CSC_LINK && { CSC_IDENTITY_AUTO_DISCOVERY: 'false' }),
   };
 }

@@ -223,6 +223,7 @@ describe('a phone app', () => {
 
 describe('a desktop app', () => {
   test('becomes an installer that others can load down, with what installed apps need to follow', async () => {
+    vi.stubEnv('CSC_LINK', 'certificate of somebody else');
     app = await newApp('Till', 'desktop', { '.env': 'WIN_CSC_LINK=cert.pfx\nWIN_CSC_KEY_PASSWORD=\n' });
     expect((await call('get', 'desktop/targets')).data).toMatchObject({
       linked: true,
@@ -246,7 +247,8 @@ describe('a desktop app', () => {
     expect(job.artifactPath).toBe(join(app.cwd, 'release', 'Till 1.0.exe'));
     const packager = agents.calls('npx').at(-1);
     expect(packager?.args.join(' ')).toContain('--win --publish never');
-    expect(packager?.env.NODE_ENV).toBeUndefined();
+    expect(packager?.env).toMatchObject({ WIN_CSC_LINK: 'cert.pfx' });
+    expect([packager?.env.NODE_ENV, packager?.env.CSC_LINK]).toEqual([undefined, undefined]);
 
     const publish = () => call('post', `desktop/build/${jobId}/publish`);
     const [{ data: release }, second] = await Promise.all([publish(), publish()]);
