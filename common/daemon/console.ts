@@ -129,6 +129,8 @@ export interface ConsoleAsk {
   title?: string;
   message?: string;
   options?: unknown;
+  /** The app that an agent would like to have, where that is the question. */
+  metadata?: Record<string, unknown>;
   createdAt: string | number;
 }
 

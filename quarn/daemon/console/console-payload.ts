@@ -217,8 +217,9 @@ function asksOf(projectId: string, runs: readonly ActiveRunSummary[]): PendingAs
 }
 
 const askCard = (ask: PendingAsk): ConsoleAsk => {
-  const { id, runKey, conversationId, taskId, type, title, message, options, createdAt } = ask;
-  return { id, runKey, conversationId, taskId, type, title, message, options, createdAt };
+  const { id, runKey, conversationId, taskId, type, title, message, options, createdAt, metadata } = ask;
+  const card = { id, runKey, conversationId, taskId, type, title, message, options, createdAt };
+  return type === 'create_app' ? { ...card, metadata } : card;
 };
 
 /** Finished work is often a document; when it is an app, one can look at it from here. */

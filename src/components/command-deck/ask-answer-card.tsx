@@ -4,25 +4,44 @@ import { CircleQuestionMark } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
+import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
 import { Button, cn, ErrorNote, Input } from '@/src/components/kit';
 import { respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
 import { questionFromAsk } from '@/src/components/tasks/questionnaire/ask-questions.pure';
+import { AskCreateAppCard } from '@/src/components/tasks/thread/ask-create-app-card';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
-/** An agent's question, whole, with its answer given in the same place. */
-export function AskAnswerCard({
-  ask,
-  onAnswered,
-  takesFocus = false,
-  className,
-}: {
+interface AskAnswerCardProps {
+  projectId: string;
   ask: ConsoleAsk;
   /** The caller reads the project again. */
   onAnswered: () => void;
   /** It came to the place of what was pressed. */
   takesFocus?: boolean;
   className?: string;
-}) {
+}
+
+/** An agent's question, whole, with its answer given in the same place. */
+export const AskAnswerCard = (props: AskAnswerCardProps) =>
+  toAgentAsk(props.ask)?.kind === 'create_app' ? <AskedApp {...props} /> : <AskedInWords {...props} />;
+
+/** A yes in words would leave the agent without the app: only the owner's press makes it. */
+function AskedApp({ projectId, ask, onAnswered }: AskAnswerCardProps) {
+  const call = useQuarnAction();
+  const onCreateApp = useCreateAskedApp(projectId);
+  const answer = async (response: string) => {
+    const outcome = await respondToRequest(call, ask.id, response);
+    if (!outcome.ok) throw new Error(outcome.message);
+    onAnswered();
+  };
+  return (
+    <div className="shrink-0 p-2">
+      <AskCreateAppCard ask={toAgentAsk(ask)!} onCreateApp={onCreateApp} onAnswer={answer} />
+    </div>
+  );
+}
+
+function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAnswerCardProps) {
   const call = useQuarnAction();
   const card = useRef<HTMLElement>(null);
   const [text, setText] = useState('');

@@ -66,7 +66,7 @@ export function CommandRows({
           ask.id === answering ? (
             <AskAnswerCard
               key={ask.id}
-              ask={ask}
+              {...{ projectId, ask }}
               onAnswered={reload}
               className="rounded-lg border"
               takesFocus

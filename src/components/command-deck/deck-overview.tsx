@@ -63,7 +63,11 @@ export function DeckOverview({
             <SectionLabel variant="deck">Project</SectionLabel>
             <div className="grid grid-cols-2 gap-2">
               {ways.map(([label, detail, view, Icon]) => (
-                <Card key={view} className="flex items-center gap-3 px-3 py-2.5" onClick={() => onView(view)}>
+                <Card
+                  key={view}
+                  className="flex items-center gap-2.5 px-2.5 py-2.5"
+                  onClick={() => onView(view)}
+                >
                   <Icon aria-hidden="true" className="size-4.5 shrink-0 text-faint" />
                   <span className="min-w-0">
                     <span className="block truncate font-medium">{label}</span>

@@ -3,7 +3,13 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { describeAiRequest, describeArtifacts, describeTaskStatus, spokenResponse } from './spoken.pure';
+import {
+  describeAiRequest,
+  describeArtifacts,
+  describeTaskStatus,
+  isAffirmative,
+  spokenResponse,
+} from './spoken.pure';
 import { orSay, type ToolParams, textOf, type VoiceHost } from './tool-host';
 import { desktopTools } from './tools-desktop';
 import { knowledgeTools } from './tools-knowledge';
@@ -131,7 +137,12 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
         const id = textOf(request_id);
         const request = id ? requests.find((other) => other.id === id) : requests[0];
         if (!request) return 'No pending request found to respond to.';
-        const answer = spokenResponse(request, textOf(response_text), textOf(action));
+        const words = textOf(response_text);
+        // An agent that heard a yes would go on without the app, which only a press makes.
+        if (request.type === 'create_app' && isAffirmative(words)) {
+          return 'A new app is added in Brimlet itself. Ask the user to press "Add the app" at this request.';
+        }
+        const answer = spokenResponse(request, words, textOf(action));
         const outcome = await respond(request.id, answer);
         if (!outcome.ok) throw new Error(outcome.message);
         return `Response submitted successfully for: ${request.title || 'the request'}.`;

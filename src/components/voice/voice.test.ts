@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { AiRequest } from '@/common/cards/ai-request';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskStep } from '@/src/actions/task-records';
 import { classifyArtifactKind, createHudFeed } from './hud-feed';
@@ -107,6 +108,20 @@ test('tasks of one talk follow on each other until another subject begins; one i
   ]);
   startTask.mockRejectedValue(new Error('No credit left.'));
   expect(await create()).toBe('Failed to create task: No credit left.');
+});
+
+test('a yes in words doesn’t stand for an app that nobody made', async () => {
+  const respond = vi.fn(async () => ({ ok: true }) as const);
+  const asked = record<AiRequest>({ id: 'a', type: 'create_app', title: 'A page for the shop' });
+  const host = record<VoiceHost>({ readRequests: async () => [asked], respond });
+  const { respond_to_ai_request: answer } = buildVoiceTools(
+    () => host,
+    newVoiceSession({ onTask: () => {}, note: () => {} }),
+  );
+  expect(await answer!({ response_text: 'Yes' })).toContain('press "Add the app"');
+  expect(respond).not.toHaveBeenCalled();
+  await answer!({ response_text: 'No, thanks' });
+  expect(respond).toHaveBeenCalledOnce();
 });
 
 test('the bar hears of each change once, and of no task that was over before', () => {

@@ -165,7 +165,7 @@ function DeckTaskDetail({
                 <span className="min-w-0 flex-1">
                   <span className="block">{step.title}</span>
                   <span className="flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
-                    <span className="shrink-0">{roleMeta(step.role)?.label}</span>
+                    <span className="shrink-0 empty:hidden">{roleMeta(step.role)?.label}</span>
                     <RunnerLine {...stepRunsOn(step)} />
                   </span>
                 </span>

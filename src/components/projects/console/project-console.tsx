@@ -107,7 +107,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
           <WatchedAgentPanel
             key={watched.run.runKey}
             {...watched}
-            now={now}
+            {...{ projectId, now }}
             ask={askOf(asks, watched.run)}
             onChanged={reload}
           />

@@ -28,12 +28,19 @@ function useAttempt<Row>(runId: string | undefined, area: 'steps' | 'artifacts')
 
 /** One agent closely: what it does step by step, what it made, and what it asks. */
 export function WatchedAgentPanel({
+  projectId,
   run,
   app,
   now,
   ask,
   onChanged,
-}: Watchable & { app?: ConsoleApp; now: number; ask?: ConsoleAsk; onChanged: () => void }) {
+}: Watchable & {
+  projectId: string;
+  app?: ConsoleApp;
+  now: number;
+  ask?: ConsoleAsk;
+  onChanged: () => void;
+}) {
   const { traceRunId, taskTitle, startedAt } = run;
   const steps = useAttempt<ConversationStep>(traceRunId, 'steps');
   const artifacts = useAttempt<ConversationArtifact>(traceRunId, 'artifacts');
@@ -54,7 +61,9 @@ export function WatchedAgentPanel({
         <RunIdentity compact bare={!app} run={run} />
         <p className="text-faint text-xs tabular-nums">{facts.filter(Boolean).join(' · ')}</p>
       </header>
-      {ask ? <AskAnswerCard key={ask.id} ask={ask} onAnswered={onChanged} className="border-b" /> : null}
+      {ask ? (
+        <AskAnswerCard key={ask.id} {...{ projectId, ask }} onAnswered={onChanged} className="border-b" />
+      ) : null}
       {/* Turned upside down, a list that grows stays at its newest line. */}
       <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-4">
         <div className="mb-auto space-y-5">

@@ -23,6 +23,7 @@ export function AskCreateAppCard({
 }) {
   const id = useId();
   const { appType = '', appFramework, appName, why } = ask;
+  const title = askTitle(ask);
   const { label } = appTypeMeta(appType, appFramework);
   const [name, setName] = useState(appName ?? '');
   const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
@@ -52,14 +53,14 @@ export function AskCreateAppCard({
   const decline = settle(async () => onAnswer('Don’t add this app.'));
 
   return (
-    <section aria-label={askTitle(ask)} className="w-full max-w-[40rem] rounded-lg border bg-surface p-3.5">
+    <section aria-label={title} className="w-full max-w-[40rem] rounded-lg border bg-surface p-3.5">
       <div className="flex gap-3">
         <span className="grid size-8 shrink-0 place-items-center rounded-md bg-muted">
           <AppTypeIcon type={appType} framework={appFramework} />
         </span>
         <div className="min-w-0 flex-1">
-          <h3 className="font-semibold">{askTitle(ask)}</h3>
-          <p className="text-muted-foreground">{why ?? label}</p>
+          <h3 className="font-semibold">{title}</h3>
+          <p className="text-muted-foreground">{why && why !== title ? why : label}</p>
         </div>
       </div>
       <div className="mt-3 flex flex-wrap items-center gap-1.5">
