@@ -64,9 +64,8 @@ test('a question that was answered while its window loaded never takes the focus
 });
 
 test('the voice bar comes back for news, at most every three seconds, until the user hides it', async () => {
-  const { hideVoiceHud, isVoiceHudVisible, showVoiceHud, updateVoiceHudContent } = await import(
-    './voice-hud'
-  );
+  const { beginVoiceHud, hideVoiceHud, isVoiceHudVisible, showVoiceHud, updateVoiceHudContent } =
+    await import('./voice-hud');
   const news = { type: 'artifact', artifactType: 'text', title: '', content: '' } as const;
   const tell = (content: VoiceHudContent) => updateVoiceHudContent('', content);
   tell(news);
@@ -78,6 +77,14 @@ test('the voice bar comes back for news, at most every three seconds, until the 
   expect(isVoiceHudVisible()).toBe(false);
   tell(news);
   expect(isVoiceHudVisible()).toBe(true);
+
+  // Its page hears of what came before it listened, once.
+  const heard = () => hud!.webContents.send.mock.calls.map(([, { content }]) => content.type);
+  expect(heard()).toEqual([]);
+  beginVoiceHud();
+  beginVoiceHud();
+  expect(heard()).toEqual(['artifact', 'message', 'artifact']);
+
   hud!.hide();
   vi.advanceTimersByTime(2_999);
   tell(news);

@@ -1,4 +1,5 @@
 import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { PagePushes } from '@/common/channels';
 import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
@@ -29,10 +30,13 @@ let userDismissed = false;
 let lastAutoShowTime = 0;
 let pendingHide: NodeJS.Timeout | undefined;
 let voiceState: VoiceConnectionState = 'idle';
+/** The last news from before the window's page listened; none once it does. */
+let untold: PagePushes['voice-hud:content'][] | undefined = [];
+const MOST_UNTOLD = 20;
 
 export function registerVoiceHudChannels(localhostUrl: string): void {
   const { handle } = pageChannels();
-  handle('voice-hud:ready', () => voiceState);
+  handle('voice-hud:ready', beginVoiceHud);
   handle('voice-hud:open', () => showVoiceHud(localhostUrl, true));
   handle('voice-hud:set-content', (_page, content) => updateVoiceHudContent(localhostUrl, content));
   handle('voice-hud:set-transcript', (_page, update) => updateVoiceHud(localhostUrl, update));
@@ -40,6 +44,13 @@ export function registerVoiceHudChannels(localhostUrl: string): void {
   handle('voice-hud:resize', (_page, height) => resizeVoiceHud(height));
   handle('voice-hud:collapse', collapseVoiceHud);
   handle('voice-hud:dismiss', hideVoiceHud);
+}
+
+/** The window's page listens from now on. */
+export function beginVoiceHud(): VoiceConnectionState {
+  for (const news of untold ?? []) push(hudWindow, 'voice-hud:content', news);
+  untold = undefined;
+  return voiceState;
 }
 
 export function getVoiceHudWindow(): BrowserWindow | null {
@@ -76,8 +87,9 @@ export function updateVoiceHudState(state: VoiceConnectionState): void {
 }
 
 export function updateVoiceHudContent(_localhostUrl: string, content: VoiceHudContent): void {
-  const stamped = () => ({ content, timestamp: new Date().toISOString() });
-  push(getMainWindow(), 'voice-hud:content', stamped());
+  const news = { content, timestamp: new Date().toISOString() };
+  push(getMainWindow(), 'voice-hud:content', news);
+  if (untold) untold = content.type === 'clear' ? [] : [...untold, news].slice(-MOST_UNTOLD);
   if (!hudWindow) return;
 
   const rested = Date.now() - lastAutoShowTime >= AUTO_SHOW_COOLDOWN_MS;
@@ -85,7 +97,7 @@ export function updateVoiceHudContent(_localhostUrl: string, content: VoiceHudCo
     hudWindow.showInactive();
     lastAutoShowTime = Date.now();
   }
-  push(hudWindow, 'voice-hud:content', stamped());
+  if (!untold) push(hudWindow, 'voice-hud:content', news);
 }
 
 /** Fits the window to its content; the width stays what the user made it. */
@@ -156,6 +168,7 @@ function createHudWindow(localhostUrl: string, showWhenReady: boolean): void {
     if (hudWindow !== window) return;
     clearTimeout(pendingHide);
     hudWindow = undefined;
+    untold = [];
   });
   window.loadURL(`${localhostUrl}/voice-hud`).catch(() => {}); // Closing it ends the load.
 }

@@ -17,6 +17,10 @@ const SentTags = lazy(() =>
   import('@/src/components/tasks/composer/sent-prompt').then((module) => ({ default: module.SentTags })),
 );
 
+/** Told on the window when something of the feed got its height after it was drawn. */
+export const HUD_CONTENT_LOADED = 'hud-content-loaded';
+const tellLoaded = () => void window.dispatchEvent(new Event(HUD_CONTENT_LOADED));
+
 export interface HudItem {
   id: number;
   record: HudRecord;
@@ -125,7 +129,7 @@ function StepResult({ record }: { record: Of<'step_result'> }) {
         <p className="line-clamp-6 whitespace-pre-wrap [overflow-wrap:anywhere]">{resultText}</p>
       ) : stepType ? (
         <Suspense fallback={<p>{stepName}</p>}>
-          <HudStep record={record} />
+          <HudStep record={record} onShown={tellLoaded} />
         </Suspense>
       ) : (
         <>
@@ -220,7 +224,12 @@ function Artifact({ record: { title, content, imageUrl, url, artifactType } }: {
 const Picture = ({ url, caption }: { url: string; caption: string }) => (
   <figure>
     {/* biome-ignore lint/performance/noImgElement: what an agent saw or made */}
-    <img src={url} alt={caption} className="max-h-65 w-full rounded-md border object-contain" />
+    <img
+      src={url}
+      alt={caption}
+      onLoad={tellLoaded}
+      className="max-h-65 w-full rounded-md border object-contain"
+    />
     <figcaption className="mt-0.5 text-faint text-xs">{caption}</figcaption>
   </figure>
 );

@@ -9,7 +9,7 @@ import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { HudMotions, VoiceBars } from './hud-indicator';
-import { type HudItem, HudRow } from './hud-items';
+import { HUD_CONTENT_LOADED, type HudItem, HudRow } from './hud-items';
 import { hudWords } from './hud-words.pure';
 
 const STATE_WORD: Record<VoiceConnectionState, string> = {
@@ -19,6 +19,7 @@ const STATE_WORD: Record<VoiceConnectionState, string> = {
 };
 
 const MOST_ITEMS = 60;
+const SETTLE_MS = 2_000;
 /** Ages are told anew. */
 const TICK_MS = 10_000;
 
@@ -32,8 +33,14 @@ export function VoiceHudPage() {
   const list = useRef<HTMLOListElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is new is at the end
   useEffect(() => {
-    list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [latest]);
+    const toEnd = () => list.current?.scrollTo({ top: list.current.scrollHeight });
+    toEnd();
+    // Steps and pictures have their height a moment later; what is opened later moves nothing.
+    const until = Date.now() + SETTLE_MS;
+    const onLoaded = () => Date.now() < until && toEnd();
+    window.addEventListener(HUD_CONTENT_LOADED, onLoaded);
+    return () => window.removeEventListener(HUD_CONTENT_LOADED, onLoaded);
+  }, [latest?.id]);
 
   const fold = () => {
     if (open) void desktopApi()?.voiceHudCollapse();
@@ -43,7 +50,7 @@ export function VoiceHudPage() {
   return (
     <FloatingCard
       onHeight={(height) => void desktopApi()?.voiceHudResize(height)}
-      className={cn('transition duration-300', leaving && '-translate-y-3 opacity-0')}
+      className={cn('transition-[opacity,translate] duration-300', leaving && '-translate-y-3 opacity-0')}
     >
       <HudMotions />
       <header className="flex h-11 drag items-center gap-2.5 px-3">

@@ -1,12 +1,19 @@
 'use client';
 
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { TaskStep } from '@/src/actions/task-records';
 import { AiAgentTaskChatStep } from '@/src/components/tasks/cloud/cloud-step-row';
 import type { HudRecord } from './hud-words.pure';
 
 /** A step as the pages of tasks show it. */
-export default function HudStep({ record }: { record: Extract<HudRecord, { type: 'step_result' }> }) {
+export default function HudStep({
+  record,
+  onShown,
+}: {
+  record: Extract<HudRecord, { type: 'step_result' }>;
+  onShown: () => void;
+}) {
+  useEffect(onShown, [onShown]);
   const step = useMemo((): TaskStep => {
     const { stepName, description, resultText, status, stepType = '', stepResults, errorMessage } = record;
     const now = new Date().toISOString();
