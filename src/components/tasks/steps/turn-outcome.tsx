@@ -14,8 +14,13 @@ import type { StepRowProps } from './step-row';
 /** Whether the change works, for somebody who reads no code: what the checks say, how the page looks, how much changed. */
 export function TurnOutcome({
   steps,
+  isSilent,
   onLoadStepDetail: load,
-}: Pick<StepRowProps, 'onLoadStepDetail'> & { steps: readonly ConversationStep[] }) {
+}: Pick<StepRowProps, 'onLoadStepDetail'> & {
+  steps: readonly ConversationStep[];
+  /** The agent ended without a word about its work. */
+  isSilent: boolean;
+}) {
   const summary = checkedSummary(steps);
   const [outcome, setOutcome] = useKeptState<StepOutcome | null>(`outcome:${summary?.id}`, null);
   const id = summary?.id;
@@ -32,7 +37,20 @@ export function TurnOutcome({
     };
   }, [id, load]);
   // A change to documents alone has nothing to prove.
-  return outcome && (isJudged(outcome) || outcome.pageCheck) ? <OutcomeView outcome={outcome} /> : null;
+  if (!outcome || !(isJudged(outcome) || outcome.pageCheck)) return null;
+  return (
+    <>
+      {isSilent ? <p>{inWords(outcome)}</p> : null}
+      <OutcomeView outcome={outcome} />
+    </>
+  );
+}
+
+function inWords({ verify }: StepOutcome): string {
+  if (!verify?.ran) return 'Made a change.';
+  return verify.ok
+    ? 'Made the change and checked that it works.'
+    : 'Made the change — some checks are still failing.';
 }
 
 const isJudged = ({ verify }: StepOutcome) => Boolean(verify?.ran || verify?.unverifiable);

@@ -64,7 +64,9 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenPage={thread.onOpenPage}
         onOpenArtifactSet={thread.onOpenArtifactSet}
       />
-      {live ? null : <TurnOutcome steps={steps} onLoadStepDetail={thread.onLoadStepDetail} />}
+      {live ? null : (
+        <TurnOutcome steps={steps} isSilent={!message.content} onLoadStepDetail={thread.onLoadStepDetail} />
+      )}
       {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
       <TaskWorkLog
         steps={steps}
