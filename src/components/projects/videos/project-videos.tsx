@@ -22,7 +22,8 @@ interface VideoFolder {
 
 /** The folder of this computer in which a project's videos are made, and how they look now. */
 export function ProjectVideos({ projectId }: { projectId: string }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/creative/workspace`;
+  const creative = `/projects/${encodeURIComponent(projectId)}/creative`;
+  const path = `${creative}/workspace`;
   const call = useQuarnAction();
   const { data: folder, error, reload } = useQuarnFetch<VideoFolder>(path, { query: { kind: KIND } });
   const [busy, setBusy] = useState(false);
@@ -39,6 +40,10 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
     }
     if (reply.data?.detail) toast(reply.data.detail);
     reload();
+    if (!folder?.chosen || folder.path === chosen) return;
+    // Nobody looks at the former one any more.
+    const former = { kind: KIND, workspacePath: folder.path };
+    void call({ path: `${creative}/preview/stop`, method: 'POST', body: former });
   };
   const choose = async () => {
     const chosen = await desktopApi()
