@@ -49,7 +49,7 @@ import { usePmRunOn } from './use-pm-run-on';
 import { useTaskActions } from './use-task-actions';
 import { useTaskConversation } from './use-task-conversation';
 import { useTaskDispatch } from './use-task-dispatch';
-import { useCheckSteps, useTaskDetail } from './use-task-records';
+import { useCheckSteps, useTaskAttempts, useTaskDetail } from './use-task-records';
 import { useTeammates } from './use-teammates';
 import { useViewer } from './use-viewer';
 
@@ -134,6 +134,11 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   };
 
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
+  const attempts = useTaskAttempts(taskId);
+  const threadSubtasks = useMemo(
+    () => subtasks.map((step) => ({ ...step, resumedAt: attempts.get(step.id)?.at(-1)?.started_at })),
+    [subtasks, attempts],
+  );
   const { checks } = useCheckSteps(task?.conversationId, talk.steps);
   const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
   // Teammates who are asked something write no plan.
@@ -215,7 +220,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           messages={talk.messages}
           steps={talk.steps}
           artifacts={talk.artifacts}
-          subtasks={subtasks}
+          subtasks={threadSubtasks}
           loading={talk.loading || !task}
           earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
           {...{ viewer, cwd: folder.path, runsOn: runOn, pendingAsks, renderAsks, onAnswerAsk, onCreateApp }}

@@ -41,7 +41,8 @@ type StepAttempt = Attempt & { id: string; subtask_id: string };
 
 /** Every attempt at the steps of a task, by step. */
 export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly Attempt[]> {
-  const { data } = useQuarnFetch<StepAttempt[]>(part(taskId, 'runs'));
+  const { data, reload } = useQuarnFetch<StepAttempt[]>(part(taskId, 'runs'));
+  useEffect(() => onTaskChanged(reload), [reload]);
   return useMemo(() => grouped(data ?? [], ({ subtask_id }) => subtask_id), [data]);
 }
 

@@ -127,7 +127,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         {running ? (
           <ActivityLine
             steps={steps}
-            startedAt={subtask.startedAt}
+            startedAt={subtask.resumedAt ?? subtask.startedAt}
             stopLabel="Stop this subtask"
             onStop={onStopSubtask && (() => onStopSubtask(subtask))}
           />

@@ -30,6 +30,8 @@ export interface ThreadSubtask {
   summary?: string | null;
   role?: string | null;
   startedAt?: string | null;
+  /** When it was begun for the last time, where it had to be done again. */
+  resumedAt?: string | null;
   resultSummary?: string | null;
   agentType?: string | null;
   agentModel?: string | null;
