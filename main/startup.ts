@@ -34,12 +34,7 @@ import {
 import { configManager } from './config-manager';
 import { app, BrowserWindow, globalShortcut } from './desktop';
 import { registerDesktopAuthChannels } from './desktop-auth';
-import {
-  createMainWindow,
-  getMainWindow,
-  onMainWindowOpened,
-  registerMainWindowChannels,
-} from './main-window';
+import { createMainWindow, onMainWindowOpened, registerMainWindowChannels } from './main-window';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
 import { isQuitting, type QuitStep } from './quit';
@@ -108,7 +103,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Scheduled workflows', () =>
     setupWorkflowTriggers({
       bridgeToken: async () => (await configManager.getConfig()).bridge.authToken,
-      hasMainWindow: () => getMainWindow() !== undefined,
     }),
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));

@@ -14,7 +14,6 @@ const service = createServer((request, response) => {
 });
 
 let token: string | undefined;
-let mainWindow: boolean;
 const tellPages = vi.fn<TriggerPorts['tellPages']>();
 let scheduler: WorkflowTriggerScheduler;
 
@@ -33,12 +32,10 @@ beforeEach(() => {
   projects = {};
   asked = [];
   token = 'bridge';
-  mainWindow = true;
-  tellPages.mockClear();
+  tellPages.mockReset();
   scheduler = new WorkflowTriggerScheduler({
     bridgeToken: async () => token,
     tellPages,
-    hasMainWindow: () => mainWindow,
   });
   return () => scheduler.destroy();
 });
@@ -96,20 +93,23 @@ test('the sync asked for last decides, and a service that fails takes no schedul
   expect(registered()).toEqual([]);
 });
 
-test('a due trigger tells the pages, and starts its workflow itself only where no main window is', async () => {
-  const register = (cron: string) => scheduler.registerTrigger('t', 'w', 'Report', 'standard', cron);
-  register('* * * * * *');
-  await vi.waitFor(() => expect(tellPages).toHaveBeenCalled(), 5_000);
-  const [status] = scheduler.getStatus();
-  expect(status).toMatchObject({ lastRunStatus: 'success', enabled: true });
-  expect(tellPages.mock.lastCall?.[0]).toMatchObject({
-    triggerId: 't',
-    workflowId: 'w',
-    workflowName: 'Report',
+test('a due trigger is left to the first page that claims it, and starts its workflow itself when none does', async () => {
+  const register = (id: string, cron: string) =>
+    scheduler.registerTrigger(id, `of-${id}`, 'Report', '', cron);
+  const claims: boolean[] = [];
+  tellPages.mockImplementation(({ triggerId, timestamp }) => {
+    for (let page = 0; page < 2; page++) claims.push(scheduler.claimFiring(triggerId, timestamp));
   });
-  expect(asked).toEqual([]);
-  mainWindow = false;
-  await vi.waitFor(() => expect(asked).toContain('POST /workflow/w/execute?wait=false Bearer bridge'), 5_000);
-  register('every day');
+  register('a', '* * * * * *');
+  await vi.waitFor(() => expect(claims.slice(0, 2)).toEqual([true, false]), 5_000);
+  expect(scheduler.getStatus()).toMatchObject([{ lastRunStatus: 'success', enabled: true }]);
+  expect(tellPages.mock.lastCall?.[0]).toMatchObject({ triggerId: 'a', workflowId: 'of-a' });
+  register('a', 'every day');
   expect(scheduler.activeCount).toBe(0);
+
+  tellPages.mockReset();
+  register('b', '0 9 * * *');
+  scheduler.executeTrigger('b');
+  await vi.waitFor(() => expect(asked).not.toEqual([]), 10_000);
+  expect(asked).toEqual(['POST /workflow/of-b/execute?wait=false&trigger=b Bearer bridge']);
 });

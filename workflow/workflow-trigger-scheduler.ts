@@ -7,14 +7,14 @@ import { messageOf } from '@/common/text/error-message.pure';
 const TAG = '[WorkflowTriggerScheduler]';
 const RETRY_MS = 60_000;
 const READ_TIMEOUT_MS = 30_000;
+/** How long pages have to claim a workflow that is due. */
+const CLAIM_MS = 3_000;
 
 export interface TriggerPorts {
   /** The sign-in of this computer; nothing while nobody is signed in. */
   bridgeToken(): Promise<string | undefined>;
-  /** Tells every window. The one with the app's frame starts the workflow. */
+  /** Tells every window. The first with the app's frame claims the workflow, and starts it. */
   tellPages(fired: WorkflowTriggerFired): void;
-  /** Whether that window is there. Where it was closed and the app goes on, the workflow is started from here. */
-  hasMainWindow(): boolean;
 }
 
 type Registered = Omit<WorkflowTriggerStatus, 'enabled'> & { task: Cron };
@@ -28,6 +28,7 @@ const RESTING = ['INACTIVE', 'ARCHIVED'];
  */
 export class WorkflowTriggerScheduler {
   private readonly triggers = new Map<string, Registered>();
+  private readonly unclaimed = new Map<string, NodeJS.Timeout>();
   private initialized = false;
   private projectId: string | undefined;
   private lastSync = 0;
@@ -154,8 +155,19 @@ export class WorkflowTriggerScheduler {
     console.log(`${TAG} Fired: "${workflowName}" ${workflowId}`);
     trigger.lastRunAt = timestamp;
     trigger.lastRunStatus = 'success';
+    // The window may be closed, or show no more than why nothing could be loaded.
+    const onItsOwn = setTimeout(() => {
+      if (this.claimFiring(triggerId, timestamp)) void this.start(workflowId, triggerId);
+    }, CLAIM_MS);
+    this.unclaimed.set(`${triggerId} ${timestamp}`, onItsOwn);
     this.ports.tellPages({ triggerId, workflowId, workflowName, workflowType, timestamp });
-    if (!this.ports.hasMainWindow()) void this.start(workflowId);
+  }
+
+  /** Whether the workflow of a firing is still to be started; then it is for the caller to do it. */
+  claimFiring(triggerId: string, timestamp: string): boolean {
+    const firing = `${triggerId} ${timestamp}`;
+    clearTimeout(this.unclaimed.get(firing));
+    return this.unclaimed.delete(firing);
   }
 
   getStatus(): WorkflowTriggerStatus[] {
@@ -165,6 +177,8 @@ export class WorkflowTriggerScheduler {
   destroy(): void {
     this.lastSync++;
     clearTimeout(this.retry);
+    for (const timer of this.unclaimed.values()) clearTimeout(timer);
+    this.unclaimed.clear();
     this.clear();
     this.initialized = false;
     console.log(`${TAG} Destroyed`);
@@ -174,11 +188,12 @@ export class WorkflowTriggerScheduler {
     for (const id of [...this.triggers.keys()]) this.unregisterTrigger(id);
   }
 
-  private async start(workflowId: string): Promise<void> {
+  private async start(workflowId: string, triggerId: string): Promise<void> {
     try {
       const token = await this.ports.bridgeToken();
       if (!token) throw new Error('Nobody is signed in.');
-      await ask(`/workflow/${encodeURIComponent(workflowId)}/execute?wait=false`, token, { method: 'POST' });
+      const query = new URLSearchParams({ wait: 'false', trigger: triggerId });
+      await ask(`/workflow/${encodeURIComponent(workflowId)}/execute?${query}`, token, { method: 'POST' });
     } catch (error) {
       console.error(`${TAG} Failed to start ${workflowId}:`, messageOf(error));
     }

@@ -9,24 +9,19 @@ import { useProjectStore } from '@/src/stores/project';
 
 const TAG = '[Schedule Trigger]';
 
-/** How long a window keeps others from starting what it started: they hear of it at the same moment. */
-const CLAIM_MS = 10_000;
-
 /** Every window hears that a workflow is due. The first to claim it starts it. */
-function claimAndStart(fired: WorkflowTriggerFired): void {
-  const claim = `workflow ${fired.triggerId} ${fired.timestamp}`;
-  void navigator.locks.request(claim, { ifAvailable: true }, async (own) => {
-    if (!own) return;
-    await startWorkflow(fired);
-    await new Promise((done) => setTimeout(done, CLAIM_MS));
-  });
-}
-
-async function startWorkflow({ workflowId, workflowName }: WorkflowTriggerFired) {
+async function claimAndStart({ triggerId, timestamp, workflowId, workflowName }: WorkflowTriggerFired) {
+  if (
+    !(await desktopApi()
+      ?.workflowClaimFiring(triggerId, timestamp)
+      .catch(() => false))
+  )
+    return;
   console.log(`${TAG} Fired: "${workflowName}" ${workflowId}`);
   const path = `/workflows/${encodeURIComponent(workflowId)}/execute`;
   try {
-    const answer = await quarnApi()?.fetch({ path, method: 'POST', query: { wait: 'false' }, body: {} });
+    const query = { wait: 'false', trigger: triggerId };
+    const answer = await quarnApi()?.fetch({ path, method: 'POST', query, body: {} });
     if (!answer?.ok) throw new Error(answer?.error?.message ?? 'No daemon answered.');
     console.log(`${TAG} Execution started: ${workflowId}`);
   } catch (error) {
@@ -40,7 +35,7 @@ export function WorkflowTriggers() {
   const token = useAuth().session?.access_token;
   const signedIn = useBridgeStatus().status?.isLoggedIn === true;
 
-  useEffect(() => desktopApi()?.onWorkflowTriggerFired(claimAndStart), []);
+  useEffect(() => desktopApi()?.onWorkflowTriggerFired((fired) => void claimAndStart(fired)), []);
 
   useEffect(() => {
     if (token)

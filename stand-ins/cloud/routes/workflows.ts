@@ -224,7 +224,10 @@ function execution(call: Call) {
 }
 
 function execute(call: Call) {
-  const run = startWorkflow(call.cloud, current(call), call.body);
+  const workflow = current(call);
+  const trigger = call.store.get('workflow_trigger', call.asked('trigger') ?? '');
+  const own = trigger?.workflow_id === workflow.id ? trigger : null;
+  const run = startWorkflow(call.cloud, workflow, call.body, own);
   return call.asked('wait') === 'true' ? run.finished : run.execution;
 }
 
