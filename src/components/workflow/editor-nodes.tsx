@@ -32,8 +32,8 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { cn, IconRenderer } from '@/src/components/kit';
 import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/constants/node-types';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
-import { scheduleSummary } from './trigger-configuration.pure';
 import { triggerLogo } from './trigger-logo';
+import { scheduleSummary } from './trigger-schedule.pure';
 import { outputsOf } from './workflow-graph.pure';
 
 const TRIGGER_ICONS: Record<string, LucideIcon> = {

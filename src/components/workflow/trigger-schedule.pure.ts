@@ -77,6 +77,24 @@ export function describeCron(cron: string | undefined): string {
   return named.includes(null) ? cron : `Every ${named.join(', ')} at ${time}`;
 }
 
+/** The schedule as the canvas says it: "Every 15 min", "Daily 9:05"; what has no short form in more words. */
+export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
+  const cron = trigger.type === 'schedule' ? triggerCron(trigger) : undefined;
+  if (!cron) return undefined;
+  const [minute = '', hour = '', day = '', month, weekday, ...more] = cron.trim().split(/\s+/);
+  // A day of the week or a month has no place in these words, and leaving it out would promise more runs than there are.
+  if (more.length > 0 || month !== '*' || weekday !== '*') return describeCron(cron);
+  const [minutes, hours, days] = [stepOf(minute), stepOf(hour), stepOf(day)];
+  if (minutes && hour === '*' && day === '*') return minutes === 1 ? 'Every minute' : `Every ${minutes} min`;
+  if (!isNumber(minute)) return cron;
+  if (hours && day === '*') return hours === 1 ? 'Every hour' : `Every ${hours}h`;
+  if (!isNumber(hour)) return cron;
+  const time = `${Number(hour)}:${two(minute)}`;
+  if (day === '*' || days === 1) return `Daily ${time}`;
+  if (days) return days === 7 ? `Weekly ${time}` : `${days}d ${time}`;
+  return cron;
+}
+
 export const describeSchedule = (trigger: Pick<WorkflowTrigger, 'configuration'>) =>
   describeCron(triggerCron(trigger));
 

@@ -9,13 +9,24 @@ export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
 
 const SAVED_MS = 2_000;
 
+/** "saved" is shown for a moment. */
+export function useSaveStatus() {
+  const [status, setStatus] = useState<SaveStatus>('idle');
+  useEffect(() => {
+    if (status !== 'saved') return;
+    const timer = setTimeout(() => setStatus('idle'), SAVED_MS);
+    return () => clearTimeout(timer);
+  }, [status]);
+  return [status, setStatus] as const;
+}
+
 /** The editor's way to save where nodes stand and how they are connected. */
 export function useCanvasSave(
   workflowId: string,
   clientVersion: string | undefined,
   options: { onIdReconciled?: CanvasSaveQueue['onIdReconciled'] } = {},
 ) {
-  const [saveStatus, setSaveStatus] = useState<SaveStatus>('idle');
+  const [saveStatus, setSaveStatus] = useSaveStatus();
   const current = useRef<CanvasSaveQueue | null>(null);
   /** The one that was left: it still finds out the ids of what it makes. */
   const left = useRef<CanvasSaveQueue | null>(null);
@@ -36,7 +47,7 @@ export function useCanvasSave(
       current.current = queue;
     }
     return current.current;
-  }, [workflowId]);
+  }, [workflowId, setSaveStatus]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another workflow has a queue of its own
   useEffect(() => {
@@ -59,12 +70,6 @@ export function useCanvasSave(
   useEffect(() => {
     if (clientVersion) current.current?.setClientVersion(clientVersion);
   }, [clientVersion]);
-
-  useEffect(() => {
-    if (saveStatus !== 'saved') return;
-    const timer = setTimeout(() => setSaveStatus('idle'), SAVED_MS);
-    return () => clearTimeout(timer);
-  }, [saveStatus]);
 
   const actions = useMemo(() => {
     const add = (operation: CanvasOperation) => queueOf()?.queue(operation);

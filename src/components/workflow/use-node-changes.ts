@@ -1,20 +1,20 @@
 'use client';
 
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { RecordSaver } from './record-saver';
 import { keepSaving } from './unsaved-work';
-import type { SaveStatus } from './use-canvas-save';
+import { useSaveStatus } from './use-canvas-save';
 
 /** Saves what is typed into the panels of a workflow's nodes and triggers. */
 export function useNodeChanges<C extends object>(send: (id: string, changes: C) => Promise<boolean>) {
-  const [status, setStatus] = useState<SaveStatus>('idle');
+  const [status, setStatus] = useSaveStatus();
   const latest = useRef(send);
   useEffect(() => {
     latest.current = send;
   });
   const saver = useMemo(
     () => new RecordSaver<C>((id, changes) => latest.current(id, changes), setStatus),
-    [],
+    [setStatus],
   );
 
   useEffect(() => {

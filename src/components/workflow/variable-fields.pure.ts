@@ -51,6 +51,22 @@ export function nodeReference(name: string): string {
   return `$node[${quote}${name}${quote}]`;
 }
 
+const NODE_IN_REFERENCE = /\$node(?:\.([^.[\]{}]+)|\[\s*(?:'([^']*)'|"([^"]*)")\s*\])/g;
+
+/** Parameters in which all references to a node lead to its new name. The same object when there is none. */
+export function renameReferences<T>(value: T, from: string, to: string): T {
+  const text = JSON.stringify(value, (_, part) =>
+    typeof part === 'string'
+      ? part.replace(/\{\{[^{}]*\}\}/g, (reference) =>
+          reference.replace(NODE_IN_REFERENCE, (whole, plain?: string, single?: string, double?: string) =>
+            (plain?.trim() ?? single ?? double) === from ? nodeReference(to) : whole,
+          ),
+        )
+      : part,
+  );
+  return text === JSON.stringify(value) ? value : JSON.parse(text);
+}
+
 export const referenceTo = (path: string) => `{{${path}}}`;
 
 /** All nodes that lead to a node, however far before it; without one, every node. */

@@ -31,6 +31,7 @@ import { RunDialog } from './run-dialog';
 import { ownTimeZone } from './trigger-schedule.pure';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
+import { renameReferences } from './variable-fields.pure';
 import {
   deleteWorkflowTrigger,
   getWorkflowById,
@@ -262,9 +263,18 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
       connect({ source: id, target, sourceHandle: renamed.to, targetHandle });
   };
 
+  /** References name nodes by their names. */
+  const followName = ({ data: { label } }: CanvasNode, name: string) => {
+    for (const { id, data } of nodes) {
+      const parameters = data.parameters && renameReferences(data.parameters, label, name);
+      if (parameters && parameters !== data.parameters) change(id, { parameters });
+    }
+  };
+
   const change = (id: string, changes: NodeChanges) => {
     const node = nodes.find((one) => one.id === id);
     if (node && changes.parameters) followOutputs(node, changes.parameters);
+    if (node?.type === 'workflowNode' && changes.name) followName(node, changes.name);
     setNodes((shown) =>
       shown.map((node) => {
         if (node.id !== id) return node;

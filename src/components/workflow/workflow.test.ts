@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
-import { scheduleSummary } from './trigger-configuration.pure';
-import { nodeReference, schemaToVariableFields, upstreamNodes } from './variable-fields.pure';
+import { scheduleSummary } from './trigger-schedule.pure';
+import {
+  nodeReference,
+  renameReferences,
+  schemaToVariableFields,
+  upstreamNodes,
+} from './variable-fields.pure';
 import { latestExecution } from './workflow-badges.pure';
 import type { WorkflowExecution } from './workflow-daemon-client';
 import { freeName, freePlace, outputsOf, renamedOutput, toCanvas } from './workflow-graph.pure';
@@ -13,7 +18,7 @@ test.each([
   ['5 9 */1 * *', 'Daily 9:05'],
   ['0 9 */7 * *', 'Weekly 9:00'],
   ['30 14 * * *', 'Daily 14:30'],
-  ['30 14 * * 1', '30 14 * * 1'],
+  ['30 14 * * 1', 'Every Monday at 14:30'],
   ['0 * * * *', '0 * * * *'],
   ['0,30 9 * * *', '0,30 9 * * *'],
 ])('the schedule %s reads "%s"', (cron, summary) => {
@@ -29,6 +34,17 @@ test('references reach their node whatever it is called', () => {
     "$node['v1.2']",
     '$node["Ada\'s list"]',
   ]);
+});
+
+test('references follow a node that is renamed, and leave all other text alone', () => {
+  const parameters = (name: string) => ({
+    body: `{"a": {{$node${name}.output.a}}, "b": "{{ $node["Fetch it"].output }} $node.Fetch.output"}`,
+    mappings: [{ source: `{{$node${name}.output}}`, target: 'Fetch' }],
+  });
+  for (const written of ['.Fetch', "['Fetch']", '["Fetch"]'])
+    expect(renameReferences(parameters(written), 'Fetch', 'Get mail')).toEqual(parameters("['Get mail']"));
+  const others = parameters('.Other');
+  expect(renameReferences(others, 'Fetch', 'Get mail')).toBe(others);
 });
 
 test('fields come from both kinds of schema, nested ones too', () => {
