@@ -2,14 +2,13 @@
 
 import { MessageCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
-import { messageOf } from '@/common/text/error-message.pure';
 import { track } from '@/src/components/common/analytics';
 import { OverlayDrawer, useResizablePane } from '@/src/components/kit';
 import { WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
 import { answerTo, type ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/tasks/composer/task-composer';
+import { keepUnsent } from '@/src/components/tasks/composer/unsent';
 import { useWaitingMessages } from '@/src/components/tasks/message-queue';
 import { conversationTurnPath } from '@/src/components/tasks/task-send';
 import { useAsks } from '@/src/components/tasks/use-asks';
@@ -107,12 +106,8 @@ export function AppStudio({
     if ('error' in target) throw new Error(target.error);
     await send(message, target);
   };
-  /** For what is sent by a press elsewhere: when that fails, its words wait in the field, behind what stands there. */
   const say = (text: string, target?: SendTarget<AppRecord>) =>
-    send({ text, mentions: [] }, target).catch((failure) => {
-      toast.error(messageOf(failure) || 'That couldn’t be sent. Try again.');
-      composerRef.current?.insert(text);
-    });
+    send({ text, mentions: [] }, target).catch(keepUnsent(composerRef, text));
   const sendAboutShown = (text: string) => void say(text, { app, others: [] });
   const unlinked = new Set(
     apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),

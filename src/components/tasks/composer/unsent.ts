@@ -6,6 +6,8 @@ import type { ComposerHandle } from './composer-field';
 /** For what is sent by a press elsewhere: when that fails, its words wait in the field, behind what stands there. */
 export const keepUnsent =
   (composer: RefObject<ComposerHandle | null>, text: string) => (failure: unknown) => {
-    toast.error(messageOf(failure) || 'That couldn’t be sent. Try again.');
+    toast.error('That couldn’t be sent. Its words wait in the message field.', {
+      description: messageOf(failure),
+    });
     composer.current?.insert(text);
   };
