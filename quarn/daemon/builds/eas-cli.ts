@@ -97,6 +97,9 @@ export function extractUpdateGroupId(stdout: string): string | undefined {
 /** Folders that were found ready: looking takes a second or two. */
 const ready = new Set<string>();
 
+/** It has just run there, which says more than a look that has to be quick. */
+export const noteEasCliReady = (cwd: string) => void ready.add(cwd);
+
 /** Whether the tool runs there without a download. */
 export async function isEasCliReady(cwd: string): Promise<boolean> {
   if (ready.has(cwd)) return true;
@@ -131,9 +134,14 @@ export async function ensureEasProject({
   account?: string;
 }): Promise<Linked> {
   if (!expoToken) return { ok: false, error: NO_ACCOUNT };
-  const options = { cwd, env: await expoEnv(expoToken), timeoutMs: 90_000, fetch: true };
-  const result = await runNpx(easInitCommand(account), options);
-  if (result.ok) return { ok: true };
+  const options = { cwd, env: await expoEnv(expoToken), fetch: true };
+  // Its first download can take longer than Expo takes to answer.
+  if (!(await isEasCliReady(cwd))) await runNpx(['eas-cli', '--version'], { ...options, timeoutMs: 300_000 });
+  const result = await runNpx(easInitCommand(account), { ...options, timeoutMs: 90_000 });
+  if (result.ok) {
+    noteEasCliReady(cwd);
+    return { ok: true };
+  }
   const said = `${result.stdout}\n${result.stderr}`;
   const error = result.error
     ? NO_NODE

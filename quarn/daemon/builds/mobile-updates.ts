@@ -14,6 +14,7 @@ import {
   missingPackages,
   NO_ACCOUNT,
   NO_NODE,
+  noteEasCliReady,
   publishCommand,
 } from './eas-cli';
 import type { MobileDeployEvent } from './mobile-build';
@@ -111,7 +112,10 @@ async function runChain(
       },
     });
     stdout = result.stdout;
-    if (result.ok) continue;
+    if (result.ok) {
+      if (command[0] === 'eas-cli') noteEasCliReady(cwd);
+      continue;
+    }
     if (result.timedOut) {
       const ran = `ran for ${minutes} minutes without finishing`;
       if (!isPackageInstall(command)) return { status: 'failed', error: `This ${ran}.` };
