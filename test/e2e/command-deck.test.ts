@@ -96,6 +96,10 @@ test('the owner calls the command centre over their work, answers, approves, sto
 
   agents.turn('claude', [say('Nothing waits for you. **Checkout** is under way.')], { when: 'attention' });
   await button('What needs my attention?').click();
+  // What is written waits while the owner looks something up elsewhere.
+  await deck.keyboard.press('Escape');
+  await expect.poll(() => shown(app)).toBeUndefined();
+  await app.shortcut(SHORTCUT);
   await deck.getByRole('textbox', { name: 'Message' }).press('Enter');
   await deck.getByText('Nothing waits for you.').waitFor();
 

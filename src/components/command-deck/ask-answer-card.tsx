@@ -41,10 +41,17 @@ function AskedApp({ projectId, ask, onAnswered }: AskAnswerCardProps) {
   );
 }
 
+/** Answers that were begun, by question: the floating window goes away with every look into another application. */
+const begun = new Map<string, string>();
+
 function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAnswerCardProps) {
   const call = useQuarnAction();
   const card = useRef<HTMLElement>(null);
-  const [text, setText] = useState('');
+  const [text, setText] = useState(begun.get(ask.id) ?? '');
+  const write = (words: string) => {
+    begun.set(ask.id, words);
+    setText(words);
+  };
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const { choices } = questionFromAsk(toAgentAsk(ask)!);
@@ -57,6 +64,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
     const outcome = await respondToRequest(call, ask.id, response);
     setSending(false);
     setError(outcome.ok ? null : outcome.message);
+    if (outcome.ok) begun.delete(ask.id);
     onAnswered();
   };
   const submit = (event: FormEvent) => {
@@ -97,7 +105,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
             aria-label="Your answer"
             placeholder="Your answer"
             value={text}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => write(target.value)}
           />
           <Button size="sm" type="submit" disabled={sending || !text.trim()}>
             Send

@@ -12,6 +12,7 @@ import { BrimletMark } from '@/src/components/kit/brand';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { useOpenTask } from '@/src/components/shell/use-open-task';
 import { useTick } from '@/src/components/shell/use-tick';
+import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
@@ -83,7 +84,10 @@ export function DeckPanel({
   const { stopping, stop } = useStops(projectId, sessions.length, reload, 'deck');
   const { requests, respond } = useApprovalRequests();
   const [answering, setAnswering] = useState<string | null>(null);
-  const [draft, setDraft] = useState('');
+  // The window goes away with every look into another application; what is being written stays.
+  const place = `deck ${projectId}`;
+  const [draft, setDraft] = useState(() => readDraft(place));
+  useEffect(() => keepDraft(place, draft), [place, draft]);
   const list = useRef<HTMLDivElement>(null);
   useFocusAfterRows(list, data);
 

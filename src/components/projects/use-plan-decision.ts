@@ -13,7 +13,8 @@ export function usePlanDecision(projectId: string) {
   const [deciding, setDeciding] = useState<PlanDecision | null>(null);
   const [error, setError] = useState<string | null>(null);
 
-  const decide = async (taskId: string, decision: PlanDecision) => {
+  /** Answers whether the word was taken. */
+  const decide = async (taskId: string, decision: PlanDecision): Promise<boolean> => {
     setDeciding(decision);
     setError(null);
     const reply = await decideTask(taskId, decision);
@@ -23,6 +24,7 @@ export function usePlanDecision(projectId: string) {
       if (!started && reason) setError(reason);
     }
     setDeciding(null);
+    return reply.ok;
   };
   return { deciding, error, decide };
 }

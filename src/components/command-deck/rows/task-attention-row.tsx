@@ -49,8 +49,7 @@ export function TaskAttentionRow({
   const facts = [item.key, steps, ...item.targets.slice(0, 2)].filter(Boolean).join(' · ');
 
   const answer = async (decision: PlanDecision) => {
-    await decide(taskId, decision);
-    track('attention_answered', { surface, kind, decision });
+    if (await decide(taskId, decision)) track('attention_answered', { surface, kind, decision });
     onChanged();
   };
   const dismiss = async () => {
