@@ -16,6 +16,7 @@ import {
   TabsTrigger,
   Textarea,
 } from '@/src/components/kit';
+import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
 import { EditAutomationDialog } from './automation-dialog';
 import { TriggerHistory } from './trigger-history';
 import { WebhookTriggerCard } from './webhook-trigger-card';
@@ -114,7 +115,10 @@ export function AutomationDetail({
 const LONGEST = 5000;
 
 function Instructions({ automation, onSaved }: { automation: AiAutomation; onSaved: () => void }) {
-  const [text, setText] = useState(automation.instructions_text ?? '');
+  const stored = automation.instructions_text ?? '';
+  const place = `instructions ${automation.id}`;
+  const [text, setText] = useState(() => readDraft(place) || stored);
+  useEffect(() => keepDraft(place, text === stored ? '' : text), [place, text, stored]);
   const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle');
   const [error, setError] = useState<string | null>(null);
   useEffect(() => {
@@ -151,7 +155,9 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
       />
       {error ? <ErrorNote reason={error} /> : null}
       <div className="flex items-center justify-between">
-        <span className="text-faint text-xs">{text.length}/5,000 characters</span>
+        <span className="text-faint text-xs">
+          {text.length}/5,000 characters{text !== stored && state === 'idle' ? ' · Not saved yet' : null}
+        </span>
         <Button size="sm" disabled={state === 'saving'} onClick={() => void save()}>
           {state === 'saving' ? <Spinner className="text-inherit" /> : null}
           {state === 'saved' ? 'Saved' : 'Save'}

@@ -1,7 +1,8 @@
 'use client';
 
 import { Cloud, Monitor, Play } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { parseJson } from '@/common/daemon/json.pure';
 import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
 import { type ExecutionReply, triggerWorkflowExecution, type Workflow } from './workflow-daemon-client';
@@ -25,6 +26,13 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
   const [text, setText] = useState('{}');
   const [running, setRunning] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const shown = useRef(true);
+  useEffect(() => {
+    shown.current = true;
+    return () => {
+      shown.current = false;
+    };
+  }, []);
   const unsupported = workflow.workflow_type === 'computer_use';
 
   const run = async () => {
@@ -36,10 +44,13 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     const answer = await triggerWorkflowExecution({ workflowId: workflow.id, inputData, wait: !watched });
     setRunning(false);
     // A run has an id, also one that failed: its page says where. Anything else didn't start.
-    if (answer?.id || (answer && !answer.error)) {
-      onOpenChange(false);
-      onExecuted(answer);
-    } else setError(answer?.message ?? 'Failed to start workflow execution.');
+    const ran = answer?.id || (answer && !answer.error);
+    const failure = answer?.message ?? 'Failed to start workflow execution.';
+    // Closed meanwhile: by now another dialog may stand in its place.
+    if (!shown.current) return ran ? undefined : void toast.error(`${workflow.name}: ${failure}`);
+    if (!ran) return setError(failure);
+    onOpenChange(false);
+    onExecuted(answer);
   };
 
   const Icon = unsupported ? Monitor : Cloud;

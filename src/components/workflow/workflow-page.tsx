@@ -89,7 +89,14 @@ export function WorkflowPage() {
             </Link>
           </Button>
         </header>
-        <Tabs value={tab} onValueChange={setTab} className="mt-5">
+        <Tabs
+          value={tab}
+          onValueChange={(next) => {
+            setTab(next);
+            if (next === 'executions') reload();
+          }}
+          className="mt-5"
+        >
           <TabsList>
             <TabsTrigger value="management">Workflows</TabsTrigger>
             <TabsTrigger value="executions">Executions</TabsTrigger>

@@ -4,10 +4,7 @@ import { type PanelField, PanelForm } from './panel-form';
 const POSTGRES_OPERATIONS = ['SELECT', 'INSERT', 'UPDATE', 'DELETE'];
 
 const operation = ({ operation: chosen }: Record<string, unknown>) => String(chosen || 'SELECT');
-const only =
-  (...operations: string[]) =>
-  (parameters: Record<string, unknown>) =>
-    operations.includes(operation(parameters));
+const only = (of: string) => (parameters: Record<string, unknown>) => operation(parameters) === of;
 
 const data = (label: string, of: string): PanelField => ({
   kind: 'json',
@@ -16,6 +13,17 @@ const data = (label: string, of: string): PanelField => ({
   variables: true,
   multiline: true,
   placeholder: '{"name": "Ada", "email": "ada@example.com"}',
+  when: only(of),
+});
+
+const where = (hint: string | undefined, of: string): PanelField => ({
+  kind: 'json',
+  key: 'where',
+  label: 'Where Conditions',
+  hint,
+  variables: true,
+  multiline: true,
+  placeholder: '{"id": 1}',
   when: only(of),
 });
 
@@ -57,15 +65,9 @@ const POSTGRES: readonly PanelField[] = [
     hint: 'Defaults to all columns if empty.',
     when: only('SELECT'),
   },
-  {
-    kind: 'json',
-    key: 'where',
-    label: 'Where Conditions',
-    variables: true,
-    multiline: true,
-    placeholder: '{"id": 1}',
-    when: only('SELECT', 'UPDATE', 'DELETE'),
-  },
+  where(undefined, 'SELECT'),
+  where('Without conditions, every row of the table is changed.', 'UPDATE'),
+  where('Without conditions, every row of the table is deleted.', 'DELETE'),
   data('Data to Insert', 'INSERT'),
   data('Data to Update', 'UPDATE'),
   {
