@@ -1,6 +1,6 @@
 'use client';
 
-import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
+import { CircleCheck, Download, Hammer, MessageCircle, Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import type {
@@ -20,7 +20,7 @@ import { appPath, useAppAction, useJobs } from './mobile-publish/use-mobile';
 const SYSTEM: Record<DesktopTarget, string> = { mac: 'Mac', win: 'Windows', linux: 'Linux' };
 
 /** Makes the installer of a desktop app on this computer, and puts it where customers get it. */
-export function DesktopInstallers({ app }: { app: AppRecord }) {
+export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text: string) => void }) {
   const [follows, setFollows] = useState(false);
   const { data, error, reload } = useQuarnFetch<DesktopTargets>(appPath(app.id, 'desktop/targets'), {
     refreshMs: follows ? 2_000 : undefined,
@@ -39,6 +39,11 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
   const { reason, release, uploading } = data.targets.find((one) => one.target === target) ?? {};
   const job = jobs.find((one) => one.target === target);
   const isUploading = job !== undefined && (uploading === job.id || busy === publishPath(job));
+  // What lies in the app's code is for its agent to mend.
+  const problem =
+    job?.status === 'failed'
+      ? `${job.error}\n${job.output.slice(-2_000)}`
+      : refusal?.startsWith('No electron-builder.yml') && refusal;
   const build = async () => {
     await send('POST', 'desktop/build', { target });
     reloadJobs();
@@ -112,6 +117,20 @@ export function DesktopInstallers({ app }: { app: AppRecord }) {
         </div>
       ) : null}
       {job ? <JobReport key={job.id} job={job} takes="a few minutes" onCancel={cancel} /> : null}
+      {problem ? (
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={() =>
+            onAsk(
+              `The installer of this app for ${SYSTEM[target]} can’t be made. Find out why and fix it.\n\n${problem}`,
+            )
+          }
+        >
+          <MessageCircle aria-hidden="true" />
+          Ask the agent to fix it
+        </Button>
+      ) : null}
     </div>
   );
 }

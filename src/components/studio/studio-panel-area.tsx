@@ -157,7 +157,7 @@ export function StudioPanelArea({
         {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
         {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}
         {panel === 'phones' ? <MobilePublishWizard key={app.id} {...{ app, projectId }} /> : null}
-        {panel === 'installers' ? <DesktopInstallers key={app.id} app={app} /> : null}
+        {panel === 'installers' ? <DesktopInstallers key={app.id} {...{ app, onAsk }} /> : null}
         {panel === 'deploy' ? publish : null}
         {panel === 'versions' ? (
           <>
