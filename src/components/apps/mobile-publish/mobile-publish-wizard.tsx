@@ -52,6 +52,8 @@ function Wizard({
     running ? (running.profile === BUILD_PROFILE.store ? 'store' : 'direct') : 'link',
   );
   const [at, setAt] = useState(running ? 2 : 0);
+  /** What was typed of the details and isn't saved yet; it waits here while another step is shown. */
+  const [typed, setTyped] = useState<Partial<StoreDetails>>({});
   const route = offeredRoute(platform, chosen);
   const steps = stepsOf(route);
   const step = steps[at]?.id ?? 'route';
@@ -71,7 +73,7 @@ function Wizard({
       {step === 'share' ? <ShareLinkStep app={app} onBack={() => setAt(0)} /> : null}
       {step === 'details' ? (
         <DetailsStep
-          {...{ app, projectId, platform, onPlatform: setPlatform }}
+          {...{ app, projectId, platform, onPlatform: setPlatform, typed, onType: setTyped }}
           testAppRuntime={readiness.data?.builtRuntime ?? null}
           onBack={() => setAt(0)}
           onNext={() => setAt(2)}
@@ -94,6 +96,8 @@ function DetailsStep({
   projectId,
   platform,
   onPlatform,
+  typed,
+  onType,
   testAppRuntime,
   onBack,
   onNext,
@@ -102,6 +106,8 @@ function DetailsStep({
   projectId: string;
   platform: Platform;
   onPlatform: (platform: Platform) => void;
+  typed: Partial<StoreDetails>;
+  onType: (typed: Partial<StoreDetails>) => void;
   testAppRuntime: string | null;
   onBack: () => void;
   onNext: () => void;
@@ -109,7 +115,6 @@ function DetailsStep({
   const { data, error, reload } = useQuarnFetch<MobileAppConfig>(appPath(app.id, 'mobile/app-config'));
   const icon = useAppIcon(app.id, platform);
   const { send, busy, error: refusal } = useAppAction(app.id);
-  const [typed, setTyped] = useState<Partial<StoreDetails>>({});
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data) return <Spinner label="Reading the app’s settings…" />;
   const { name, version, androidPackage, iosBundleId } = data.config;
@@ -125,13 +130,14 @@ function DetailsStep({
     const answer = await send('PUT', 'mobile/app-config', bundleId === own ? rest : info);
     if ('error' in answer) return;
     reload();
+    onType({});
     onNext();
   };
   return (
     <StoreDetailsStep
       {...{ platform, onPlatform, info, testAppRuntime, onBack }}
       onChange={({ bundleId, ...rest }) =>
-        setTyped({ ...typed, ...rest, ...(bundleId !== info.bundleId && { bundleId }) })
+        onType({ ...typed, ...rest, ...(bundleId !== info.bundleId && { bundleId }) })
       }
       icon={<IconCheck {...{ app, projectId, platform }} check={icon} />}
       isReady={icon.isReady}
