@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { fakeAgents, say } from '@/test/fake-agents';
+import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 import { startVoiceService } from '@/test/voice-service';
@@ -19,6 +19,9 @@ test.skipIf(desktopMissing)(
     const desktop = await startVirtualDesktop(1700, 900);
     onTestFinished(desktop.stop);
     agents.turn('claude', [say('It is in Downloads.')], { when: 'Find the last invoice' });
+    agents.turn('claude', [run('brimlet ask "Which printer?" --type input'), say('Printed.')], {
+      when: 'Print it',
+    });
     const app = await launchApp({
       env: { ...service.env, ...desktop.env, DESKTOP_HEADLESS: '0' },
       path: [agents.bin],
@@ -62,6 +65,11 @@ test.skipIf(desktopMissing)(
     await talk.tool('respond_to_ai_request', { response_text: 'the one of June, please' });
     expect((await computer(`GET /v1/ai-requests/${id}`)).response).toEqual({ selected: ['june'] });
 
+    // An agent on this computer asks while the talk goes on.
+    await talk.tool('create_task', { task_description: 'Print it' });
+    await expect.poll(() => talk.told.join()).toContain('Which printer?');
+    await talk.tool('respond_to_ai_request', { response_text: 'The one in the hall' });
+
     expect(await talk.tool('list_windows')).toMatch(/^\d\. Brimlet$/m);
     const focus = talk.tool('focus_window', { title: 'Brimlet' });
     await app.desktop.answerDialog({ button: 'Allow Once' });
@@ -90,7 +98,7 @@ test.skipIf(desktopMissing)(
 
     await press('Click to end voice session');
     await press('Earlier conversations');
-    await page.getByRole('button', { name: /Find my last invoice.*1 task/ }).click();
+    await page.getByRole('button', { name: /Find my last invoice.*2 tasks/ }).click();
     await log.getByRole('region', { name: 'Find the last invoice' }).waitFor();
     await app.screenshot('voice-history');
     await app.quit();

@@ -234,20 +234,25 @@ function outcomeOf(task: VoiceTask['task'], steps: VoiceTask['steps']): string {
     .join(' ');
 }
 
-/** Has the agent say what a task came to, and what other agents ask. What was so when the talk began is no news. */
+/**
+ * Has the agent say what a task came to, and what other agents ask. What was so when the talk began, or came to this
+ * project, is no news.
+ */
 function useNews(
   talking: boolean,
   host: VoiceHost,
   tasks: readonly VoiceTask[],
   announce: (news: string) => void,
 ): void {
+  // Agents on this computer are asked task by task.
+  const asked = [host.projectId, ...tasks.map(({ task }) => task.id)].join(' ');
   const { data: requests } = useCloudRead(
-    talking ? `voice-requests ${host.projectId}` : null,
+    talking ? `voice-requests ${asked}` : null,
     host.readRequests,
     ASKED_EVERY_MS,
     true,
   );
-  const known = useRef<Set<string> | null>(null);
+  const known = useRef<{ projectId: string; ids: ReadonlySet<string> } | null>(null);
   const tell = useEffectEvent(() => {
     if (!talking) known.current = null;
     if (!talking || !requests) return;
@@ -257,8 +262,9 @@ function useNews(
         .map(({ task, steps }) => [`${task.id} ${task.status}`, outcomeOf(task, steps)] as const),
       ...requests.map((request) => [request.id, describeAiRequest(request)] as const),
     ];
-    const before = known.current;
-    known.current = new Set([...(before ?? []), ...news.map(([id]) => id)]);
+    const { projectId } = host;
+    const before = known.current?.projectId === projectId ? known.current.ids : null;
+    known.current = { projectId, ids: new Set([...(before ?? []), ...news.map(([id]) => id)]) };
     for (const [id, words] of news) if (before && !before.has(id)) announce(words);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are what can bring news
