@@ -78,7 +78,13 @@ export function VoiceTaskCard({ task, steps, artifacts }: VoiceTask) {
         <MarkdownView compact isAssistantContent content={closing.description ?? ''} />
       ) : null}
       {done.length > 0 ? (
-        <Button size="xs" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <Button
+          size="xs"
+          variant="ghost"
+          className="-ml-2"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
           {open ? 'Hide' : 'Show'} {plural(done.length, 'step')}
         </Button>
       ) : null}
