@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { type AutonomyLevel, startsByItself, toAutonomyLevel } from './composer/autonomy.pure';
 
@@ -36,6 +37,8 @@ export function useSelfStart(
   useEffect(() => {
     if (!waits || !taskId || tried.current === taskId) return;
     tried.current = taskId;
-    latest.current().catch(() => {});
+    latest.current().catch((failure: Error) => {
+      toast.error('The plan didn’t start by itself. Approve it here.', { description: failure.message });
+    });
   }, [waits, taskId]);
 }

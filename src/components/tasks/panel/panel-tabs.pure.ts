@@ -84,7 +84,7 @@ export const CAPTIONS: Readonly<Record<string, string>> = {
   design: 'Every page of the project, live. Notes and arrows on it reach the team.',
   docs: 'What the team wrote down — notes, plans and reports.',
   memory: 'What the team decided, and why — so nobody re-litigates it by accident.',
-  files: 'The project’s code on this computer, as the team left it.',
+  files: "The project's code on this computer, as the team left it.",
 };
 
 /** Adds the tab at the end unless it is open, and shows it. */

@@ -154,7 +154,7 @@ function SubtaskStatus({
       ? `Trying again on ${agentProductName(retry.agent)}`
       : 'Trying again'
     : failed && !running
-      ? 'Didn’t finish'
+      ? "Didn't finish"
       : null;
   return text ? <span className="shrink-0 font-medium text-warning text-xs">{text}</span> : null;
 }

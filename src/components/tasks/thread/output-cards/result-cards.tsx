@@ -12,7 +12,7 @@ const VERDICT: Record<CardVerdict, [icon: LucideIcon, eyebrow: string, section: 
   done: [Check, 'Done', 'What changed', 'passed'],
   partial: [TriangleAlert, 'Partly done', 'What changed', 'attention'],
   waiting: [Clock, 'Waiting on you', 'What this covers', 'primary'],
-  failed: [X, 'Didn’t finish', 'How far it got', 'attention'],
+  failed: [X, "Didn't finish", 'How far it got', 'attention'],
 };
 
 export interface CardProps {
