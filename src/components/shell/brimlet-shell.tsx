@@ -2,7 +2,15 @@
 
 import { PanelLeft, Search } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
+import {
+  type CSSProperties,
+  type Dispatch,
+  type ReactNode,
+  type SetStateAction,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { ApprovalFallback } from '@/src/components/approvals/approval-fallback';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { cn } from '@/src/components/kit';
@@ -44,8 +52,9 @@ export function BrimletShell({
   const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
 
   usePinnedProject(/^\/organization(\/|$)/.test(path));
-  useShellKeys((tab) => setPalette((shown) => (shown === tab ? null : tab)));
+  useShellKeys(setPalette);
   useDesktopNavigation();
+  useFocusOnPage(path);
   // Holds the one stream of task changes open while pages that listen to it come and go.
   useEffect(() => onTaskChanged(() => {}), []);
 
@@ -160,17 +169,22 @@ function usePinnedProject(choosesOrganization: boolean): void {
   }, [choosesOrganization]);
 }
 
-function useShellKeys(togglePalette: (tab: PaletteTab) => void): void {
+function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): void {
   const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
+      const toggle = (tab: PaletteTab) => setPalette((shown) => (shown === tab ? null : tab));
+      const go = (href: string) => {
+        setPalette(null);
+        router.push(href);
+      };
       const actions: Record<string, () => void> = {
-        k: () => togglePalette('search'),
-        j: () => togglePalette('tasks'),
-        n: () => router.push(projectId ? projectHref(projectId) : '/projects'),
-        ',': () => router.push('/settings/general'),
+        k: () => toggle('search'),
+        j: () => toggle('tasks'),
+        n: () => go(projectId ? projectHref(projectId) : '/projects'),
+        ',': () => go('/settings/general'),
       };
       const action = actions[event.key.toLowerCase()];
       if (!action) return;
@@ -179,7 +193,18 @@ function useShellKeys(togglePalette: (tab: PaletteTab) => void): void {
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
-  }, [router, projectId, togglePalette]);
+  }, [router, projectId, setPalette]);
+}
+
+/** What had the focus may be gone with its page: the keyboard then goes on in the new one. */
+function useFocusOnPage(path: string): void {
+  const shown = useRef(path);
+  useEffect(() => {
+    if (shown.current === path) return;
+    shown.current = path;
+    const busy = document.querySelector('[role=dialog], [role=menu]');
+    if (!busy && document.activeElement === document.body) document.getElementById('page')?.focus();
+  }, [path]);
 }
 
 function useDesktopNavigation(): void {

@@ -41,8 +41,8 @@ export function ProjectSwitcher() {
   const [open, setOpen] = useState(false);
   const [creating, setCreating] = useState(false);
   const { projects, loading, failed } = useOrganizationProjects(open);
-  // The open one is there at once, so that the keyboard begins at the projects and not at what stands below.
-  const listed = (loading || (failed && projects.length === 0)) && id ? [current] : projects;
+  // The open one is there from the start, also where it isn't among the latest: the keyboard begins on it.
+  const listed = id && !projects.some((project) => project.id === id) ? [current, ...projects] : projects;
 
   return (
     <>
