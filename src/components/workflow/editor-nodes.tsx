@@ -105,7 +105,7 @@ export function TriggerNode({ data, selected }: NodeProps<CanvasNode>) {
         </div>
       }
       title={summary || label}
-      note={summary ? label : nodeType}
+      note={summary ? label : nodeType.replaceAll('_', ' ')}
       noteLook="text-warning"
       faded={enabled === false}
     >

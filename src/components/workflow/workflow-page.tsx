@@ -106,6 +106,7 @@ export function WorkflowPage() {
             <ManagementView
               projectId={projectId}
               workflows={workflows.data}
+              failed={workflows.error !== null}
               executions={executions.data ?? []}
               onChanged={workflows.reload}
               onExecuted={() => {
@@ -140,6 +141,7 @@ const Failure = ({
 function ManagementView({
   projectId,
   workflows,
+  failed,
   executions,
   onChanged,
   onExecuted,
@@ -147,6 +149,8 @@ function ManagementView({
   projectId: string;
   /** Null while they are read. */
   workflows: Workflow[] | null;
+  /** They couldn't be read, or not again: that there are none isn't known. */
+  failed: boolean;
   executions: WorkflowExecution[];
   onChanged: () => void;
   onExecuted: () => void;
@@ -174,7 +178,7 @@ function ManagementView({
   );
   return (
     <>
-      {workflows === null ? (
+      {failed && !workflows?.length ? null : workflows === null ? (
         <div className="space-y-2">
           {['a', 'b', 'c'].map((row) => (
             <Skeleton key={row} className="h-15" />
@@ -244,7 +248,9 @@ function ManagementView({
           </ul>
         </>
       )}
-      {creating ? <NewWorkflow projectId={projectId} onClose={() => setCreating(false)} /> : null}
+      {creating ? (
+        <NewWorkflow projectId={projectId} onCreated={onChanged} onClose={() => setCreating(false)} />
+      ) : null}
       {running ? (
         <RunDialog
           open
@@ -270,7 +276,15 @@ function ManagementView({
   );
 }
 
-function NewWorkflow({ projectId, onClose }: { projectId: string; onClose: () => void }) {
+function NewWorkflow({
+  projectId,
+  onCreated,
+  onClose,
+}: {
+  projectId: string;
+  onCreated: () => void;
+  onClose: () => void;
+}) {
   const router = useRouter();
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
@@ -281,8 +295,11 @@ function NewWorkflow({ projectId, onClose }: { projectId: string; onClose: () =>
     setFailed(false);
     const payload = { name: name.trim(), description: description.trim() || null };
     const workflow = await createWorkflow({ projectId, payload });
-    if (workflow) router.push(editorHref(workflow.id));
-    else {
+    if (workflow) {
+      // For whoever comes back to the list.
+      onCreated();
+      router.push(editorHref(workflow.id));
+    } else {
       setBusy(false);
       setFailed(true);
     }
