@@ -16,7 +16,7 @@ const LIVE_MS = 2_500;
 const MOST_STEPS = 300;
 const NONE: readonly VoiceTask[] = [];
 
-/** Nothing for a task that was deleted. Any other failure leaves what was read before. */
+/** Nothing for a task that was deleted, or is another account's. Any other failure leaves what was read before. */
 async function readTask(id: string): Promise<VoiceTask | null> {
   try {
     const [task, steps, artifacts] = await Promise.all([
@@ -26,7 +26,7 @@ async function readTask(id: string): Promise<VoiceTask | null> {
     ]);
     return { task, steps: steps.filter((step) => !isNote(step)), artifacts };
   } catch (error) {
-    if ((error as CloudError).status === 404) return null;
+    if ([403, 404].includes((error as CloudError).status ?? 0)) return null;
     throw error;
   }
 }
