@@ -100,6 +100,8 @@ test('projects, channels and settings are found, made and changed by keyboard al
   await page.keyboard.type('launch');
   await page.keyboard.press('Enter');
   await sidebar.getByRole('link', { name: 'launch' }).waitFor();
+  // The new channel opens, and its field takes the focus.
+  await page.locator('main :focus').waitFor();
   await sidebar.getByRole('button', { name: 'Options for launch' }).press('Enter');
   await page.getByRole('menuitem', { name: 'Rename' }).press('Enter');
   await page.getByRole('dialog', { name: 'Rename channel' }).waitFor();
