@@ -39,6 +39,17 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await page.getByRole('dialog').getByText('"twice": 42').first().waitFor();
   await app.screenshot('workflow-run');
   await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  const id = new URL(page.url()).searchParams.get('id')!;
+  const drawn = () => account.page(`GET /workflow/${id}?includeDetails=true`);
+  const mapping = page.locator('.react-flow__node', { hasText: 'Mapping' });
+  await mapping.click();
+  await mapping.press('ArrowDown');
+  await expect.poll(drawn).toMatchObject({ nodes: [{ position_y: 0 }, { position_y: 5 }] });
+  await page.locator('.react-flow__edge').press('Enter');
+  await button('Delete connection').click();
+  await expect.poll(drawn).toMatchObject({ connections: [] });
 
   // News for the owner opens a second window; here it shows the app's frame too.
   await page.evaluate(
@@ -50,7 +61,6 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await second.goto(page.url());
   await second.getByRole('button', { name: 'Add node' }).waitFor();
 
-  const id = new URL(page.url()).searchParams.get('id')!;
   const runs = () => account.page(`GET /workflow/${id}/executions`);
   await button('Triggers').click();
   await button('Choose how it starts').click();

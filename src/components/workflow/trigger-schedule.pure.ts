@@ -1,6 +1,6 @@
 import { Cron } from 'croner';
 import { plural } from '@/common/text/title-case.pure';
-import { triggerCron } from './trigger-configuration.pure';
+import { triggerConfiguration, triggerCron } from './trigger-configuration.pure';
 import type { WorkflowTrigger } from './workflow-daemon-client';
 
 /** Schedules as people choose them, as cron text, and in words. */
@@ -95,8 +95,12 @@ export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
   return cron;
 }
 
-export const describeSchedule = (trigger: Pick<WorkflowTrigger, 'configuration'>) =>
-  describeCron(triggerCron(trigger));
+export function describeSchedule(trigger: Pick<WorkflowTrigger, 'configuration'>): string {
+  const words = describeCron(triggerCron(trigger));
+  const zone = triggerConfiguration(trigger).schedule?.timezone;
+  const elsewhere = zone && zone !== ownTimeZone() && /\d:\d\d$/.test(words);
+  return elsewhere ? `${words} (${zone})` : words;
+}
 
 /** What a schedule is called that its owner gave no name. */
 export function scheduleName(choice: ScheduleChoice): string {

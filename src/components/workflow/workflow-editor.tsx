@@ -247,6 +247,9 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
         const outputs = outputsOf(chosen.data.nodeType, chosen.data.parameters);
         const sourceHandle = outputs.find((output) => !used.includes(output)) ?? outputs[0]!;
         connect({ source: chosen.id, target: id, sourceHandle, targetHandle: 'main' });
+      } else if (nodes.every(({ type }) => type === 'triggerNode')) {
+        for (const { id: source } of nodes)
+          connect({ source, target: id, sourceHandle: 'main', targetHandle: 'main' });
       }
       choose(id, true);
     }
