@@ -33,7 +33,11 @@ export interface LineItem {
   sort_order: number;
 }
 
+/** Test orders are placed while a shop is set up, and count in no figures. */
+export type OrderMode = 'live' | 'test';
+
 export interface Order extends StoredRecord {
+  mode?: OrderMode;
   order_number: string | null;
   status: string | null;
   payment_status: string | null;

@@ -63,7 +63,8 @@ test('an order is sent with what it comes to, to the cent', () => {
   const order = { ...placed, values, lines, shipping: { ...placed.shipping, city: 'Riga' } };
   expect(orderProblem(order, true)).toBeNull();
   expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, true)).toMatch(/“ten”/);
-  expect(orderBody(order, null)).toMatchObject({
+  expect(orderBody(order, null, 'test')).toMatchObject({
+    mode: 'test',
     order_number: '7',
     currency: 'eur',
     customer_id: null,
@@ -92,7 +93,7 @@ test('a placed order that is saved again stays as it is', () => {
   const body = orderBody(orderForm(order, 'usd'), order);
   const { expires_at } = order;
   expect(body).toMatchObject({ currency: 'eur', tax_amount: 7, shipping_address: null, expires_at });
-  expect(['line_items', 'subtotal', 'total_amount'].filter((key) => key in body)).toEqual([]);
+  expect(['mode', 'line_items', 'subtotal', 'total_amount'].filter((key) => key in body)).toEqual([]);
   const cup = { id: 'p', name: 'Cup', price_amount: 1999, price_currency: 'eur' } as unknown as Product;
   expect(productForm(cup, { currency: 'usd' })).toMatchObject({ price: '19.99', currency: 'eur' });
 });

@@ -82,6 +82,7 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ['Status', <StatusBadge key="status" status={order.status} />],
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
     ['Placed', formatCellValue(order.created_at).text],
+    ['Kind', order.mode === 'test' ? 'Test order' : ''],
     ['Customer', customer ? customerName(customer) : order.customer_id],
     ['Due', day(order.due_date)],
     ['Shipping', order.shipping_method as string],

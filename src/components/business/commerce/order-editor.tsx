@@ -10,7 +10,14 @@ import { businessPath, useRecords } from '@/src/components/business/records/use-
 import { useWrite } from '@/src/components/business/records/use-write';
 import { Button, Input } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type Customer, currencyOf, customerName, type Order, type Product } from './commerce-records';
+import {
+  type Customer,
+  currencyOf,
+  customerName,
+  type Order,
+  type OrderMode,
+  type Product,
+} from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
   ADDRESS_FIELDS,
@@ -62,12 +69,15 @@ const AMOUNTS: FieldSpec[] = Object.entries(ADJUSTMENTS).map(([key, label]) => (
 export function OrderEditor({
   projectId,
   order,
+  mode,
   defaultCurrency = 'usd',
   onClose,
   onSaved,
 }: {
   projectId: string;
   order: Order | null;
+  /** Of a new order. */
+  mode: OrderMode;
   defaultCurrency?: string;
   onClose: () => void;
   onSaved: () => void;
@@ -89,7 +99,7 @@ export function OrderEditor({
         call({
           path: businessPath(projectId, 'orders', ...(order ? [order.id] : [])),
           method: order ? 'PATCH' : 'POST',
-          body: orderBody(form, order),
+          body: orderBody(form, order, mode),
         }),
       'Couldn’t save this order.',
     );
@@ -99,7 +109,13 @@ export function OrderEditor({
   };
   return (
     <EditorDialog
-      title={order ? `Edit order ${order.order_number ?? ''}`.trim() : 'New order'}
+      title={
+        order
+          ? `Edit order ${order.order_number ?? ''}`.trim()
+          : mode === 'test'
+            ? 'New test order'
+            : 'New order'
+      }
       width="wide"
       busy={busy}
       problem={problem}

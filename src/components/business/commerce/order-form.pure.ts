@@ -1,7 +1,7 @@
 import { textForm } from '@/src/components/business/records/cell-format.pure';
 import { amountText, toMinorUnits, wholeAmount } from '@/src/components/business/records/money.pure';
 import type { BusinessRecord, Values } from '@/src/components/business/records/record-body.pure';
-import type { LineItem, Order } from './commerce-records';
+import type { LineItem, Order, OrderMode } from './commerce-records';
 
 /** What an order costs besides its goods, by the field that holds it. */
 export const ADJUSTMENTS = {
@@ -132,8 +132,8 @@ const lineItems = (lines: readonly LineForm[]): LineItem[] =>
     sort_order,
   }));
 
-/** What is sent. The lines and sums of an order are settled when it is placed. */
-export function orderBody(form: OrderForm, order: Order | null): BusinessRecord {
+/** What is sent. The lines and sums of an order are settled when it is placed, and whether it was only a test. */
+export function orderBody(form: OrderForm, order: Order | null, mode: OrderMode = 'live'): BusinessRecord {
   const { values, lines, shipping, billing, sameAddress } = form;
   const { subtotal, adjustments, total_amount } = orderTotals(form, order);
   const date = (key: string) => {
@@ -154,6 +154,6 @@ export function orderBody(form: OrderForm, order: Order | null): BusinessRecord 
     shipping_address: addressBody(shipping),
     billing_address: addressBody(sameAddress ? shipping : billing),
     ...adjustments,
-    ...(order ? {} : { subtotal, total_amount, line_items: lineItems(lines) }),
+    ...(order ? {} : { mode, subtotal, total_amount, line_items: lineItems(lines) }),
   };
 }

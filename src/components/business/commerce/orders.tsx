@@ -140,6 +140,7 @@ export function OrdersTab({ projectId }: { projectId: string }) {
         <OrderEditor
           projectId={projectId}
           order={edited.order}
+          mode={mode === 'test' ? 'test' : 'live'}
           defaultCurrency={config?.currency ?? undefined}
           onClose={() => setEdited(null)}
           onSaved={reload}
