@@ -123,7 +123,10 @@ function OnceRead({
 
 function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () => void }) {
   const { logo_url, favicon_url, measurement_system, weight_unit, address, social_media_links } = profile;
-  const colors = Object.entries(profile.brand_colors ?? {}).filter(([, color]) => textForm(color).trim());
+  // Agents write here too: a part may be of another type than the form would have made it.
+  const colors = Object.entries(profile.brand_colors ?? {}).filter(
+    ([, color]) => typeof color === 'string' && color.trim(),
+  );
   const links = Object.entries(social_media_links ?? {}).filter(([, link]) => link);
   return (
     <Facts
@@ -176,7 +179,7 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
       <Fact
         wide
         label="Address"
-        value={ADDRESS_FIELDS.map(({ key }) => address?.[key]?.trim())
+        value={ADDRESS_FIELDS.map(({ key }) => textForm(address?.[key]).trim())
           .filter(Boolean)
           .join(', ')}
       />
