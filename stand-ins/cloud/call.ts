@@ -67,7 +67,10 @@ export class Call {
   }
 
   window(limit: number): { limit: number; offset: number } {
-    return { limit: Math.min(this.askedNumber('limit', limit), 500), offset: this.askedNumber('offset', 0) };
+    return {
+      limit: Math.min(this.askedNumber('limit', limit), Math.max(limit, 500)),
+      offset: this.askedNumber('offset', 0),
+    };
   }
 
   /** `page` and `limit`, for the lists that come with their total. */

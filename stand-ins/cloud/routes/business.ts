@@ -70,6 +70,9 @@ function single(kind: string, fields: Fields): Routes {
 
 const MONEY = number({ initial: 0 });
 
+/** The pages leaf through these lists themselves, and count them. */
+const ALL_ROWS = Number.MAX_SAFE_INTEGER;
+
 const PRODUCT: Fields = {
   name: text({ required: true }),
   ...each('description sku image_url category', text()),
@@ -188,7 +191,7 @@ const records = Object.entries(RECORDS).map(([path, fields]) =>
     path: business(path),
     fields,
     filters: { status: is('status') },
-    limit: 500,
+    limit: ALL_ROWS,
   }),
 );
 
@@ -197,7 +200,7 @@ const orders = collection({
   path: business('orders'),
   fields: ORDER,
   filters: { status: is('status'), mode: (mode): Record<string, string> => (mode === 'all' ? {} : { mode }) },
-  limit: 500,
+  limit: ALL_ROWS,
   complete: withTotals,
 });
 
@@ -215,7 +218,7 @@ const deals = collection({
   path: business('sales/deals'),
   fields: DEAL,
   filters: { status: is('status') },
-  limit: 500,
+  limit: ALL_ROWS,
   complete: (call, fields, old) => {
     if (old || fields.pipeline_id) return fields;
     const pipeline = call.store.first('pipeline', { under: call.project });
@@ -325,7 +328,7 @@ export const businessRoutes: Routes = Object.assign(
     path: business('products'),
     fields: PRODUCT,
     filters: { status: is('status') },
-    limit: 500,
+    limit: ALL_ROWS,
   }),
   collection({
     kind: 'variant',
@@ -339,7 +342,7 @@ export const businessRoutes: Routes = Object.assign(
       track_inventory: flag({ initial: false }),
       quantity_on_hand: MONEY,
     },
-    limit: 500,
+    limit: ALL_ROWS,
   }),
   orders,
   deals,
