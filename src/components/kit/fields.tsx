@@ -7,7 +7,7 @@ import {
   Slider as SliderPrimitive,
   Switch as SwitchPrimitive,
 } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import { cn } from './cn';
 import { FIELD } from './field';
 
@@ -71,6 +71,9 @@ export interface SelectOption {
   disabled?: boolean;
 }
 
+/** A longer list is drawn only while it is open: hundreds of choices would slow down all that is typed beside them. */
+const ALWAYS_DRAWN = 50;
+
 /** One of a list. An empty `value` shows the placeholder. */
 export function Select({
   value,
@@ -92,8 +95,17 @@ export function Select({
   'aria-invalid'?: true;
   'aria-describedby'?: string;
 }) {
+  const [open, setOpen] = useState(false);
+  const drawn =
+    open || options.length <= ALWAYS_DRAWN ? options : options.filter((option) => option.value === value);
   return (
-    <SelectPrimitive.Root value={value} onValueChange={onChange} disabled={disabled}>
+    <SelectPrimitive.Root
+      value={value}
+      onValueChange={onChange}
+      open={open}
+      onOpenChange={setOpen}
+      disabled={disabled}
+    >
       <SelectPrimitive.Trigger
         className={cn(
           FIELD,
@@ -114,7 +126,7 @@ export function Select({
           className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-brimlet-in overflow-hidden rounded-lg bg-popover p-1 shadow-lg"
         >
           <SelectPrimitive.Viewport>
-            {options.map((option) => (
+            {drawn.map((option) => (
               <SelectPrimitive.Item
                 key={option.value}
                 value={option.value}
