@@ -104,10 +104,19 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
               return (
                 <li key={folder.id} className="flex items-center gap-2.5 py-1.5 pr-2 pl-4">
                   <Folder aria-hidden="true" className="size-4 shrink-0 text-faint" />
-                  <Mono className="min-w-0 flex-1 truncate" title={folder.path}>
-                    {folder.path}
-                  </Mono>
-                  {check ? <CheckBadge {...check} /> : null}
+                  <span className="min-w-0 flex-1">
+                    <Mono className="block truncate" title={folder.path}>
+                      {folder.path}
+                    </Mono>
+                    {check && !isValid(check) ? (
+                      <span className="block text-warning text-xs">
+                        {check.exists
+                          ? 'Brimlet isn’t allowed to read this folder.'
+                          : 'This folder doesn’t exist on this computer.'}
+                      </span>
+                    ) : null}
+                  </span>
+                  {check ? <CheckBadge valid={isValid(check)} /> : null}
                   <Button
                     size="xs"
                     variant="outline"
@@ -175,13 +184,13 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
   );
 }
 
-function CheckBadge({ exists, accessible }: FolderCheck) {
-  const valid = exists && accessible;
+const isValid = ({ exists, accessible }: FolderCheck) => exists && accessible;
+
+function CheckBadge({ valid }: { valid: boolean }) {
   const Icon = valid ? CircleCheck : CircleAlert;
   return (
     <StatusPill
       tone={valid ? 'success' : 'warning'}
-      title={valid ? undefined : exists ? 'Brimlet can’t read this folder' : 'There is no such folder'}
       label={
         <span className="flex items-center gap-1">
           <Icon aria-hidden="true" className="size-3" />
