@@ -11,7 +11,7 @@ import { TrainingInquiryPanel } from './training-inquiry-panel';
 interface ContactType {
   key: string;
   label: string;
-  Panel: ComponentType;
+  Panel: ComponentType<{ shown: boolean }>;
 }
 
 /** A way to reach the makers is there where the build knows its address. */
@@ -30,7 +30,12 @@ export function ContactPage() {
         <p className="mt-1 text-muted-foreground">Ask, report what doesn’t work, or tell us what you need.</p>
       </header>
       <ContactTypeSwitch active={active} onChange={setActive} />
-      <active.Panel />
+      {CONTACT_TYPES.map((type) => (
+        // What was typed stays while somebody looks at the other ways.
+        <div key={type.key} hidden={type !== active}>
+          <type.Panel shown={type === active} />
+        </div>
+      ))}
     </div>
   );
 }

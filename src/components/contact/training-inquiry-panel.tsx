@@ -9,10 +9,14 @@ import { SendButton } from './support-form';
 
 const EMPTY: Inquiry = { name: '', email: '', company: '', teamSize: '', details: '' };
 
-export function TrainingInquiryPanel() {
+export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
   const [inquiry, setInquiry] = useState(EMPTY);
   const [phase, setPhase] = useState<'writing' | 'sending' | 'sent'>('writing');
   const sending = phase === 'sending';
+  if (phase === 'sent' && !shown) {
+    setPhase('writing');
+    setInquiry(EMPTY);
+  }
 
   const send = async (event: FormEvent) => {
     event.preventDefault();
