@@ -69,6 +69,7 @@ export function DealEditor({
   const save = async () => {
     if (!/^\d*$/.test(values.amount ?? ''))
       return refuse('The value is a whole number of cents, such as 45000.');
+    if (naming) return refuse('Add the new customer first, or cancel that.');
     const done = await write(
       () =>
         call({

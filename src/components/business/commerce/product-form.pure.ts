@@ -144,7 +144,9 @@ export async function saveProduct(
     if (!reply.ok && reply.status !== 404) return stopped(reply, 'a variant couldn’t be removed');
     removed = removed.filter((other) => other !== variant);
   }
-  for (const [at, variant] of variants.entries()) {
+  for (const [at, row] of variants.entries()) {
+    // A new one is counted as its product is.
+    const variant = row.id ? row : { ...row, track_inventory: form.track_inventory };
     const body = { ...stockBody(variant), option_values: parseOptions(variant.options) };
     const reply = variant.id
       ? await send('PATCH', [id, 'variants', variant.id], body)
