@@ -47,6 +47,7 @@ export function ColumnsChart({
   labelFor = (key) => key,
   legend,
   height,
+  peak,
 }: {
   caption: string;
   buckets: readonly string[];
@@ -57,11 +58,13 @@ export function ColumnsChart({
   /** Instead of the plain names under the chart. */
   legend?: (key: string) => ReactNode;
   height: number;
+  /** What a full column stands for; at least 1 when left out. */
+  peak?: number;
 }) {
   const [chosen, setChosen] = useState<number | null>(null);
   const captionId = useId();
   const totals = buckets.map((_, index) => parts.reduce((sum, part) => sum + part.values[index]!, 0));
-  const peak = Math.max(...totals) || 1;
+  const full = peak ?? Math.max(1, ...totals);
   const last = buckets.length - 1;
   const move = (to: number) => setChosen(Math.min(Math.max(to, 0), last));
   return (
@@ -102,7 +105,7 @@ export function ColumnsChart({
                   key={part.key}
                   className="min-h-0.5 shrink-0 rounded-[2px]"
                   style={{
-                    height: `calc(${(part.values[index]! / peak) * 100}% - 1px)`,
+                    height: `calc(${(part.values[index]! / full) * 100}% - 1px)`,
                     background: colourOf(place),
                   }}
                 />

@@ -127,6 +127,7 @@ function Stats({
           buckets={stack.buckets}
           interval={interval}
           parts={stack.series}
+          peak={stack.peak}
           format={formatCredits}
           labelFor={nameOf}
           legend={(key) =>
