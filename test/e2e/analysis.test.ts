@@ -74,7 +74,11 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   await panel.getByText('Sales chart').click();
   await panel.getByText('Total 37').waitFor();
 
-  await panel.getByRole('radio', { name: 'Run' }).click();
+  // What isn't saved yet is still there after a look elsewhere.
+  await page.getByRole('link', { name: 'Automations' }).click();
+  await page.getByRole('heading', { name: 'Workflow' }).waitFor();
+  await page.goBack();
+  await panel.getByRole('group', { name: 'Step 1' }).waitFor();
   await add('scripts/broken.py');
   await start.click();
   await panel.getByRole('alert').getByText("KeyError: 'total'").waitFor();

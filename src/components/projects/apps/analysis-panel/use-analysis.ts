@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type {
   AnalysisDraft,
   AnalysisRunRecord,
@@ -10,6 +10,17 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type AnalysisTab = 'run' | 'results' | 'history' | 'workflows';
 type Busy = 'saving' | 'running' | null;
+
+/** What was changed and not saved, by app, for whoever comes back to it. */
+const unfinished = new Map<string, Unfinished>();
+
+interface Unfinished {
+  draft: AnalysisDraft;
+  /** What the draft began as or was last saved as. */
+  kept: AnalysisDraft;
+  savedId: string | null;
+  values: Record<string, string>;
+}
 
 /** What the panel knows of an app's analyses and the one that is being composed. */
 export function useAnalysis(appId: string) {
@@ -27,11 +38,11 @@ export function useAnalysis(appId: string) {
   if (isUnderWay !== follows) setFollows(isUnderWay);
 
   const [tab, setTab] = useState<AnalysisTab>('run');
-  const [draft, setDraft] = useState<AnalysisDraft>(BLANK);
-  const [savedId, setSavedId] = useState<string | null>(null);
-  const [values, setValues] = useState<Record<string, string>>({});
-  /** What the draft began as or was last saved as. */
-  const [kept, setKept] = useState<AnalysisDraft>(BLANK);
+  const left = unfinished.get(appId);
+  const [draft, setDraft] = useState(left?.draft ?? BLANK);
+  const [kept, setKept] = useState(left?.kept ?? BLANK);
+  const [savedId, setSavedId] = useState(left?.savedId ?? null);
+  const [values, setValues] = useState(left?.values ?? {});
   const [naming, setNaming] = useState(false);
   const [busy, setBusy] = useState<Busy>(null);
   const [problem, setProblem] = useState<string | null>(null);
@@ -104,6 +115,11 @@ export function useAnalysis(appId: string) {
   };
 
   const dirty = draft !== kept;
+  useEffect(() => {
+    if (dirty) unfinished.set(appId, { draft, kept, savedId, values });
+    else unfinished.delete(appId);
+  }, [appId, dirty, draft, kept, savedId, values]);
+
   const known = runs.data?.runs ?? [];
   return {
     ...{
