@@ -4,9 +4,8 @@ import { Plus } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
 import { appServesAPage } from '@/common/apps/app-types.pure';
-import { AppPicture } from '@/src/components/apps/app-picture';
+import { AppThumbnail } from '@/src/components/apps/app-thumbnail';
 import { NewApp } from '@/src/components/apps/new-app';
-import { pictureHint } from '@/src/components/common/app-thumb';
 import { Button, cn, Skeleton, StatusDot } from '@/src/components/kit';
 import { buildItem, useRecentWork } from '@/src/components/shell/recent-work';
 import { useProjectStore } from '@/src/stores/project';
@@ -106,10 +105,9 @@ function WebApps({ projectId }: { projectId: string }) {
               href={item.href}
               className="bm-focus group overflow-hidden rounded-lg border bg-raised transition-colors hover:border-input"
             >
-              <AppPicture
+              <AppThumbnail
                 app={item.app}
-                isLive={running.includes(item) || !pages.includes(item)}
-                hint={pictureHint(item.app)}
+                allowLive={running.includes(item) || !pages.includes(item)}
                 className={cn(shape, 'rounded-none border-0')}
               />
               <span className="flex items-center gap-2 border-t px-4 py-3">

@@ -113,11 +113,12 @@ export function useAutomationsSummary(projectId: string | null): CardSummary {
     workflows.length,
   );
   if (sentence) return { body: sentence };
-  const active = workflows.filter(({ status }) => status === 'active').length;
-  const rows = workflows.map(({ id, name, status }) => ({
-    id,
-    primary: name,
-    secondary: status === 'active' ? 'Active' : 'Paused',
+  const isActive = ({ status }: { status: string }) => status.toLowerCase() === 'active';
+  const active = workflows.filter(isActive).length;
+  const rows = workflows.map((workflow) => ({
+    id: workflow.id,
+    primary: workflow.name,
+    secondary: isActive(workflow) ? 'Active' : 'Paused',
   }));
   return {
     count: active > 0 ? `${active} active` : `${workflows.length} paused`,
