@@ -37,8 +37,6 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
       </p>
     );
   }
-  const { totals = {}, top_products = [], currency } = data ?? {};
-  const money = (amount: unknown) => formatMoney(amount, currencyOf(currency));
   return (
     <section aria-label="Business analytics" className="space-y-4">
       <header className="flex items-center justify-between">
@@ -49,6 +47,16 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
         </Button>
       </header>
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {/* Zeros would pass for figures. */}
+      {error && !data ? null : <Figures {...data} />}
+    </section>
+  );
+}
+
+function Figures({ totals = {}, top_products = [], currency }: Overview) {
+  const money = (amount: unknown) => formatMoney(amount, currencyOf(currency));
+  return (
+    <>
       <div className="grid grid-cols-2 gap-3 lg:grid-cols-5">
         <StatCard label="Revenue (30d)" value={money(totals.revenue)} />
         <StatCard
@@ -78,7 +86,7 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
           </ul>
         )}
       </Card>
-    </section>
+    </>
   );
 }
 

@@ -105,7 +105,7 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
           <DetailRow
             key={line.sort_order}
             label={`${line.quantity} × ${line.name}`}
-            value={money(line.quantity * line.unit_price)}
+            value={money(line.quantity * line.unit_price - (line.discount_amount ?? 0))}
           />
         ))}
         <DetailRow label="Subtotal" value={money(order.subtotal)} />
