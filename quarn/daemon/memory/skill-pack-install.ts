@@ -63,6 +63,10 @@ async function install(own: PackProgress, wanted: readonly PackEntry[]): Promise
     }
     // The next one would outlive the app that quits.
     if (result.interrupted) break;
+    if (result.unreachable) {
+      for (const other of skills) if (other.state === 'installing') other.state = 'failed';
+      break;
+    }
   }
   const hashes = await lockedHashes(cwd);
   for (const [i, { skill, hash: read }] of wanted.entries()) {

@@ -23,11 +23,15 @@ export interface SkillInstall {
 export interface SkillCommandOutcome extends SkillCommandResult {
   /** Somebody ended it, such as the app as it quits. */
   interrupted?: true;
+  /** There is no way to the internet, so nothing else can be fetched either. */
+  unreachable?: true;
 }
 
 const INSTALL_TIMEOUT_MS = 60_000;
 const REMOVE_TIMEOUT_MS = 30_000;
 const LOOK_TIMEOUT_MS = 5_000;
+/** How long npm waits before it tries again; left alone, it is still waiting when we have given up. */
+const RETRY_MS = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '3000' };
 
 export async function installSkill({
   repo,
@@ -64,11 +68,15 @@ export async function hasNpx(): Promise<boolean> {
   return ok || timedOut;
 }
 
+/** What npm says when it can't fetch the `skills` command itself. */
+const OFFLINE =
+  /^npm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|ETIMEDOUT)$/m;
+
 const refuse = (error: string): SkillCommandResult => ({ success: false, output: '', error });
 
 /** An app that was started from the desktop finds `npx` only on the path of the user's own shell. */
 async function usersNpx(args: string[], timeoutMs: number, cwd?: string): Promise<RunResult> {
-  const env = await withBrimletPathAsync({ ...process.env, DISABLE_TELEMETRY: '1' });
+  const env = await withBrimletPathAsync({ ...process.env, ...RETRY_MS, DISABLE_TELEMETRY: '1' });
   return runNpx(args, { ...(cwd && { cwd }), env, timeoutMs, fetch: true });
 }
 
@@ -76,12 +84,18 @@ function resultOf(run: RunResult, words: { late: string; failed: string }): Skil
   const output = stripAnsi(`${run.stdout}\n${run.stderr}`).trim();
   if (run.ok) return { success: true, output };
   const interrupted = !run.timedOut && (run.signal !== null || (run.code ?? 0) > 128);
-  return { success: false, output, error: reasonOf(run, output, words), ...(interrupted && { interrupted }) };
+  const unreachable = OFFLINE.test(output);
+  return {
+    ...{ success: false, output, error: reasonOf(run, output, words) },
+    ...(interrupted && { interrupted }),
+    ...(unreachable && { unreachable }),
+  };
 }
 
 function reasonOf({ timedOut, error }: RunResult, output: string, words: { late: string; failed: string }) {
   if (timedOut) return words.late;
   if (error?.code === 'ENOENT') return 'npx could not be started. Install Node.js, then try again.';
+  if (OFFLINE.test(output)) return 'The internet can’t be reached from here. Connect, then try again.';
   // The command marks what went wrong.
   return error?.message ?? output.match(/^■\s+(.+)$/m)?.[1] ?? words.failed;
 }

@@ -37,6 +37,7 @@ beforeAll(async () => {
     `#!/bin/sh
 printf '%s|' "$@" >> '${log}'; pwd >> '${log}'
 for last; do [ "$before" = --skill ] && name=$last; before=$last; done
+[ -f offline ] && { echo 'npm error code ENOTFOUND' >&2; exit 1; }
 [ "$name" = accessibility ] && { echo '■  Failed to clone repository'; exit 1; }
 mkdir -p ".claude/skills/$name" && touch ".claude/skills/$name/SKILL.md"
 echo '{"skills": {"find-skills": {"computedHash": "abc"}}}' > skills-lock.json\n`,
@@ -167,6 +168,16 @@ test('the packs of a new project are fetched once, and say what failed', async (
   put('fresh/.claude/skills/accessibility/SKILL.md', '');
   await start();
   expect(await end()).toMatchObject({ status: 'done', skills: skills.map(() => ({ state: 'present' })) });
+
+  // Without the internet one try is enough to know, and to say why.
+  rmSync(log);
+  rmSync(join(fresh, '.claude'), { recursive: true });
+  put('fresh/offline', '');
+  await start();
+  const offline = (await end()).skills as { state: string; error?: string }[];
+  expect(new Set(offline.map(({ state }) => state))).toEqual(new Set(['failed']));
+  expect(offline.flatMap(({ error }) => error ?? [])).toEqual([expect.stringContaining('internet')]);
+  expect(readFileSync(log, 'utf8').trim().split('\n')).toHaveLength(1);
 }, 30_000);
 
 test('packs hold what their roles may use, and never a second way to do what Brimlet does', async () => {
