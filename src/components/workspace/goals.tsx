@@ -1,12 +1,10 @@
 import { Check, ExternalLink, Pause, Play, Target, Trash2 } from 'lucide-react';
-import Link from 'next/link';
 import { useRouter } from 'next/navigation';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import type { GoalStatus, WorkspaceGoal } from '@/common/channels/workspace';
 import { shortDate } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { cloudTaskHref } from '@/src/components/common/page-links.pure';
 import { ConfirmDialog, StatusDot, StatusPill } from '@/src/components/kit';
 import { NewGoalDialog } from './new-goal-dialog';
@@ -16,6 +14,7 @@ import {
   Detail,
   MessageText,
   PastTurns,
+  TaskLink,
   WorkCard,
   WorkList,
   type WorkListProps,
@@ -108,7 +107,7 @@ function GoalCard({
       summary={
         <>
           {description ? <p className="line-clamp-2 text-muted-foreground text-sm">{description}</p> : null}
-          {primaryTaskId ? <TaskLink taskId={primaryTaskId} /> : null}
+          {primaryTaskId ? <TaskLink taskId={primaryTaskId} unnamed="Task " /> : null}
         </>
       }
       facts={[
@@ -160,27 +159,5 @@ function GoalCard({
         )}
       </Detail>
     </WorkCard>
-  );
-}
-
-function TaskLink({ taskId }: { taskId: string }) {
-  const [title, setTitle] = useState<string | null>(null);
-  useEffect(() => {
-    let gone = false;
-    getAiAgentTaskById(taskId).then(
-      ({ name }) => gone || setTitle(name || null),
-      () => {}, // Its number names it as well.
-    );
-    return () => {
-      gone = true;
-    };
-  }, [taskId]);
-  return (
-    <Link
-      href={cloudTaskHref(taskId)}
-      className="bm-focus block w-fit max-w-full truncate rounded-sm text-link text-sm hover:underline"
-    >
-      {title ?? `Task ${taskId.slice(0, 8)}...`}
-    </Link>
   );
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Field, Input, Textarea } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
-import { createGoal, type GoalDraft, SHORTEST_HEARTBEAT } from './standing-work';
+import { type GoalDraft, newGoal, SHORTEST_HEARTBEAT } from './standing-work';
 import { WorkDialog } from './work-dialog';
 
 const TEXTS = [
@@ -20,6 +20,7 @@ export function NewGoalDialog({
   onClose: () => void;
 }) {
   const { status } = useBridgeStatus();
+  const [createGoal] = useState(() => newGoal(projectId));
   const [draft, setDraft] = useState<GoalDraft>({
     ...{ name: '', description: '', successCriteria: '', agentMessage: '' },
     heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
@@ -32,7 +33,7 @@ export function NewGoalDialog({
       ready={Boolean(draft.name.trim() && draft.agentMessage.trim())}
       onClose={onClose}
       onSubmit={async () => {
-        await createGoal(projectId, draft, status?.deviceId);
+        await createGoal(draft, status?.deviceId);
         await onCreated();
       }}
     >

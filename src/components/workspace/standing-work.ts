@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
-import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { cancelAiAgentTask, createAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** Goals and jobs lie in the project's workspace; this computer begins their tasks when they are due. */
@@ -46,32 +46,43 @@ export type GoalDraft = Pick<WorkspaceGoal, 'name' | 'description' | 'successCri
 
 export const SHORTEST_HEARTBEAT = 30;
 
-/** The first task starts the work; from then on this computer reminds its agent of the goal. */
-export async function createGoal(
-  projectId: string,
-  draft: GoalDraft,
-  deviceId?: string | null,
-): Promise<void> {
-  const desktop = workspace();
-  const { name, agentMessage, description, successCriteria } = draft;
-  const text = `[Goal] ${name}\n\n${agentMessage}\n\nObjective: ${description}\nSuccess Criteria: ${successCriteria}`;
-  const { data, error } = await createAiAgentTask({
-    ...{ project_id: projectId, task: text, is_primary: true, category: 'computer' },
-    ...(deviceId && { device_id: deviceId }),
-  });
-  if (!data) throw new Error(error?.message || 'Its first task couldn’t be created.');
-  const now = new Date().toISOString();
-  const goal: WorkspaceGoal = {
-    ...draft,
-    id: crypto.randomUUID(),
-    projectId,
-    heartbeatIntervalMinutes: Math.max(draft.heartbeatIntervalMinutes || 0, SHORTEST_HEARTBEAT),
-    ...{ status: 'active', primaryTaskId: data.id, deviceId: deviceId ?? null },
-    ...{ createdAt: now, updatedAt: now, history: [] },
+/**
+ * Makes one goal, however often that is tried. Its first task starts the work, and doesn't start it a second time when
+ * the goal couldn't be kept; from then on this computer reminds its agent of the goal.
+ */
+export function newGoal(projectId: string) {
+  const id = crypto.randomUUID();
+  let begun: { text: string; taskId: string } | null = null;
+
+  return async (draft: GoalDraft, deviceId?: string | null): Promise<void> => {
+    const desktop = workspace();
+    const { name, agentMessage, description, successCriteria } = draft;
+    const text = `[Goal] ${name}\n\n${agentMessage}\n\nObjective: ${description}\nSuccess Criteria: ${successCriteria}`;
+    if (begun && begun.text !== text) {
+      await cancelAiAgentTask(begun.taskId);
+      begun = null;
+    }
+    if (!begun) {
+      const { data, error } = await createAiAgentTask({
+        ...{ project_id: projectId, task: text, is_primary: true, category: 'computer' },
+        ...(deviceId && { device_id: deviceId }),
+      });
+      if (!data) throw new Error(error?.message || 'Its first task couldn’t be created.');
+      begun = { text, taskId: data.id };
+    }
+    const now = new Date().toISOString();
+    const goal: WorkspaceGoal = {
+      ...draft,
+      id,
+      projectId,
+      heartbeatIntervalMinutes: Math.max(draft.heartbeatIntervalMinutes || 0, SHORTEST_HEARTBEAT),
+      ...{ status: 'active', primaryTaskId: begun.taskId, deviceId: deviceId ?? null },
+      ...{ createdAt: now, updatedAt: now, history: [] },
+    };
+    await desktop.workspaceSaveGoal(projectId, goal);
+    const scheduled = await desktop.workspaceScheduleGoal(projectId, id);
+    if (!scheduled.success) throw new Error(scheduled.error);
   };
-  await desktop.workspaceSaveGoal(projectId, goal);
-  const scheduled = await desktop.workspaceScheduleGoal(projectId, goal.id);
-  if (!scheduled.success) throw new Error(scheduled.error);
 }
 
 export const setGoalStatus = async ({ projectId, id }: WorkspaceGoal, status: GoalStatus) =>

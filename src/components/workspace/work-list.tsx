@@ -1,6 +1,8 @@
 import { ChevronDown, CircleCheck, CircleX, Plus } from 'lucide-react';
 import Link from 'next/link';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { cloudTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, Card, cn, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
 
@@ -141,6 +143,29 @@ export const CardAction = ({
   </Button>
 );
 
+/** Leads to a task by its title; by its number where that can't be read. */
+export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: string }) {
+  const [title, setTitle] = useState<string | null>(null);
+  useEffect(() => {
+    let gone = false;
+    getAiAgentTaskById(taskId).then(
+      (task) => gone || setTitle(taskTitle(task)),
+      () => {}, // Its number names it as well.
+    );
+    return () => {
+      gone = true;
+    };
+  }, [taskId]);
+  return (
+    <Link
+      href={cloudTaskHref(taskId)}
+      className="bm-focus block w-fit max-w-full truncate rounded-sm text-link text-sm hover:underline"
+    >
+      {title ?? `${unnamed}${taskId.slice(0, 8)}...`}
+    </Link>
+  );
+}
+
 const SHOWN = 20;
 
 export interface PastTurn {
@@ -162,12 +187,8 @@ export function PastTurns({ turns }: { turns: readonly PastTurn[] }) {
           ) : (
             <CircleX aria-label="Failed" className="size-3.5 shrink-0 text-danger" />
           )}
-          <span className="tabular-nums">{new Date(time).toLocaleString()}</span>
-          {taskId ? (
-            <Link href={cloudTaskHref(taskId)} className="bm-focus rounded-sm text-link hover:underline">
-              {taskId.slice(0, 8)}...
-            </Link>
-          ) : null}
+          <span className="shrink-0 tabular-nums">{new Date(time).toLocaleString()}</span>
+          {taskId ? <TaskLink taskId={taskId} /> : null}
           {note ? <span className="min-w-0 truncate text-muted-foreground">{note}</span> : null}
         </li>
       ))}
