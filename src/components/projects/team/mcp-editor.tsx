@@ -139,7 +139,7 @@ function Server({
   );
 }
 
-/** Arguments as one line. They are read when it is left: half a quotation would come out as something else. */
+/** Arguments as one line, which stays as it is typed. */
 export function ArgumentsInput({
   args,
   onChange,
@@ -158,8 +158,10 @@ export function ArgumentsInput({
       placeholder={placeholder}
       className="font-mono text-xs"
       value={text}
-      onChange={({ target }) => setText(target.value)}
-      onBlur={() => onChange(parseArgs(text))}
+      onChange={({ target }) => {
+        setText(target.value);
+        onChange(parseArgs(target.value));
+      }}
     />
   );
 }
