@@ -105,6 +105,26 @@ export function toolLabel(name: string): string {
   return words ? words[0]!.toUpperCase() + words.slice(1).toLowerCase() : name;
 }
 
+/** The first of these that a tool's name holds says what it deals with. */
+const TOOL_SUBJECTS = [
+  ['mail', /mail/],
+  ['undo', /refund|cancel|return|undo/],
+  ['calendar', /calendar|book|schedule|appointment/],
+  ['clock', /hour|time|clock/],
+  ['package', /order|product|inventory|stock|package|ship/],
+  ['card', /pay|invoice|bill|charge|credit/],
+  ['user', /customer|contact|user|profile/],
+  ['message', /message|sms|chat|notify/],
+  ['database', /database|record|data|report|log/],
+  ['file', /file|document|upload|export/],
+  ['search', /search|lookup|find|query/],
+] as const;
+
+export type ToolIcon = (typeof TOOL_SUBJECTS)[number][0] | 'generic';
+
+export const toolIconKey = (name: string): ToolIcon =>
+  TOOL_SUBJECTS.find(([, words]) => words.test(name.toLowerCase()))?.[0] ?? 'generic';
+
 const MAX_QUESTION = 60;
 
 /** First questions to try it with, one for each thing it can do. */

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { AgentShape } from '@/common/apps/agent-shape';
-import { agentHeadline, agentSummary, agentTone, starterPrompts } from './agent-shape-labels.pure';
+import {
+  agentHeadline,
+  agentSummary,
+  agentTone,
+  starterPrompts,
+  toolIconKey,
+} from './agent-shape-labels.pure';
 
 const tool = (name: string, description: string | null = null) => ({ name, description, approval: null });
 const channel = (id: string, builtIn = false) => ({ id, route: `/${id}`, builtIn });
@@ -26,4 +32,7 @@ test('an agent app says where it answers and what it can do', () => {
   expect(
     [inside, open, shape({ tools, instructionWords: 0 }), shape({ scaffolded: false })].map(agentTone),
   ).toEqual(['attention', 'passed', 'failed', 'idle']);
+  expect(['cancel_order', 'lookupOrder', 'findPeople', 'weather'].map(toolIconKey)).toEqual([
+    ...['undo', 'package', 'search', 'generic'],
+  ]);
 });

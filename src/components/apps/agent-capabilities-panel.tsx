@@ -4,10 +4,21 @@ import {
   BookOpen,
   Bot,
   Brain,
+  Calendar,
   CalendarClock,
+  Clock,
+  CreditCard,
+  Database,
+  File,
   Lightbulb,
   type LucideIcon,
+  Mail,
+  MessageSquare,
+  Package,
   Plug,
+  Search,
+  Undo2,
+  User,
   Users,
   Wrench,
 } from 'lucide-react';
@@ -24,6 +35,8 @@ import {
   cronLabel,
   memoryBackendLabel,
   modelLabel,
+  type ToolIcon,
+  toolIconKey,
   toolLabel,
 } from '@/src/components/agents/agent-shape-labels.pure';
 import { Chip, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
@@ -37,8 +50,24 @@ import {
   InfoNote,
 } from './capability-pieces';
 
+const TOOL_ICONS: Readonly<Record<ToolIcon, LucideIcon>> = {
+  mail: Mail,
+  undo: Undo2,
+  calendar: Calendar,
+  clock: Clock,
+  package: Package,
+  card: CreditCard,
+  user: User,
+  message: MessageSquare,
+  database: Database,
+  file: File,
+  search: Search,
+  generic: Wrench,
+};
+
 interface Item {
   name: string;
+  icon?: LucideIcon;
   about?: string | null;
   mark?: string;
 }
@@ -69,6 +98,7 @@ const SECTIONS: readonly Section[] = [
     items: ({ tools }) =>
       tools.map(({ name, description, approval }) => ({
         name: toolLabel(name),
+        icon: TOOL_ICONS[toolIconKey(name)],
         about: description,
         mark: markOf(approval),
       })),
@@ -202,9 +232,10 @@ function Capabilities({
     >
       {items.length > 0 ? (
         <ul className="divide-y rounded-lg border bg-surface">
-          {items.map(({ name, about, mark }) => (
+          {items.map(({ name, icon: Sign, about, mark }) => (
             <li key={name} className="px-3 py-2 text-sm">
               <p className="flex items-center gap-2">
+                {Sign ? <Sign aria-hidden="true" className="size-4 shrink-0 text-faint" /> : null}
                 <span className="truncate font-medium">{name}</span>
                 {mark ? <Chip>{mark}</Chip> : null}
               </p>
