@@ -76,6 +76,7 @@ export function BusinessSetupWizard({
       title="Set up your business"
       width="wide"
       busy={busy}
+      filled={form !== EMPTY_SETUP}
       onClose={onClose}
       footer={
         <>

@@ -23,6 +23,7 @@ export function Modal({
   width = 'normal',
   footer,
   busy = false,
+  filled = false,
   className,
   children,
 }: {
@@ -34,6 +35,8 @@ export function Modal({
   footer?: ReactNode;
   /** While something is being saved, neither Escape nor a click outside closes it. */
   busy?: boolean;
+  /** Something was typed or chosen in it: a stray click outside doesn't throw that away. */
+  filled?: boolean;
   className?: string;
   children?: ReactNode;
 }) {
@@ -59,12 +62,15 @@ export function Modal({
               (first ?? dialog).focus();
             }}
             onCloseAutoFocus={returnFocus}
+            onPointerDownOutside={(event) => filled && event.preventDefault()}
             // React also tells the form that the dialog was opened from, which would send itself.
             onSubmit={(event) => event.stopPropagation()}
           >
             <header className="flex items-start gap-4 px-5 pt-4 pb-3">
               <div className="min-w-0 flex-1 pt-0.5">
-                <Primitive.Title className="font-semibold text-lg">{title}</Primitive.Title>
+                <Primitive.Title className="font-semibold text-lg [overflow-wrap:anywhere]">
+                  {title}
+                </Primitive.Title>
                 {description ? (
                   <Primitive.Description className="mt-1 text-muted-foreground text-sm">
                     {description}

@@ -1,6 +1,6 @@
 'use client';
 
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { Button, Modal, Spinner } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
@@ -35,12 +35,14 @@ export function EditorDialog({
   children: ReactNode;
 }) {
   const form = useId();
+  const [filled, setFilled] = useState(false);
   return (
     <Modal
       title={title}
       description={description}
       width={width}
       busy={locked}
+      filled={filled}
       onClose={onClose}
       footer={
         <>
@@ -60,6 +62,7 @@ export function EditorDialog({
       <form
         id={form}
         noValidate
+        onChange={() => setFilled(true)}
         onSubmit={(event) => {
           event.preventDefault();
           // Forms of dialogs above this one are inside it for React.

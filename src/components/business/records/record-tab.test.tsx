@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, within } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearSharedReads } from '@/src/quarn-client/shared-read';
@@ -73,6 +73,9 @@ test('what waits for approval stays typed, and can be sent again', async () => {
   reply = { ok: false, status: 423, error: { code: 'awaiting_approval', message: '' } };
   await userEvent.type(screen.getByLabelText('Name'), 'Mug{Enter}');
   await screen.findByText(/^Approval requested/);
+  // Nor does a stray click beside the dialog lose it.
+  fireEvent.pointerDown(document.body);
+  fireEvent.click(document.body);
   reply = { ok: true, status: 201, data: {} };
   cups = [{ id: '1', name: 'Mug' }];
   await press('Create');
