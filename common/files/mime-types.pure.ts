@@ -30,9 +30,10 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   xls: 'application/vnd.ms-excel',
   pdf: 'application/pdf',
+  zip: 'application/zip',
 };
 
-/** The type of a picture, recording or office document; anything else is just bytes. */
+/** The type of a picture, recording, archive or office document; anything else is just bytes. */
 export function mimeTypeOf(name: string): string {
   const ending = extensionOf(name);
   return Object.hasOwn(MIME_TYPES, ending) ? MIME_TYPES[ending]! : 'application/octet-stream';
@@ -48,6 +49,7 @@ const WEB_TYPES: Readonly<Record<string, string>> = {
   json: 'application/json; charset=utf-8',
   txt: 'text/plain; charset=utf-8',
   md: 'text/plain; charset=utf-8',
+  csv: 'text/csv; charset=utf-8',
   ico: 'image/x-icon',
   woff: 'font/woff',
   woff2: 'font/woff2',

@@ -81,7 +81,14 @@ export function DedicatedCapability<T>({
       <Card className="p-4">
         <div className="flex items-center justify-between">
           {heading}
-          <Button size="icon-sm" variant="ghost" title="Refresh" aria-label="Refresh" onClick={reload}>
+          <Button
+            size="icon-sm"
+            variant="ghost"
+            className="-my-1.5 -mr-2"
+            title="Refresh"
+            aria-label="Refresh"
+            onClick={reload}
+          >
             <RotateCw aria-hidden="true" className={cn(loading && 'animate-spin')} />
           </Button>
         </div>

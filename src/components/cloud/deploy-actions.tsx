@@ -7,6 +7,7 @@ import type { Environment } from '@/common/apps/ship-status';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
+import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { Button, Card, Spinner } from '@/src/components/kit';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
 import { usePublish } from '@/src/quarn-client/use-publishing';
@@ -32,6 +33,7 @@ export function DeployActions({
   const { sending, send, forget } = usePublish(projectId, webAppId, cwd, NOTHING);
   const underWay = sending && !sending.error ? sending.environment : null;
   const [notice, setNotice] = useState<Notice | null>(null);
+  const openApp = useOpenApp(projectId);
 
   const deploy = async (environment: Environment) => {
     setNotice(null);
@@ -89,10 +91,15 @@ export function DeployActions({
       ) : null}
       <WaitingRelease projectId={projectId} />
       {folders && !cwd ? (
-        <p className="text-sm text-warning">
-          The code of this app isn’t on this computer yet. Open the app to bring it here, and you can publish
-          a preview. Production can still promote an existing ready preview.
-        </p>
+        <div className="flex items-end gap-3">
+          <p className="flex-1 text-sm text-warning">
+            The code of this app isn’t on this computer yet. Open the app to bring it here, and you can
+            publish a preview. Production can still promote an existing ready preview.
+          </p>
+          <Button size="xs" variant="outline" onClick={() => openApp(webAppId)}>
+            Open app
+          </Button>
+        </div>
       ) : null}
       <NoticeLine notice={notice} />
     </Card>

@@ -73,6 +73,10 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
         </>
       ) : loading ? (
         <Spinner className="mt-3" label="Reading the settings…" />
+      ) : error?.code === 'folder_unavailable' ? (
+        <PanelCaption className="mt-3">
+          The code of this app isn’t on this computer yet. Open the app to bring it here.
+        </PanelCaption>
       ) : error ? (
         <ErrorNote className="mt-3" reason={error.message} onRetry={reload} />
       ) : null}

@@ -36,6 +36,7 @@ test.each([
 test.each([
   ['amount', { amount: 1250, currency: 'eur' }, '€12.50'],
   ['amount', { amount: 1250, currency: 'jpy' }, '¥1,250'],
+  ['amount', { amount: 125000, currency: 'huf' }, 'HUF\u00a01,250'],
   ['amount_due', { amount_due: 5 }, '$0.05'],
   ['amount', { currency: 'eur' }, '—'],
   ['created', { created: 'soon' }, 'soon'],

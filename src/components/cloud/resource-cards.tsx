@@ -33,7 +33,7 @@ function ResourceCard<T>({
         {loading ? (
           <Spinner label="Loading…" />
         ) : error ? (
-          <ErrorNote compact reason={error.message || 'Couldn’t check this.'} onRetry={reload} />
+          <ErrorNote compact reason={error.message || "Couldn't check this."} onRetry={reload} />
         ) : data === null || isEmpty?.(data) ? (
           'Not provisioned.'
         ) : (

@@ -1,9 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { toast } from 'sonner';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useToldChange } from '@/src/components/cloud/cloud-calls';
 
 export interface LiveTarget {
   webAppId: string;
@@ -13,23 +11,25 @@ export interface LiveTarget {
 
 /** Puts a version that was on the test site in front of the customers; the owner is asked first, by the daemon. */
 export function useMakeLive(projectId: string, onChanged: () => void) {
-  const call = useQuarnAction();
+  const change = useToldChange();
   /** What the owner is being asked about. */
   const [asking, setAsking] = useState<LiveTarget | null>(null);
   const makeLive = async (target: LiveTarget) => {
     if (asking) return;
     const { webAppId, version } = target;
-    const name = version === undefined ? 'The latest version' : `Version ${version}`;
     setAsking(target);
-    const reply = await call({
-      path: `/projects/${encodeURIComponent(projectId)}/deployments/promote`,
-      method: 'POST',
-      body: { webAppId, ...(version !== undefined && { version: String(version) }) },
-    });
+    await change(
+      {
+        path: `/projects/${encodeURIComponent(projectId)}/deployments/promote`,
+        method: 'POST',
+        body: { webAppId, ...(version !== undefined && { version: String(version) }) },
+      },
+      {
+        done: `Promoting ${version === undefined ? 'latest' : `v${version}`}…`,
+        failed: `Failed to make ${version === undefined ? 'the latest version' : `v${version}`} live.`,
+      },
+    );
     setAsking(null);
-    if (reply.ok) toast.success(`${name} is going live.`);
-    else if (isAwaitingApproval(reply)) toast.info('It wasn’t approved, so nothing has changed.');
-    else toast.error(reply.error.message || `${name} couldn’t be made live. Try again.`);
     onChanged();
   };
   return { asking, makeLive };

@@ -107,11 +107,11 @@ export function SignInProvidersList({ projectId }: { projectId: string }) {
 
 function stateOf({ id, clientId, credentials }: SignInProvider) {
   const label = providerLabel(id);
-  if (credentials === 'shared')
+  if (id === 'google' && credentials === 'shared')
     return {
       tone: 'warning',
       badge: 'On · shared credentials',
-      line: 'Works right now — nothing to set up. Your users see Neon’s name on the Google consent screen until you add your own credentials.',
+      line: "Works right now — nothing to set up. Your users see Neon's name on the Google consent screen until you add your own credentials.",
     } as const;
   if (credentials === 'own' || id === 'google')
     return {

@@ -137,7 +137,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
       <NoticeLine notice={deletion} />
       {error ? <ErrorNote className="mt-3" reason={error.message} onRetry={reload} /> : null}
       {table ? (
-        <div className="mt-4 grid min-h-0 flex-1 grid-cols-[13rem_minmax(0,1fr)] gap-4">
+        <div className="mt-4 grid min-h-0 flex-1 grid-cols-[15rem_minmax(0,1fr)] gap-4">
           <TableList
             tables={tables}
             mode={mode}

@@ -31,13 +31,25 @@ function displayText(value: unknown): string {
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
 
-/** Charges are counted in the smallest coin of their currency: cents, but whole yen. */
+/** Charges are counted in cents also where prices have none; only these currencies are counted otherwise. */
+const PLACES = new Map([
+  ...'BIF CLP DJF GNF JPY KMF KRW MGA PYG RWF VND VUV XAF XOF XPF'
+    .split(' ')
+    .map((code) => [code, 0] as const),
+  ...'BHD JOD KWD OMR TND'.split(' ').map((code) => [code, 3] as const),
+]);
+
 export function chargedAmount(amount: unknown, currency: string, locale?: string): string {
   const coins = amount === null || amount === undefined || amount === '' ? Number.NaN : Number(amount);
   if (!Number.isSafeInteger(coins)) return displayText(amount);
+  const places = PLACES.get(currency.toUpperCase()) ?? 2;
   try {
-    const format = new Intl.NumberFormat(locale, { style: 'currency', currency });
-    const { maximumFractionDigits: places = 2 } = format.resolvedOptions();
+    const format = new Intl.NumberFormat(locale, {
+      style: 'currency',
+      currency,
+      // Without cents where nobody writes them, but never rounded.
+      maximumFractionDigits: places,
+    });
     return format.format(`${coins}e-${places}` as `${number}`);
   } catch {
     return `${coins} ${currency}`;

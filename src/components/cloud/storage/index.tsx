@@ -48,8 +48,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
   /** Has the name of a file that is there already. */
   const [replacing, replace] = useState<File | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
-  const objects = data?.files ?? [];
-  const { folders, files } = listFolder(objects, folder);
+  const { folders, files, total } = listFolder(data?.files ?? [], folder);
 
   const refuse = (reason: string) => {
     setProblem(reason);
@@ -105,8 +104,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
       <div className="flex items-center gap-2">
         <Folders folder={folder} onOpen={setFolder} />
         <span className="mr-auto text-faint text-xs tabular-nums">
-          {plural(objects.length, 'file')} ·{' '}
-          {formatFileSize(objects.reduce((sum, { size }) => sum + size, 0))}
+          {plural(total.files, 'file')} · {formatFileSize(total.size)}
         </span>
         <ViewModeToggle mode={mode} onChange={setMode} />
         <input
@@ -243,6 +241,7 @@ function ObjectLine({
   const type = contentTypeFor(name).split(';')[0]!;
   const open = () => openExternalUrl(url);
   const field = useRef<HTMLInputElement>(null);
+  const [isUnseen, setUnseen] = useState(false);
   const [copied, setCopied] = useState(false);
   const copy = async () => {
     await navigator.clipboard.writeText(url);
@@ -252,9 +251,15 @@ function ObjectLine({
   return (
     <li className="flex items-center gap-3 px-3 py-2 text-sm hover:bg-accent/60">
       <Mark>
-        {type.startsWith('image/') ? (
+        {type.startsWith('image/') && !isUnseen ? (
           // biome-ignore lint/performance/noImgElement: it lies at an address of the cloud
-          <img src={url} alt="" loading="lazy" className="size-full object-cover" />
+          <img
+            src={url}
+            alt=""
+            loading="lazy"
+            onError={() => setUnseen(true)}
+            className="size-full object-cover"
+          />
         ) : (
           getFileIcon(name, false, false, 18)
         )}

@@ -20,6 +20,10 @@ export function listFolder(objects: readonly StoredObject[], folder: string) {
     .map((rest) => rest.slice(0, rest.indexOf('/') + 1));
   return {
     folders: [...new Set(below)].sort((a, b) => a.localeCompare(b)),
-    files: inside.filter(({ key }) => objectFolder(key) === folder),
+    files: inside
+      .filter(({ key }) => objectFolder(key) === folder)
+      .sort((a, b) => a.key.localeCompare(b.key)),
+    /** What there is in it, also further down. */
+    total: { files: inside.length, size: inside.reduce((sum, { size }) => sum + size, 0) },
   };
 }
