@@ -178,6 +178,16 @@ test('starts the plan of a subtask, in the conversation the plan reports to', as
   expect(calls.at(-1)!.body).toEqual({ projectId: 'p1', conversationId: 'c2', cwd: folder });
 });
 
+test('a subtask waits for others of its plan by their ids, and for nothing else', async () => {
+  const subtasks = [{ id: 'step-1', key: 'SHO-2' }];
+  answers['GET /project-tasks/task-1'] = { body: { data: { id: 'task-1', key: 'SHO-1', subtasks } } };
+  const add = (after: string) => run(['task', 'subtask', 'add', 'Pay', '--after', after], MANAGER);
+  await add('sho-2');
+  expect(calls.at(-1)!.body).toMatchObject({ dependsOn: ['step-1'] });
+  expect(await add('step-9')).toMatchObject({ exitCode: 2, complaint: expect.stringContaining('"step-9"') });
+  expect(calls.filter(({ at }) => at.startsWith('POST'))).toHaveLength(1);
+});
+
 test("reports a run's own step as done, never the whole plan", async () => {
   await run(['task', 'done', 'The cart works'], STEP);
   expect(calls.map(({ at, body }) => [at, body])).toEqual([
@@ -231,6 +241,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
   ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],
   ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],
+  ['nobody has that role', ['task', 'subtask', 'add', 'Page', '--role', 'frontend'], MANAGER, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {
   const { out, exitCode } = await run([...args, '--json'], env);

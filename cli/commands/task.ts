@@ -2,6 +2,8 @@ import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse, Refusal } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import { ROLE_IDS } from '@/common/tasks/roles.pure';
 import { needProject } from './project';
 
 interface Task {
@@ -122,15 +124,37 @@ const workFields = (input: Input) => ({
   attachments: attachmentsOf(input),
 });
 
-const subtaskFields = (input: Input) => ({
+/** Somebody whom Brimlet doesn't know could not do the work. */
+function known(input: Input, name: string, ids: readonly string[]): string | undefined {
+  const id = input.text(name);
+  if (id === undefined || ids.includes(id)) return id;
+  throw misuse(`There is no ${name} "${id}". Choose one of: ${ids.join(', ')}.`);
+}
+
+/** `task` is the plan, or the subtask itself once it is there. */
+const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
   ...workFields(input),
-  role: input.text('role'),
+  role: known(input, 'role', ROLE_IDS),
   scopePaths: listOf(input.all('scope')),
-  dependsOn: listOf(input.all('after')),
-  agentOverride: input.text('agent'),
+  dependsOn: await idsToWaitFor(input, desk, task),
+  agentOverride: known(input, 'agent', ROLE_AGENTS),
   agentModelOverride: input.text('model'),
   agentEffortOverride: input.text('effort'),
 });
+
+/** What the plan doesn't have would be waited for without end. */
+async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<string[] | undefined> {
+  const names = listOf(input.all('after'));
+  if (!names) return undefined;
+  const { key: plan, subtasks = [] } = await planOf(task, desk);
+  return names.map((name) => {
+    const found = subtasks.find(({ id, key }) => id === name || key === name.toUpperCase());
+    if (found) return found.id;
+    throw misuse(
+      `${plan} has no subtask "${name}" to wait for. \`brimlet task subtask list --task ${plan}\` shows those it has.`,
+    );
+  });
+}
 
 /** Where the plan's own task is, also when one of its subtasks was named. */
 async function planOf(id: string, { get }: Desk): Promise<TaskDetail> {
@@ -287,14 +311,16 @@ run's own task is meant when none is named.`,
       about: 'Add a subtask to a plan',
       only: 'manager',
       options: { '--task <id>': "the task, this run's own unless named", ...SUBTASK_OPTIONS },
-      run: (input, desk) =>
-        desk.post('/project-tasks', {
+      run: async (input, desk) => {
+        const parentTaskId = taskOf(input, desk, 'task');
+        return desk.post('/project-tasks', {
           projectId: desk.place.projectId,
-          parentTaskId: taskOf(input, desk, 'task'),
+          parentTaskId,
           title: input.need('title'),
-          ...subtaskFields(input),
+          ...(await subtaskFields(input, desk, parentTaskId)),
           createdByKind: desk.place.runId ? 'agent' : 'owner',
-        }),
+        });
+      },
       print: ({ key, title, id }) => `Added ${key} ${title}. Its id is ${id}.`,
     }),
     command<TaskDetail>({
@@ -309,11 +335,12 @@ run's own task is meant when none is named.`,
       about: 'Change a subtask that has not started',
       only: 'manager',
       options: { '--title <text>': 'what it is called', ...SUBTASK_OPTIONS },
-      run: (input, { patch }) => {
-        const changes = { title: input.text('title'), ...subtaskFields(input) };
+      run: async (input, desk) => {
+        const id = input.need('id');
+        const changes = { title: input.text('title'), ...(await subtaskFields(input, desk, id)) };
         if (Object.values(changes).every((value) => value === undefined))
           throw misuse('Name what to change, such as --role or --detail.');
-        return patch(to('project-tasks', input.need('id')), changes);
+        return desk.patch(to('project-tasks', id), changes);
       },
       print: ({ key, title }) => `Changed ${key} ${title}.`,
     }),
@@ -337,7 +364,8 @@ run's own task is meant when none is named.`,
       only: 'manager',
       run: (input, { post }) =>
         post(to('project-subtasks', input.need('id'), 'reopen'), { reason: input.need('reason') }),
-      print: ({ key, title }) => `${key} ${title} goes back to be done again.`,
+      print: ({ key, title }) =>
+        `${key} ${title} is to be done again. \`brimlet task start ${key}\` starts it.`,
     }),
   ],
 };

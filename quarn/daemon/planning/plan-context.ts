@@ -74,18 +74,19 @@ export async function say({ upstream, conversationId }: DispatchContext, content
 export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>
   upstream.call({ path: upstreamPath('project-tasks', id, 'move'), method: 'POST', body: { status } });
 
-/** Moves a row and tells every window once that has landed. */
+/** Moves a row and tells every window once that has landed; false when it didn't. */
 export async function moveAndTell(
   { upstream, projectId }: DispatchContext,
   id: string,
   status: string,
   parentTaskId?: string,
-): Promise<void> {
+): Promise<boolean> {
   const { ok } = await moveTask(upstream, id, status);
   if (ok) emitTaskChanged({ taskId: id, ...(parentTaskId && { parentTaskId }), projectId });
+  return ok;
 }
 
-const RETRY_DELAYS_MS = [1_000, 5_000, 20_000];
+const RETRY_DELAYS_MS = [1_000, 5_000, 20_000, 60_000, 300_000, 900_000];
 
 /** Tries again while the cloud is out of reach: a lost verdict would leave the step "working" for ever. */
 export async function insist<T>(call: () => Promise<UpstreamResult<T>>): Promise<UpstreamResult<T>> {

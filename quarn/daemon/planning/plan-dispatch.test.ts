@@ -40,7 +40,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     const lists = { depends_on: words(after), scope_paths: words(files) };
     add({ id, role: role || null, status: status || 'todo', parent_task_id: 't', ...lists });
   }
-  const gate = { status: 200 };
+  const gate = { status: 200, moves: 200 };
   const notes: string[] = [];
   const calls: string[] = [];
   const answer = (data: unknown, status = 200) => ({ ok: status < 300, status, data });
@@ -56,6 +56,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     if (family === 'project-subtasks') return answer(more.attempts);
     if (family !== 'project-tasks' || !row) return answer([], 404);
     if (action === 'dispatch-check') return answer({}, gate.status);
+    if (action === 'move' && gate.moves !== 200) return answer({}, gate.moves);
     if (action === 'move') Object.assign(row, { status: sent.status, stopped_at: null });
     if (action === 'stop') Object.assign(row, { status: 'todo' });
     if (action === 'send-back') {
@@ -157,7 +158,21 @@ it('starts a step once, however many windows ask for it', async () => {
   expect(looks.map(({ started }) => started)).toEqual([['a'], [], []]);
   expect(plan.runs).toHaveLength(1);
   expect(plan.status('t')).toBe('working');
+  // When the app ends the run, there is something to go on with at the next launch; when the owner does, there isn't.
+  await plan.end('a', { outcome: 'cancelled' });
   expect(plans.livePlans()).toMatchObject([{ taskId: 't', conversationId: 'c1', cwd: home }]);
+  planner.holdLocally('a');
+  await plan.end('a', { outcome: 'cancelled' });
+  expect(plans.allLivePlans()).toEqual([]);
+});
+
+it('runs no step that it can’t take: at its end it would be done again', async () => {
+  const plan = backend(['a']);
+  plan.gate.moves = 500;
+  expect(reasons(await plan.look())).toEqual(['', 'a:unreachable']);
+  plan.gate.moves = 200;
+  expect((await plan.look()).started).toEqual(['a']);
+  expect(plan.runs).toHaveLength(1);
 });
 
 it('moves on by itself until the plan is over, then hands it to the owner', async () => {
@@ -234,13 +249,17 @@ it('takes a failed step back while a new attempt is at work, but no decision of 
   expect([plan.status('a'), plan.status('c'), plan.notes]).toEqual(['working', 'accepted', []]);
 });
 
-it('names steps that wait for each other once, and lets the rest run', async () => {
+it('names steps that wait for each other once, lets the rest run, and blames no other step', async () => {
   const plan = backend(['a < b', 'b < a', 'c']);
   expect((await plan.look()).started).toEqual(['c']);
   await plan.look();
   expect(plan.notes).toEqual([
     expect.stringMatching(/ordering problem.*"A", "B".*re-file.*the rest will run/),
   ]);
+  await plan.end('c');
+  expect(plan.notes[1]).toBe(
+    'The rest of the plan is done, but "A", "B" never started because they wait for work that can\'t happen. Tell me what to change.',
+  );
 });
 
 it('keeps a stopped step stopped across a restart, and repeats itself only when asked', async () => {
@@ -269,6 +288,7 @@ it('lets a step that follows alone go on in the session of the one before', asyn
     'session-1',
     undefined,
   ]);
+  expect(plan.runs[1]?.prompt).toMatch(/RUNNING RIGHT NOW.*\n {2}- C \(web\)/);
   expect(plan.runs[1]?.prompt).toContain('Carry on from it');
   expect(plan.runs[1]?.prompt).not.toContain('BEFORE YOU START, read what the rest');
 });
@@ -282,14 +302,16 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   const week = plans.MAX_RESUME_AGE_MS;
   remember('old', {}, Date.now() - week - 60_000);
   remember('gone', { cwd: join(home, 'nowhere') });
-  for (const id of ['t', 'x', 'y', 'z']) remember(id);
-  const plan = backend(['a']);
+  for (const id of ['accepted', 't', 'x', 'y', 'z']) remember(id);
+  // The app had taken b and was closed before its agent started.
+  const plan = backend(['a', 'b::working'], { attempts: [] });
+  plan.rows.set('accepted', { id: 'accepted', status: 'accepted' });
   const log = vi.fn();
   const result = await planner.resumeLivePlans(plan.upstream, {
     log,
     startRun: (run) => plan.runs.push(run),
   });
-  expect(result).toEqual({ resumed: 2, started: 1, dropped: 2, deferred: 2 });
+  expect(result).toEqual({ resumed: 2, started: 2, dropped: 3, deferred: 2 });
   expect(plan.runs[0]).toMatchObject({ subtaskId: 'a', agentType: 'claude_code' });
   expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
   expect(plan.calls.join()).not.toMatch(/old|gone/);

@@ -28,7 +28,7 @@ import {
   standstillMessage,
 } from './plan-words.pure';
 import { taskRunnerContext } from './runner-context';
-import { defaultIsStepRunning, isOnTheWay, markStarting, START_GRACE_MS, unmark } from './step-liveness';
+import { defaultIsStepRunning, isOnTheWay, markStarting, START_GRACE_MS } from './step-liveness';
 import {
   FINISHED,
   phaseBlockers,
@@ -85,21 +85,25 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 
   const { startable, held } = choose(plan);
   for (const { id } of startable) markStarting(id);
+  // Those that start together are told of each other.
+  const subtasks = plan.steps.map((step) =>
+    startable.includes(step) ? { ...step, status: 'working' } : step,
+  );
   const alone = plan.running.size === 0;
-  await Promise.all(
+  const taken = await Promise.all(
     startable.map((step, i) =>
       startStep({
-        ...{ step, task, context, apps },
+        ...{ step, task: { ...task, subtasks }, context, apps },
         alone: alone && i === 0,
         moveOn: () => moveOn(task.id, context),
-      }).catch((error) => {
-        // The next look finds it without an agent and says so.
-        unmark(step.id);
-        console.error(`[Brimlet Code] Step ${step.id} could not be started:`, error);
       }),
     ),
   );
-  const started = startable.map(({ id }) => id);
+  const started = startable.flatMap(({ id }, i) => (taken[i] ? id : []));
+  for (const { id, title } of startable) {
+    if (!started.includes(id))
+      held.push({ id, title, kind: 'unreachable', reason: HOLD_REASONS.unreachable });
+  }
 
   const isMoving = started.length > 0 || plan.running.size > 0;
   if (isMoving && !['working', 'accepted', 'archived'].includes(task.status)) {
@@ -236,13 +240,16 @@ async function findAbandoned(
   );
   if (unknown.length === 0) return new Set();
   const { ok, data } = await upstream.call({ path: `/project-subtasks${upstreamPath('tasks', id, 'runs')}` });
-  const attempts = ok && Array.isArray(data) ? data.filter(isRecord) : [];
-  const isAbandoned = (stepId: string) => {
+  if (!ok || !Array.isArray(data)) return new Set();
+  const attempts = data.filter(isRecord);
+  const isAbandoned = ({ id: stepId }: ProjectTask) => {
     const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
-    const endedAt = last && last.status !== 'running' ? Date.parse(String(last.ended_at)) : Number.NaN;
+    // The app that was closed had taken the step, and not come as far as its agent.
+    if (!last) return abandonedAfterMs === 0;
+    const endedAt = last.status === 'running' ? Number.NaN : Date.parse(String(last.ended_at));
     return Date.now() - endedAt >= abandonedAfterMs;
   };
-  return new Set(unknown.map((step) => step.id).filter(isAbandoned));
+  return new Set(unknown.filter(isAbandoned).map((step) => step.id));
 }
 
 /** Goes through the plan in order: what may start takes its files and a place. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
-import { type DispatchContext, say } from './plan-context';
+import { type DispatchContext, getTask, say } from './plan-context';
 import { dispatchTask } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
 
@@ -50,6 +50,13 @@ export async function resumeLivePlans(
       continue;
     }
     try {
+      const task = await getTask(upstream, taskId);
+      if (task?.status === 'accepted' || task?.status === 'archived') {
+        // The owner took the work as it was.
+        forgetLivePlan(taskId);
+        result.dropped++;
+        continue;
+      }
       const runner = await taskRunnerContext(upstream, projectId);
       // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
       const place = { upstream, projectId, conversationId, cwd, abandonedAfterMs: 0 };

@@ -1,3 +1,4 @@
+import { heldSentence } from '@/common/tasks/held-step.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
 
 /** What the planner says to the owner: in their words, never with the id of a step, a role, a path or a command. */
@@ -48,7 +49,7 @@ export const stalledMessage = (stalled: readonly Titled[]) =>
     : `${stalled.length} steps stopped before they finished: ${quoted(stalled)}. I can start them again, or you can tell me to do something different.`;
 
 export const standstillMessage = (held: readonly (Titled & { reason: string })[]) =>
-  `I can't start any of the remaining steps: ${held.map(({ title, reason }) => `"${title}" is ${reason}`).join('; ')}.`;
+  `I can't start any of the remaining steps: ${held.map(heldSentence).join('; ')}.`;
 
 /** What came of a plan in which nothing moves any more. `stuck` steps never started. */
 export function planOverMessage(
@@ -65,6 +66,10 @@ export function planOverMessage(
     const they = stuck.length === 1 ? 'it was' : 'they were';
     const what = failed.length > 0 ? 'it' : "work that can't happen";
     return `Nothing in this plan finished: ${first}${quoted(stuck)} never started because ${they} waiting on ${what}. ${vouch} differently.`;
+  }
+  if (failed.length === 0) {
+    const they = stuck.length === 1 ? 'it waits' : 'they wait';
+    return `The rest of the plan is done, but ${quoted(stuck)} never started because ${they} for work that can't happen. Tell me what to change.`;
   }
   const parts = [told(failed, "didn't finish"), told(stuck, 'never started because of it')].filter(Boolean);
   return `The rest of the plan is done, but ${parts.join(', and ')}. Retry on the step that failed picks the rest back up, or tell me what to change.`;

@@ -19,7 +19,8 @@ export function markStarting(stepId: string, now = Date.now()): void {
   onTheWay.set(stepId, now);
 }
 
-export const markEnding = (stepId: string, now = Date.now()) => onTheWay.set(stepId, now);
+/** Until it is unmarked: while the cloud is away, a verdict can take long to arrive. */
+export const markEnding = (stepId: string) => onTheWay.set(stepId, Number.POSITIVE_INFINITY);
 
 /** It has arrived, or never will. */
 export const unmark = (stepId: string) => onTheWay.delete(stepId);

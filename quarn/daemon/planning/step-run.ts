@@ -1,8 +1,10 @@
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { forgetLivePlan } from './live-plans';
 import { heldAmong } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
 import { taskRunnerAvailability } from './runner-context';
@@ -28,12 +30,29 @@ export interface StepStart {
   moveOn: () => Promise<unknown>;
 }
 
-/** Starts the agent of one step. Resolves when that is handed off, not when the step is done. */
-export async function startStep(start: StepStart): Promise<void> {
+/**
+ * Starts the agent of one step. Resolves when that is handed off, not when the step is done; with false when the step
+ * couldn't be taken.
+ */
+export async function startStep(start: StepStart): Promise<boolean> {
+  const { step, task, context } = start;
+  // First the row, which keeps every other look at the plan away from it, and tells the owner. One that still read "todo"
+  // at the end of its run would be done again, and again.
+  if (!(await moveAndTell(context, step.id, 'working', task.id))) {
+    unmark(step.id);
+    return false;
+  }
+  await launch(start).catch((error) => {
+    console.error(`[Brimlet Code] Step ${step.id} could not be started:`, error);
+    // Not waited for: the next look at the plan comes after this one.
+    void endStep(start, { outcome: 'failed' });
+  });
+  return true;
+}
+
+async function launch(start: StepStart): Promise<void> {
   const { step, task, context, apps, alone } = start;
   const { upstream } = context;
-  // First the row, which keeps every other look at the plan away from it, and tells the owner.
-  await moveAndTell(context, step.id, 'working', task.id);
   const { installed, resting } = await taskRunnerAvailability();
   const assignment = assignmentFor(step, context, installed, resting);
   const scope = stepScope(step, context, apps);
@@ -94,7 +113,11 @@ async function endStep({ step, task, context, moveOn }: StepStart, end: TurnEnd)
   const { outcome, checked, completionSummary } = end;
   try {
     // The owner's stop is neither the end of the step nor the start of the next one.
-    if (outcome === 'cancelled') return;
+    if (outcome === 'cancelled') {
+      const isStill = !listActiveRuns().some(({ parentTaskId }) => parentTaskId === task.id);
+      if (isStill && heldAmong([step.id]).length > 0) forgetLivePlan(task.id);
+      return;
+    }
     if (outcome === 'completed') await settleStep(step.id, context, completionSummary);
     else await failStep(step.id, context);
     if (checked?.gateFailed) await handBack(step.id, task.id, context, checked.summary);

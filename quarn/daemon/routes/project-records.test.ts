@@ -108,6 +108,16 @@ test('a shell sees the board and the apps of the project it stands in, and reach
   expect((await daemon.post('/v1/app-types')).status).toBe(404);
 });
 
+test('an agent can’t give a step one of the dearest models, its owner can', async () => {
+  const step = { title: 'Page', parentTaskId: ids.task, agentModelOverride: 'anthropic/claude-fable-5' };
+  const refused = await strangers[1]!.post('/v1/project-tasks', step);
+  expect([refused.status, refused.body.error.message]).toEqual([
+    400,
+    expect.stringContaining('Pick another'),
+  ]);
+  expect((await daemon.post('/v1/project-tasks', step)).body.data.agent_model_override).toMatch(/fable/);
+});
+
 test('tells who is to hear of a change, and what work an acceptance ends', () => {
   const step = { id: 's', project_id: 'p', parent_task_id: 't' };
   expect(taskMutationEvent('x', step, 'q')).toEqual({ taskId: 's', parentTaskId: 't', projectId: 'p' });

@@ -1,8 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
+import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import {
   dispatchTask,
+  getTask,
   heldAmong,
   moveTask,
   type RunnerContext,
@@ -80,14 +82,21 @@ export function acceptedParentTaskId(status: unknown, addressedId: string, row: 
 
 const idIn = ({ data }: UpstreamResult) => (isRecord(data) ? textOf(data.id) : undefined);
 
-/** Hands a change on to the cloud and tells the windows when it landed. */
+/**
+ * Hands a change on to the cloud and tells the windows when it landed. The dearest models are for the owner to choose, for
+ * a step as for any work that one agent hands to another.
+ */
 async function change(
   request: IncomingMessage,
   response: ServerResponse,
   context: RouteContext,
   id?: string,
 ): Promise<true> {
-  await forwardChange(request, response, context, id);
+  const body = context.run ? await readFields(request) : {};
+  const model = textOf(body.agentModelOverride) ?? textOf(body.agent_model_override);
+  const blocked = blockedDelegationModel(model);
+  if (model && blocked) sendError(response, 'bad_request', blockedModelMessage(model, blocked));
+  else await forwardChange(request, response, context, id);
   return true;
 }
 
@@ -103,8 +112,16 @@ async function move(
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, id, moved.answer.data);
   if (!accepted) return true;
-  for (const { key, projectTaskId, parentTaskId, taskId } of listActiveRuns()) {
-    if ([projectTaskId, parentTaskId, taskId].includes(accepted)) stopStructuredTurn(key);
+  const leftovers = listActiveRuns().filter(({ projectTaskId, parentTaskId, taskId }) =>
+    [projectTaskId, parentTaskId, taskId].includes(accepted),
+  );
+  for (const { key } of leftovers) stopStructuredTurn(key);
+  if (!leftovers.some(({ subtaskId }) => subtaskId)) return true;
+  // A step that was ended in the middle would say for ever that somebody works on it.
+  const task = await getTask(context.upstream, accepted);
+  for (const step of task?.subtasks ?? []) {
+    const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
+    if (step.status === 'working') await stopStep(context.upstream, step.id, place);
   }
   return true;
 }

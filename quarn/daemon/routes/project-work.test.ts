@@ -183,4 +183,6 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   await vi.waitFor(async () => expect(await working()).toHaveLength(1), 20_000);
   expect((await daemon.post(`${at}/move`, { status: 'accepted' })).body.data.status).toBe('accepted');
   await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
+  const { subtasks } = await task(parent.id);
+  expect(subtasks.map(({ status }: { status: string }) => status)).toEqual(['todo', 'todo']);
 });

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { heldSentence } from '@/common/tasks/held-step.pure';
 
 /** What came of asking the team to start on a plan, in the owner's words. */
 export interface HeldStep {
@@ -41,7 +42,7 @@ export function resumableHold(held: readonly HeldStep[]): HeldStep | undefined {
 export function describeHeld(held: readonly HeldStep[]): string {
   const told = resumableHold(held) ?? held[0];
   if (!told) return "Nothing could start, and the team didn't say why.";
-  const sentence = `Nothing started — "${told.title}" is ${told.reason}`;
+  const sentence = `Nothing started — ${heldSentence(told)}`;
   const others = held.length - 1;
   if (others === 0) return `${sentence}.`;
   return `${sentence}; ${others} more ${others === 1 ? 'step is' : 'steps are'} behind it.`;

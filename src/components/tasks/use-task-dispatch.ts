@@ -75,7 +75,9 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   );
 
   const subtasks = task?.subtasks ?? [];
-  const approved = task?.approvalState === 'approved';
+  // What the owner has accepted is over, whatever was still to be done.
+  const isOver = task?.status === 'accepted' || task?.status === 'archived';
+  const approved = task?.approvalState === 'approved' && !isOver;
   const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
   const isWorking = subtasks.some(({ status }) => status === 'working');
   const waiting = retrying || subtasks.filter(({ status }) => status === 'todo').length;
