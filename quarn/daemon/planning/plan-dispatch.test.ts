@@ -62,6 +62,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     if (action === 'send-back') {
       const reopened = (sent.subtaskIds as string[]).map((one) => rows.get(one)!);
       for (const one of reopened) one.status = 'todo';
+      more.attempts = [{ status: 'changes_requested', reason: sent.note }];
       return answer({ reopened });
     }
     if (sent.agentType) row.agent_type = sent.agentType;
@@ -220,6 +221,7 @@ it('sends what a check found back to whoever wrote the code, once', async () => 
     "The checks didn't pass, so I've asked A to be looked at again — build failed: 2 type errors",
   );
   expect(plan.runs.map(({ subtaskId }) => subtaskId)).toEqual(['b', 'a']);
+  expect(plan.runs[1]?.prompt).toContain('CAME BACK. What was said about it: The checks did not pass');
 });
 
 it('reports a step whose agent is gone, and never restarts it', async () => {

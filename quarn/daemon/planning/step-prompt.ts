@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import { platformLimitBlock } from '@/quarn/daemon/context/platform-limits';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
@@ -7,6 +8,8 @@ import {
 } from '@/quarn/daemon/context/step-attachments.pure';
 import { handoverBlock } from '@/quarn/daemon/context/step-handover';
 import { readTeamNotes, teamMemoryBlock } from '@/quarn/daemon/context/team-notes';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import type { DispatchContext } from './plan-context';
 import { budgetBlock, checkingBlock } from './step-budget.pure';
 
@@ -28,7 +31,10 @@ export async function buildStepPrompt(
   { upstream, projectId, cwd: projectFolder }: DispatchContext,
   { cwd, webAppId, continues }: StepPlace,
 ): Promise<string> {
-  const handover = await handoverBlock({ upstream, projectId, taskId: task.id, cwd, webAppId });
+  const [handover, before] = await Promise.all([
+    handoverBlock({ upstream, projectId, taskId: task.id, cwd, webAppId }),
+    lastAttemptBlock(upstream, step.id),
+  ]);
   const team = teamMemoryBlock({
     steps: task.subtasks,
     currentStepId: step.id,
@@ -38,6 +44,7 @@ export async function buildStepPrompt(
     step.title,
     step.summary,
     `This is one step of the task "${task.title}". Do this step, and leave the others to whoever has them.`,
+    before,
     step.role && capabilityFor(step.role).why,
     step.scopePaths.length > 0 &&
       `The files of this step are ${step.scopePaths.join(', ')}. Other steps are running at the same time: keep to your files, or you overwrite their work.`,
@@ -58,3 +65,14 @@ export async function buildStepPrompt(
 }
 
 const textOf = (lines: readonly string[]) => lines.join('\n').trim();
+
+/** Whoever does a step again has to know what was wrong with it, or how far it got. */
+async function lastAttemptBlock(upstream: UpstreamLike, stepId: string): Promise<string | undefined> {
+  const { data } = await upstream.call({ path: upstreamPath('project-subtasks', stepId, 'runs') });
+  const last = Array.isArray(data) ? data.filter(isRecord).at(-1) : undefined;
+  if (last?.status === 'changes_requested')
+    return `THIS STEP WAS DONE BEFORE AND CAME BACK. What was said about it: ${last.reason || 'nothing more'}\nPut that right in what is there, and leave the rest as it is. When it is not about your step, say so and change nothing.`;
+  if (last?.status === 'failed' || last?.status === 'interrupted')
+    return 'THIS STEP WAS BEGUN BEFORE AND BROKEN OFF. Part of it may be there already: look first, and go on from that.';
+  return undefined;
+}
