@@ -8,21 +8,26 @@ import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
 import { toStored } from './own-team.pure';
-import { announceAgentSetupChanged, useResolvedAgents } from './use-default-model';
+import { announceAgentSetupChanged, useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
+
+/** Changes that aren't saved yet outlive the page, as long as the team is stored as it was when they were made. */
+let left: { stored: string; team: AgentConfig } | null = null;
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
 export function useOwnTeam() {
   const call = useQuarnAction();
   const resolved = useResolvedAgents();
+  const { agent: working } = useDefaultComputerAgent();
   const stored = useQuarnFetch<AgentConfig>('/agent-config');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [edited, setEdited] = useState<AgentConfig | null>(null);
+  const [changed, setChanged] = useState<AgentConfig | null>(null);
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
   const config = saved ?? stored.data;
-  const detected = resolved.data?.detected;
+  const edited = changed ?? (config && left?.stored === JSON.stringify(config) ? left.team : null);
+  const { detected, mainAgent } = resolved.data ?? {};
   // Until somebody chooses, the manager is whoever is here.
   const team =
     edited ??
@@ -38,9 +43,11 @@ export function useOwnTeam() {
     if (reply.ok) {
       const note = await tellMainAgent();
       const now = await call<AgentConfig>({ path: '/agent-config' });
-      setSaved(now.data ?? body);
+      const next = now.data ?? body;
+      setSaved(next);
       // What was changed meanwhile is still to be saved.
-      setEdited((latest) => (latest === edited ? null : latest));
+      left = left && left.team !== team ? { ...left, stored: JSON.stringify(next) } : null;
+      setChanged(left?.team ?? null);
       setMessage(`Saved.${note}`);
       announceAgentSetupChanged();
     } else setError(reply.error?.message || 'Save failed.');
@@ -54,10 +61,7 @@ export function useOwnTeam() {
       resolved.reload();
     },
     /** Which agent really drives the work while the chosen one is missing. */
-    standsIn:
-      resolved.data?.effectiveMainAgent && resolved.data.effectiveMainAgent !== resolved.data.mainAgent
-        ? { agent: resolved.data.effectiveMainAgent, for: resolved.data.mainAgent ?? 'claude_code' }
-        : null,
+    standsIn: working && working !== mainAgent ? { agent: working, for: mainAgent ?? 'claude_code' } : null,
     presenceOf(agent: RoleAgent): AgentPresence {
       const found = detected?.find(({ id }) => id === toDetectorId(agent));
       return { installed: found?.installed ?? false, authed: found?.authed ?? 'unknown' };
@@ -65,7 +69,8 @@ export function useOwnTeam() {
     dirty: edited !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
     change(next: AgentConfig) {
       setMessage(null);
-      setEdited(next);
+      setChanged(next);
+      left = { stored: JSON.stringify(config), team: next };
     },
     ...{ save, saving, message, error },
   };
