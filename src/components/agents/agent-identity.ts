@@ -72,9 +72,8 @@ export function getAgentInfo(key: string | null | undefined): AgentInfo {
     const [name, category] = KNOWN[key]!;
     return { name, category, image: CATEGORY_PICTURE[category] ?? BOT };
   }
-  const id = key.replace(/^agent_/, '');
-  const own = useSubAgentStore.getState().getAgent(id);
-  return own ? bot(own.name, own.imageUrl || BOT) : bot(readableName(id));
+  const own = useSubAgentStore.getState().getAgent(key.replace(/^agent_/, ''));
+  return own ? bot(own.name, own.imageUrl || BOT) : bot(readableName(key));
 }
 
 interface TaskRun {

@@ -5,7 +5,7 @@ import { computerAgentModel, FALLBACK_MODEL, type ResolvedAgents } from './use-d
 test.each([
   ['', 'Brimlet AI'],
   ['data_analysis', 'Data Analyst'],
-  ['agent_book_keeperHelper', 'Book keeper Helper'],
+  ['agent_book_keeperHelper', 'Agent book keeper Helper'],
 ])('the agent "%s" is called %s', (key, name) => {
   expect(getAgentInfo(key).name).toBe(name);
 });
