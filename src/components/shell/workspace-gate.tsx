@@ -7,6 +7,7 @@ import { Button, EmptyState, ErrorNote, Mono, Spinner } from '@/src/components/k
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
 
+const CONFIG = '.env, .env.local';
 const DIRECTORIES = 'workspace/, schedules/, goals/, outputs/, memory/';
 const CORE_FILES =
   'AGENTS.md, SOUL.md, USER.md, IDENTITY.md, TOOLS.md, HEARTBEAT.md, BOOTSTRAP.md, MEMORY.md';
@@ -77,11 +78,15 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
   return (
     <div className="mx-auto max-w-md px-6 py-16">
       <h1 className="font-semibold text-xl">Initialize Workspace</h1>
-      <p className="mt-1.5 text-muted-foreground">Project workspace for {name} has not been set up yet.</p>
+      <p className="mt-1.5 text-muted-foreground">
+        Project workspace for {name || id} has not been set up yet.
+      </p>
+      <Mono className="mt-2 block break-all text-xs">~/Brimlet/projects/{id}/</Mono>
       <div className="my-5 space-y-3 rounded-lg border bg-raised p-4">
         <p className="font-medium">This will create:</p>
         <Listed title="Directories" names={DIRECTORIES} />
         <Listed title="Core Files" names={CORE_FILES} />
+        <Listed title="Config" names={CONFIG} />
       </div>
       {workspace.folderExists ? (
         <p className="mb-4 text-warning">

@@ -1,7 +1,7 @@
 'use client';
 
 import { Trash2 } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { Activity, useCallback, useEffect, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button, ErrorNote, SegmentedTabs, Skeleton, Spinner } from '@/src/components/kit';
@@ -60,8 +60,13 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
       </header>
       {error ? <ErrorNote reason={error} /> : null}
       {view === 'installed' ? null : <NodeRequiredBanner />}
-      {view === 'registry' ? <SkillRegistryBrowser {...ways} installed={skills ?? []} /> : null}
-      {view === 'custom' ? <CustomSkillForm {...ways} /> : null}
+      {/* An installation goes on, and says what came of it, while its owner looks at another view. */}
+      <Activity mode={view === 'registry' ? 'visible' : 'hidden'}>
+        <SkillRegistryBrowser {...ways} installed={skills ?? []} />
+      </Activity>
+      <Activity mode={view === 'custom' ? 'visible' : 'hidden'}>
+        <CustomSkillForm {...ways} />
+      </Activity>
       {view !== 'installed' ? null : skills === null ? (
         error ? null : (
           <Skeleton className="h-10" />

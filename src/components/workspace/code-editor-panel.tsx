@@ -12,6 +12,10 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const HIDDEN = ['node_modules', '.git'];
 
+/** Nobody's keys come on screen unasked. */
+const opensFirst = ({ isDirectory, name, relativePath }: FileTreeEntry) =>
+  !isDirectory && !name.startsWith('.env') && !HIDDEN.includes(relativePath.split('/', 1)[0]!);
+
 /** The files of a folder of the workspace, to be read. */
 export function CodeEditorPanel({
   rootPath,
@@ -42,7 +46,7 @@ export function CodeEditorPanel({
         });
       if (!current) return;
       setEntries(found ?? []);
-      setSelected(found?.find((entry) => !entry.isDirectory) ?? null);
+      setSelected(found?.find(opensFirst) ?? null);
     };
     void list();
     return () => {
@@ -64,7 +68,7 @@ export function CodeEditorPanel({
         </header>
       ) : null}
       <div className="flex min-h-0 flex-1">
-        <nav aria-label="Files" className="w-72 shrink-0 overflow-y-auto border-r py-2">
+        <nav aria-label="Files" className="w-72 max-w-[40%] shrink-0 overflow-y-auto border-r py-2">
           {entries === null ? <Spinner label="Loading..." className="px-3" /> : null}
           {entries?.length === 0 ? (
             <p className="px-3 text-muted-foreground">There are no files here yet.</p>

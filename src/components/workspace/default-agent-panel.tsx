@@ -1,5 +1,6 @@
 'use client';
 
+import { Cpu, FolderOpen, Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { updateProjectSettings } from '@/src/actions/projects';
 import ModelPicker, {
@@ -18,14 +19,27 @@ export const DEFAULT_AGENT = 'Default Computer Use Agent';
 export function DefaultAgentPanel({ projectId }: { projectId: string }) {
   return (
     <Tabs defaultValue="model" className="flex h-full flex-col">
-      <header className="px-6 pt-5 pb-3">
-        <h2 className="font-semibold text-lg">{DEFAULT_AGENT}</h2>
-        <p className="text-muted-foreground">Project-wide default model, behaviour and skills</p>
+      <header className="flex items-center gap-3 px-6 pt-5 pb-3">
+        {/* biome-ignore lint/performance/noImgElement: a small file of this page server */}
+        <img src="/assets/brimlet-no-bg.png" alt="Default Agent" width={40} height={40} />
+        <div>
+          <h2 className="font-semibold text-lg">{DEFAULT_AGENT}</h2>
+          <p className="text-muted-foreground">Project-wide default model, behaviour and skills</p>
+        </div>
       </header>
       <TabsList className="mx-6">
-        <TabsTrigger value="model">Model</TabsTrigger>
-        <TabsTrigger value="files">Files</TabsTrigger>
-        <TabsTrigger value="skills">Skills</TabsTrigger>
+        <TabsTrigger value="model">
+          <Cpu aria-hidden="true" />
+          Model
+        </TabsTrigger>
+        <TabsTrigger value="files">
+          <FolderOpen aria-hidden="true" />
+          Files
+        </TabsTrigger>
+        <TabsTrigger value="skills">
+          <Sparkles aria-hidden="true" />
+          Skills
+        </TabsTrigger>
       </TabsList>
       <TabsContent value="model" className="overflow-y-auto px-6 py-5">
         <DefaultModel projectId={projectId} />

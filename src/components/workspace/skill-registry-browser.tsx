@@ -66,7 +66,9 @@ export function SkillRegistryBrowser({
         const result = await installSkill(target, source.repo, source.skill ?? skillSlug(skill.name));
         if (!result.success) setError(result.error || 'Installation failed');
       } else {
-        setError(`Cannot parse install command for "${skill.name}". Try installing it by hand: ${command}`);
+        setError(
+          `Cannot parse install command for "${skill.name}". Try installing from the Custom Skills tab using the command: ${command}`,
+        );
       }
       await onInstalled();
     } catch (failure) {

@@ -17,6 +17,9 @@ type Edits = Partial<
   >
 >;
 
+/** What was typed and isn't saved yet, by agent: looking at another one loses nothing. */
+const left = new Map<string, Edits>();
+
 /** The settings of one sub-agent. What was typed stays until it is saved, whatever else changes the agent. */
 export function SubAgentForm({
   agent,
@@ -26,7 +29,8 @@ export function SubAgentForm({
   /** Reads the agents again. */
   onSaved: () => Promise<void>;
 }) {
-  const [edits, setEdits] = useState<Edits>({});
+  const [edits, setEdits] = useState<Edits>(() => left.get(agent.id) ?? {});
+  useEffect(() => void left.set(agent.id, edits), [agent.id, edits]);
   const [busy, setBusy] = useState<'saving' | 'uploading' | null>(null);
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
