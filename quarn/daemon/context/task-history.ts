@@ -35,14 +35,17 @@ export async function fetchResumableSession(
   return String(session.id);
 }
 
+/** `current` is the task about to run: its request follows by itself. */
 export async function fetchTaskHistory(
   upstream: Cloud,
   taskId: string | undefined,
+  current?: string,
 ): Promise<string | undefined> {
   const thread = taskId ? await read(upstream, taskId, 'history') : undefined;
   if (!isRecord(thread)) return undefined;
   const { primary_task: primary, follow_up_tasks: others } = thread;
-  const entries = [primary, ...(Array.isArray(others) ? others : [])].filter(isRecord) as Entry[];
+  const all = [primary, ...(Array.isArray(others) ? others : [])].filter(isRecord) as Entry[];
+  const entries = all.filter(({ task }) => !current || task?.id !== current);
   const recent = entries.slice(-MAX_TURNS).map(async (entry) => {
     const steps = entry.task?.id ? await read(upstream, entry.task.id, 'steps') : undefined;
     return { ...entry, steps: Array.isArray(steps) ? (steps.filter(isRecord) as Entry['steps']) : [] };

@@ -67,8 +67,9 @@ async function prepare(
 
   const reading = readConversation(context, conversationId);
   const projectId = textOf(body.projectId) ?? textOf((await reading)?.project_id);
-  const [conversation, team, businessContext, connectedApps, folder] = await Promise.all([
+  const [conversation, talk, team, businessContext, connectedApps, folder] = await Promise.all([
     reading,
+    readTalk(context, conversationId),
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
@@ -93,7 +94,10 @@ async function prepare(
       : {};
 
   const isElsewhere = Boolean(webAppId && conversation?.web_app_id && conversation.web_app_id !== webAppId);
-  const taskHistory = isElsewhere ? await readTalk(context, conversationId) : undefined;
+  // Agents keep their sessions by folder.
+  const resumeSessionId = isElsewhere
+    ? undefined
+    : resolveResumeSessionId(conversation, agentType, agentRole, textOf(body.resumeSessionId));
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
@@ -118,17 +122,10 @@ async function prepare(
     otherFolders,
     autonomy: textOf(body.autonomy),
     verify: body.verify !== false,
-    // Agents keep their sessions by folder.
-    ...(isElsewhere
-      ? { keepsSession: false, taskHistory }
-      : {
-          resumeSessionId: resolveResumeSessionId(
-            conversation,
-            agentType,
-            agentRole,
-            textOf(body.resumeSessionId),
-          ),
-        }),
+    ...(isElsewhere && { keepsSession: false }),
+    resumeSessionId,
+    // A new session was asked for when there is none here. One that is lost, or left to the backup, was not.
+    taskHistory: isElsewhere || resumeSessionId ? talk : undefined,
     businessContext,
     connectedApps,
   };

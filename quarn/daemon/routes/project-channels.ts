@@ -11,6 +11,7 @@ import { channelResumeSession, makeProjectChannelSink } from '@/quarn/daemon/run
 import {
   appendProjectChannelFileMentions,
   appendProjectChannelPmInstructions,
+  formatMissedTalk,
   formatProjectChannelHistory,
   projectChannelOrigin,
   projectChannelRunKey,
@@ -125,8 +126,10 @@ async function prepare(
 
   const apps = await appsMentioned(context, projectId, body.mentions);
   const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);
-  const resumeSessionId = channelResumeSession(channelId, agentType, role);
-  const history = resumeSessionId ? undefined : formatProjectChannelHistory(messages, messageId);
+  const session = channelResumeSession(channelId, agentType, role);
+  const history = formatProjectChannelHistory(messages, messageId);
+  const missed =
+    session && formatMissedTalk(messages, messageId, { heard: session.heard, agentRole: role, agentType });
   return {
     ...runsOn,
     ...projectChannelOrigin(channelId, messageId, role),
@@ -135,9 +138,10 @@ async function prepare(
     projectId,
     cwd: folder.path,
     prompt: role ? prompt : appendProjectChannelPmInstructions(prompt),
-    resumeSessionId,
+    resumeSessionId: session?.id,
     ...{ businessContext, connectedApps, projectBrief },
     taskHistory: history && `What was said in this channel before:\n\n${history}`,
+    missedTalk: missed && `What others said in this channel since your last turn:\n\n${missed}`,
     verify: false,
     sink: makeProjectChannelSink({
       ...{ upstream, channelId, messageId, role },

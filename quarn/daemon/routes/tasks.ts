@@ -79,8 +79,7 @@ async function prepare(
   const [team, resumeSessionId, taskHistory, businessContext, connectedApps, folder] = await Promise.all([
     teamOf(upstream),
     session,
-    // An agent that goes on in its session has the whole of it already.
-    Promise.resolve(session).then((known) => (known ? undefined : fetchTaskHistory(upstream, thread))),
+    fetchTaskHistory(upstream, thread, taskId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     folderForTurn(context, { cwd: textOf(body.cwd), projectId }),

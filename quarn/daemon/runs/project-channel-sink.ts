@@ -13,13 +13,22 @@ import type { RunSink } from './run-sink';
  * here; after a restart its stored history takes their place.
  */
 
+interface ChannelSession {
+  id: string;
+  /** The latest message it was given. */
+  heard: string;
+}
+
 /** By channel, then by teammate and tool: two teammates on one tool never read each other's context. */
-const sessions = new Map<string, Map<string, string>>();
+const sessions = new Map<string, Map<string, ChannelSession>>();
 
 export const channelSessionKey = conversationSessionKey;
 
-export const channelResumeSession = (channelId: string, agentId: string, role?: string): string | undefined =>
-  sessions.get(channelId)?.get(channelSessionKey(agentId, role));
+export const channelResumeSession = (
+  channelId: string,
+  agentId: string,
+  role?: string,
+): ChannelSession | undefined => sessions.get(channelId)?.get(channelSessionKey(agentId, role));
 
 export interface ChannelSinkOptions {
   upstream: UpstreamLike;
@@ -77,8 +86,8 @@ export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
     async createArtifact() {},
 
     async setSession(agent, sessionId) {
-      const own = sessions.get(channelId) ?? new Map<string, string>();
-      sessions.set(channelId, own.set(channelSessionKey(agent, role), sessionId));
+      const own = sessions.get(channelId) ?? new Map<string, ChannelSession>();
+      sessions.set(channelId, own.set(channelSessionKey(agent, role), { id: sessionId, heard: messageId }));
     },
   };
 }

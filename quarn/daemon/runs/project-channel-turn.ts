@@ -36,6 +36,22 @@ export function formatProjectChannelHistory(
   return entries.join('\n\n').slice(-MAX_HISTORY) || undefined;
 }
 
+/**
+ * What others said since the message that an agent's session answered last. Messages that came while it was at work, and
+ * answers of its teammates, never reached it.
+ */
+export function formatMissedTalk(
+  messages: readonly Record<string, unknown>[],
+  currentMessageId: string,
+  { heard, agentRole = 'pm', agentType }: { heard: string; agentRole?: string; agentType: string },
+): string | undefined {
+  const since = messages.slice(messages.findIndex(({ id }) => id === heard) + 1);
+  const ofOthers = since.filter(
+    (message) => message.agentRole !== agentRole || message.agentType !== agentType,
+  );
+  return formatProjectChannelHistory(ofOthers, currentMessageId);
+}
+
 function taskLine({ resourceType, task }: Record<string, unknown>): string[] {
   if (resourceType !== 'task') return [];
   if (!isRecord(task)) return ['[Task attachment]'];
@@ -44,7 +60,7 @@ function taskLine({ resourceType, task }: Record<string, unknown>): string[] {
 
 export const appendProjectChannelFileMentions = appendFileMentions;
 
-const PM_INSTRUCTIONS = `YOU ANSWER IN A PROJECT CHANNEL, as the project's manager. Filing work as tasks is the one change you make in this turn. You never implement, build or deploy anything yourself.
+const PM_INSTRUCTIONS = `YOU ANSWER IN A PROJECT CHANNEL, as the project's manager. Filing work as tasks is the one change you make in this turn. You never implement, build or deploy anything yourself: what you were told above about doing so is for the teammates who get the work.
 
 WHEN IT IS WORK
 - Answer simple questions and casual discussion; don't make tasks of them.
@@ -53,12 +69,12 @@ WHEN IT IS WORK
 
 HOW WORK IS FILED
 - First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task.
-- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. Whoever does it has not read this channel: the detail says everything they need.
+- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of data_reports, web, mobile, service, automation, docs, design and incident. Whoever does it has not read this channel: the detail says everything they need.
 
 HOW A PLAN LOOKS
 ${PLAN_RULES.map((rule) => `- ${rule}\n`).join('')}
 APPROVAL AND START
-- Never approve, implement, build or deploy a plan in the turn that files it.
+- Never approve, implement, build or deploy a plan in the turn that files it. An owner who chose Auto has not approved it either.
 - When the message you answer now explicitly approves the work, record that with \`brimlet task approval approve --task <task-id>\`, which does the same as the button on the task, and then start the work with \`brimlet task start <task-id>\`. Never send the owner to the task to press a button. Praise, a question about how it is going or casual talk is not an approval.
 - You may start work that has been approved. A plan that has not been is refused.
 - Never say that work is queued or about to start unless \`brimlet task start\` reported steps that really started. When it reports none, say what it says they wait for.

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
 import {
   appendProjectChannelPmInstructions,
+  formatMissedTalk,
   formatProjectChannelHistory,
   projectChannelOrigin,
 } from './project-channel-turn';
@@ -32,6 +33,17 @@ it('tells a new agent what was said before, latest words first to stay', () => {
     '',
   );
   expect([long?.length, long?.startsWith('ser: x')]).toEqual([12_000, true]);
+  const since = [
+    ...messages.slice(0, 2),
+    { id: 'm3', authorKind: 'user', content: 'In blue' },
+    { id: 'm4', authorKind: 'agent', agentRole: 'pm', agentType: 'codex', content: 'Filed it.' },
+    { id: 'm5', authorKind: 'agent', agentRole: 'designer', agentType: 'codex', content: 'Navy?' },
+    { id: 'm6', authorKind: 'user', content: 'Go on' },
+  ];
+  expect(formatMissedTalk(since, 'm6', { heard: 'm1', agentType: 'codex' })).toBe(
+    'pm: Filed.\n[Task SHO-1: Shop]\n[Task attachment]\n\nUser: In blue\n\ndesigner: Navy?',
+  );
+  expect(formatMissedTalk(since, 'm6', { heard: 'm5', agentType: 'codex' })).toBeUndefined();
   expect(projectChannelOrigin('c', 'm', 'designer').cliRole).toBe('designer');
 });
 
@@ -90,5 +102,5 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
     channelResumeSession('c/1', 'codex'),
     channelResumeSession('c/1', 'codex', 'designer'),
     channelResumeSession('c/1', 'claude_code'),
-  ]).toEqual(['manager', 'other', undefined]);
+  ]).toEqual([{ id: 'manager', heard: 'm1' }, { id: 'other', heard: 'm1' }, undefined]);
 });

@@ -209,6 +209,7 @@ describe('an agent that fails', () => {
     const end = await runStructuredTurn({
       taskId: 't',
       prompt: 'Work',
+      taskHistory: 'Said before.',
       cwd: home,
       sink: record.sink,
       ...opts,
@@ -222,6 +223,9 @@ describe('an agent that fails', () => {
     expect(turnsOf('claude').filter(({ args }) => args.includes('--resume')).length).toBe(
       opts && 'resumeSessionId' in opts ? 1 : 0,
     );
+    // Whoever has no session to go on in has to be told.
+    for (const { args, prompt } of [...turnsOf('claude'), ...turnsOf('codex')])
+      expect(prompt.includes('Said before.')).toBe(!args.includes('--resume'));
     expect(turnsOf('codex').some(({ args }) => args.includes('opus'))).toBe(false);
   });
 

@@ -68,7 +68,8 @@ export class TurnAgent {
     const { slot, turn } = this;
     const wiring = wireMcpFor(slot.agentId, slot.servers);
     try {
-      const prompt = await this.briefing.compose(slot, task, wiring.wired ? [] : slot.servers);
+      const unwired = wiring.wired ? [] : slot.servers;
+      const prompt = await this.briefing.compose(slot, task, { unwired, goesOn: Boolean(this.session) });
       const result = await runOnce(turn, { ...slot, prompt, resumeSessionId: this.session, wiring });
       this.session = result.sessionId ?? this.session;
       return result;

@@ -61,8 +61,15 @@ async function readSkillIndexFor({ role }: AgentSlot, folder: string | undefined
 }
 
 export interface Briefing {
-  /** The whole text for one agent. `unwired` are the servers that could not be loaded into it. */
-  compose(slot: AgentSlot, task: string, unwired: readonly McpConnection[]): Promise<string>;
+  /**
+   * The whole text for one agent. `unwired` are the servers that could not be loaded into it; one that `goesOn` in its
+   * session knows what was said there.
+   */
+  compose(
+    slot: AgentSlot,
+    task: string,
+    how: { unwired: readonly McpConnection[]; goesOn: boolean },
+  ): Promise<string>;
   /** Names the version of the instructions: without the task, and without what changes from turn to turn. */
   fingerprint(slot: AgentSlot): string;
 }
@@ -94,14 +101,15 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
   const changing: PromptOptions = {
     projectMemory: projectMemory || undefined,
     projectBrief: opts.projectBrief,
-    taskHistory: opts.taskHistory,
     // It says how much of each agent's plan is left.
     orchestration,
   };
   return {
-    async compose(slot, task, unwired) {
+    async compose(slot, task, { unwired, goesOn }) {
       const skillIndex = await readSkillIndexFor(slot, folder);
-      return buildPrompt(slot.role, task, { ...constant, ...changing, skillIndex, mcpInPreamble: unwired });
+      const taskHistory = goesOn ? opts.missedTalk : opts.taskHistory;
+      const own = { skillIndex, taskHistory, mcpInPreamble: unwired };
+      return buildPrompt(slot.role, task, { ...constant, ...changing, ...own });
     },
     fingerprint: (slot) => preambleFingerprint(buildPrompt(slot.role, '', constant)),
   };

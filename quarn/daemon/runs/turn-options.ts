@@ -57,7 +57,10 @@ export interface RunTurnOpts extends RunIds {
 
   businessContext?: string;
   connectedApps?: string[];
+  /** What was said before, for an agent that has no session to go on in, or loses it. */
   taskHistory?: string;
+  /** What was said since, for the one that goes on in `resumeSessionId`. */
+  missedTalk?: string;
   /** Where the project stands. */
   projectBrief?: string;
   /** The kind of the app, for its contract. */
