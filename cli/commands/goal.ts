@@ -83,7 +83,7 @@ Leave one alone that you did not check.`,
     }),
     command<Goal>({
       usage: 'goal create <title...>',
-      about: 'Propose a plan of two to six phases',
+      about: 'File a plan of two to six phases',
       only: 'manager',
       options: {
         '--outcome <text>': 'what will be different for the owner',
@@ -98,7 +98,7 @@ Leave one alone that you did not check.`,
           phases: phasesOf(input.inOrder('phase', 'criterion')),
           channelId: place.channel?.id,
         }),
-      print: ({ id, title }) => `Proposed "${title}". Its id is ${id}.`,
+      print: ({ id, title }) => `Filed the plan "${title}". Its id is ${id}.`,
     }),
     command<{ key: string; title: string }>({
       usage: 'goal adopt <goalId>',

@@ -9,7 +9,7 @@ import { onceBuilt } from '@/common/workspace/coming-commands';
 
 /** How a screen that somebody made reaches the owner. */
 const FILED_SCREEN =
-  'photographed with `brimlet design shot <page>` and filed with `brimlet artifact add <picture> --kind design`';
+  'photographed with `brimlet design shot <page>` and filed with `brimlet artifact add <picture> --kind design --promote`';
 
 /** How big a plan and each of its steps are. */
 export const PLAN_SIZE_RULES: readonly string[] = [

@@ -4,7 +4,11 @@ import { fetchProjectBrief, renderProjectBrief } from './project-brief';
 it('says where a project stands, and nothing about an empty one', () => {
   expect(renderProjectBrief([], [], [])).toBeUndefined();
   const brief = renderProjectBrief(
-    [{ title: 'Open the shop', currentPhase: 'Pages', taskDone: 6, taskTotal: 11 }, { title: ' ' }],
+    [
+      ...['delivered', 'abandoned'].map((status) => ({ title: 'Over', status })),
+      { title: 'Open the shop', status: 'proposed', currentPhase: 'Pages', taskDone: 6, taskTotal: 11 },
+      { title: ' ' },
+    ],
     [
       { key: 'SHO-1', title: 'Prices', status: 'todo', approval_state: 'awaiting' },
       { key: 'SHO-2', title: 'Cart', status: 'working', role: 'web' },

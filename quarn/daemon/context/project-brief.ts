@@ -11,6 +11,7 @@ const MAX_TASKS = 12;
 const MAX_APPS = 8;
 const TASKS_ASKED = 100;
 const CLOSED: ReadonlySet<string> = new Set(['accepted', 'archived', 'done', 'cancelled']);
+const OVER: ReadonlySet<string> = new Set(['delivered', 'abandoned']);
 
 type Row = Record<string, unknown>;
 
@@ -45,8 +46,9 @@ export function renderProjectBrief(
 ): string | undefined {
   const open = tasks.filter((task) => !task.parent_task_id && !CLOSED.has(textOf(task.status)));
   const more = open.length - MAX_TASKS;
+  const plans = goals.filter(({ status }) => !OVER.has(textOf(status)));
   const sections = [
-    section('Plans underway:', goals.slice(0, MAX_GOALS).map(goalLine)),
+    section('Plans underway:', plans.slice(0, MAX_GOALS).map(goalLine)),
     section('Open work:', [
       ...open.slice(0, MAX_TASKS).map(taskLine),
       ...(more > 0 ? [`  - …and ${more} more open tasks.`] : []),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -70,16 +70,20 @@ it('names what was attached once, on one line each', () => {
   expect(taskAttachmentPromptLines([file], null)[2]).toBe('- file: a.png — the crash');
 });
 
-it('lets the steps of a plan know what the others found, and never leaves the folder of the notes', () => {
-  expect(addTeamNote(folder, 't', { text: ' The API is\n on :4000 ', role: 'api' })).toHaveLength(1);
-  expect(addTeamNote(folder, 't', { text: 'the api is on :4000', role: 'web' })).toMatchObject([
+it('lets the steps of a plan know what the others found, and never leaves the folder of the notes', async () => {
+  expect(await addTeamNote(folder, 't', { text: ' The API is\n on :4000 ', role: 'api' })).toHaveLength(1);
+  expect(await addTeamNote(folder, 't', { text: 'the api is on :4000', role: 'web' })).toMatchObject([
     { role: 'api' },
   ]);
-  for (let i = 0; i < 25; i++) addTeamNote(folder, 't', { text: `${i} ${'x'.repeat(1_000)}` });
+  const added = Array.from({ length: 25 }, (_, i) => ({ text: `${i} ${'x'.repeat(1_000)}` }));
+  await Promise.all(added.map((note) => addTeamNote(folder, 't', note)));
   const notes = readTeamNotes(folder, 't');
   expect([notes.length, notes.at(-1)?.text.length, notes[0]?.text.slice(0, 2)]).toEqual([24, 400, '1 ']);
-  addTeamNote(folder, '../../escape', { text: 'x' });
-  expect(existsSync(join(folder, '.brimlet/team-notes/escape.json'))).toBe(true);
+  const board = join(folder, '.brimlet/team-notes');
+  writeFileSync(join(board, 'escape.json'), '[{"text": "mended by hand",}]');
+  await addTeamNote(folder, '../../escape', { text: 'x' });
+  expect(readTeamNotes(folder, 'escape')).toMatchObject([{ role: 'teammate', text: 'x' }]);
+  expect(readdirSync(board).filter((name) => name.includes('unreadable'))).toHaveLength(1);
 
   const row = (id: string, status: string, more = {}) => readProjectTask({ id, title: id, status, ...more })!;
   const steps = [

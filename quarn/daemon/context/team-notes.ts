@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { clamp } from '@/common/text/text-clamp.pure';
-import { writeWholeFileSync } from '@/system/whole-file';
+import { updateJsonFile } from '@/system/json-file';
 
 /**
  * What the steps of one plan know of each other. Each runs as a process of its own, often on another tool, and shares no
@@ -33,44 +33,44 @@ const fileOf = (projectDir: string, taskId: string) =>
 export function readTeamNotes(projectDir: string, taskId: string): TeamNote[] {
   if (!projectDir || !taskId) return [];
   try {
-    const stored: unknown = JSON.parse(readFileSync(fileOf(projectDir, taskId), 'utf8'));
-    return (Array.isArray(stored) ? stored : []).flatMap((note) => {
-      const text = isRecord(note) ? clamp(note.text, MAX_NOTE_CHARS) : '';
-      if (!isRecord(note) || !text) return [];
-      return {
-        role: typeof note.role === 'string' ? note.role : 'teammate',
-        ...(typeof note.agent === 'string' && { agent: note.agent }),
-        text,
-        at: typeof note.at === 'number' ? note.at : 0,
-      };
-    });
+    return notesIn(JSON.parse(readFileSync(fileOf(projectDir, taskId), 'utf8')));
   } catch {
     return [];
   }
 }
 
+const notesIn = (stored: unknown): TeamNote[] =>
+  (Array.isArray(stored) ? stored : []).flatMap((note) => {
+    const text = isRecord(note) ? clamp(note.text, MAX_NOTE_CHARS) : '';
+    if (!isRecord(note) || !text) return [];
+    return {
+      role: typeof note.role === 'string' ? note.role : 'teammate',
+      ...(typeof note.agent === 'string' && { agent: note.agent }),
+      text,
+      at: typeof note.at === 'number' ? note.at : 0,
+    };
+  });
+
 /** Gives the notes there are then. A fact that is known already stays with whoever found it first. */
-export function addTeamNote(
+export async function addTeamNote(
   projectDir: string,
   taskId: string,
   note: { text: string; role?: string; agent?: string; at?: number },
-): TeamNote[] {
+): Promise<TeamNote[]> {
   const notes = readTeamNotes(projectDir, taskId);
   const text = clamp(note.text, MAX_NOTE_CHARS);
-  const isKnown = notes.some((other) => other.text.toLowerCase() === text.toLowerCase());
-  if (!projectDir || !taskId || !text || isKnown) return notes;
-  const { agent, at = Date.now() } = note;
-  const next = [...notes, { role: note.role || 'teammate', ...(agent && { agent }), text, at }].slice(
-    -MAX_NOTES,
-  );
-  const file = fileOf(projectDir, taskId);
+  const isKnown = (known: readonly TeamNote[]) =>
+    known.some((other) => other.text.toLowerCase() === text.toLowerCase());
+  if (!projectDir || !taskId || !text || isKnown(notes)) return notes;
+  const { role, agent, at = Date.now() } = note;
+  const added: TeamNote = { role: role || 'teammate', ...(agent && { agent }), text, at };
+  const add = (known: TeamNote[]) => (isKnown(known) ? known : [...known, added].slice(-MAX_NOTES));
   try {
-    mkdirSync(dirname(file), { recursive: true });
-    writeWholeFileSync(file, JSON.stringify(next, null, 2));
+    return await updateJsonFile(fileOf(projectDir, taskId), (stored: unknown) => add(notesIn(stored)));
   } catch {
     // The next step goes without it.
+    return add(notes);
   }
-  return next;
 }
 
 type Step = Pick<

@@ -32,7 +32,7 @@ export const handleTeamNotes: RouteHandler = async (request, response, context) 
     sendError(response, 'bad_request', 'A note needs something to say.');
   } else {
     const { role, agent } = fields;
-    const notes = addTeamNote(folder, taskId, { text, role: textOf(role), agent: textOf(agent) });
+    const notes = await addTeamNote(folder, taskId, { text, role: textOf(role), agent: textOf(agent) });
     sendData(response, { notes });
   }
   return true;
