@@ -52,14 +52,20 @@ const seconds = (ms?: number | null) => (ms ? `${(ms / 1000).toFixed(1)}s` : 'â€
 /** The runs of one workflow, the newest first. */
 export function ExecutionHistory({
   workflowId,
+  shown,
   onOpen,
 }: {
   workflowId: string;
+  /** The run that lies open; one that has just begun belongs into the list too. */
+  shown: string | null;
   onOpen: (executionId: string) => void;
 }) {
   const { data, error, loading, reload } = useQuarnFetch<WorkflowExecution[]>(
     `/workflows/${workflowId}/executions`,
   );
+  useEffect(() => {
+    if (shown) reload();
+  }, [shown, reload]);
   const live = data?.some(isLive) ?? false;
   useEffect(() => {
     if (!live) return;

@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { parseJson } from '@/common/daemon/json.pure';
 import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { allSaved } from './unsaved-work';
 import { type ExecutionReply, triggerWorkflowExecution, type Workflow } from './workflow-daemon-client';
 
 interface RunDialogProps {
@@ -41,6 +42,8 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     const inputData = parseJson(text);
     if (inputData === undefined) return setError('Invalid JSON input');
     setRunning(true);
+    // The last changes of an editor that was just left may still be on their way.
+    await allSaved();
     const answer = await triggerWorkflowExecution({ workflowId: workflow.id, inputData, wait: !watched });
     setRunning(false);
     // A run has an id, also one that failed: its page says where. Anything else didn't start.

@@ -56,6 +56,8 @@ import {
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };
 const MIN_ZOOM = 0.2;
+/** Below it, the names of nodes can't be read. */
+const READABLE_ZOOM = 0.6;
 
 /** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
 const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
@@ -86,7 +88,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
   const [deleting, setDeleting] = useState<{ nodes: CanvasNode[]; answer: (yes: boolean) => void } | null>(
     null,
   );
-  const { getNodes, getViewport, setViewport } = useReactFlow<CanvasNode>();
+  const { getNode, getNodes, getViewport, setCenter, setViewport } = useReactFlow<CanvasNode>();
   const area = useRef<HTMLDivElement>(null);
   /** The next look at the chosen node takes in all others too. */
   const showAll = useRef(false);
@@ -153,13 +155,16 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     [canvas.createConnection, setEdges],
   );
 
+  /** False when that would make it smaller than it may be. */
   const showEverything = useCallback(
-    (duration = 0) => {
+    (duration = 0, smallest = MIN_ZOOM) => {
       const [shown, place] = [getNodes(), area.current];
-      if (shown.length === 0 || !place) return;
+      if (shown.length === 0 || !place) return true;
       const { clientWidth, clientHeight } = place;
       const view = getViewportForBounds(boundsOf(shown), clientWidth, clientHeight, MIN_ZOOM, 1, 0.05);
+      if (view.zoom < smallest) return false;
       void setViewport(view, { duration });
+      return true;
     },
     [getNodes, setViewport],
   );
@@ -175,7 +180,12 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
     const timer = setTimeout(() => {
       if (showAll.current) {
         showAll.current = false;
-        return showEverything(200);
+        const node = showEverything(200, READABLE_ZOOM) ? undefined : getNode(chosenId);
+        if (!node) return;
+        const middle = CARD_SIZE.initialWidth / 2;
+        const zoom = Math.max(getViewport().zoom, READABLE_ZOOM);
+        const { x, y } = node.position;
+        return void setCenter(x + middle, y + middle, { zoom, duration: 200 });
       }
       const { x, y, zoom } = getViewport();
       const hidden =
@@ -183,7 +193,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
       if (hidden > 0) void setViewport({ x: x - hidden, y, zoom }, { duration: 200 });
     }, 100);
     return () => clearTimeout(timer);
-  }, [chosenId, showEverything, getViewport, setViewport]);
+  }, [chosenId, showEverything, getNode, getViewport, setCenter, setViewport]);
 
   const reloadTriggers = async () => {
     const stored = await getWorkflowById(workflowId);
@@ -363,7 +373,10 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
             onEdgesDelete={(gone) => {
               for (const { id } of gone) canvas.deleteConnection(real(id));
             }}
-            onNodeClick={(_event, node) => choose(node.id)}
+            onNodeClick={({ ctrlKey, metaKey }, node) => {
+              // With either key, a node joins those that are chosen already.
+              if (!ctrlKey && !metaKey) choose(node.id);
+            }}
             onKeyDown={(event) => {
               const focused =
                 event.target instanceof HTMLElement && event.target.closest('.react-flow__node');
@@ -420,7 +433,7 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
           </SidePane>
         ) : pane === 'history' ? (
           <SidePane label="Executions" pane={side}>
-            <ExecutionHistory workflowId={workflowId} onOpen={setShownRun} />
+            <ExecutionHistory workflowId={workflowId} shown={shownRun} onOpen={setShownRun} />
           </SidePane>
         ) : pane === 'triggers' && TRIGGER_PANEL ? (
           <SidePane label="Triggers" pane={side}>
