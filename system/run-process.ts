@@ -74,7 +74,13 @@ export const NOT_RUN: Readonly<RunResult> = {
   truncated: false,
 };
 
-/** Runs a program to its end and answers what it printed. Never rejects. */
+/** How long the last words of a program are waited for when something it left running keeps its outputs open. */
+const LAST_WORDS_MS = 1_000;
+
+/**
+ * Runs a program to its end and answers what it printed. What it leaves running, such as a server, goes on and isn't
+ * waited for. Never rejects.
+ */
 export function runProcess(
   command: string,
   args: readonly string[],
@@ -92,10 +98,11 @@ export function runProcess(
       return;
     }
 
+    let settled = false;
     const collect = (from: 'stdout' | 'stderr') => {
       const decoder = new StringDecoder('utf8');
       const take = (text: string) => {
-        if (text === '') return;
+        if (text === '' || settled) return;
         onOutput?.(text, from);
         const all = result[from] + text;
         if (all.length > maxChars) result.truncated = true;
@@ -108,11 +115,12 @@ export function runProcess(
     collect('stdout');
     collect('stderr');
 
-    let settled = false;
+    let lastWords: NodeJS.Timeout | undefined;
     const finish = (end: Partial<RunResult>) => {
       if (settled) return;
       settled = true;
       clearTimeout(timer);
+      clearTimeout(lastWords);
       signal?.removeEventListener('abort', stop);
       done({ ...result, ...end });
     };
@@ -132,9 +140,14 @@ export function runProcess(
     else signal?.addEventListener('abort', stop, { once: true });
 
     child.once('error', (error) => finish({ error }));
-    child.once('close', async (code, endSignal) => {
+    const leave = async (code: number | null, endSignal: NodeJS.Signals | null) => {
       await ending; // Whoever stopped it may count on nothing being left.
       finish({ code, signal: endSignal, ok: code === 0 && !result.timedOut && !signal?.aborted });
+    };
+    child.once('close', leave);
+    child.once('exit', (code, endSignal) => {
+      // `setImmediate`: where this process was busy all the time, what has been printed is read first.
+      lastWords = setTimeout(() => setImmediate(leave, code, endSignal), LAST_WORDS_MS);
     });
     child.stdin.on('error', () => {}); // The child may end without reading its input.
     child.stdin.end(input);

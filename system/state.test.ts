@@ -51,6 +51,12 @@ describe('runProcess', () => {
     expect(() => process.kill(grandchild, 0)).toThrow();
   });
 
+  it('goes on when a program has ended that leaves another one running', async () => {
+    const result = await runProcess('sh', ['-c', 'sleep 60 & echo $!'], { timeoutMs: 30_000 });
+    expect(result).toMatchObject({ ok: true, timedOut: false });
+    process.kill(Number(result.stdout));
+  });
+
   it('tells the program the folder it works in', async () => {
     const print = ['-p', 'process.env.PWD === process.cwd()'];
     expect((await runProcess(process.execPath, print, { cwd: folder })).stdout).toBe('true\n');

@@ -139,6 +139,8 @@ function grep(
   if (searched.length === 0) return failed(`There is no file to search${include ? ` for ${include}` : ''}.`);
   let wanted: RegExp;
   try {
+    // Without one, everything would match.
+    if (!pattern) throw new Error();
     wanted = new RegExp(pattern, 'm');
   } catch {
     return failed(`The check has an invalid pattern: ${pattern}`);

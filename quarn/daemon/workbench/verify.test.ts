@@ -158,6 +158,7 @@ test('believes of an app’s code only what it sees', () => {
     [grep('x', 'agent/nothing.md'), 'cannot check'],
     [grep('x', '**/*.go'), 'no file to search'],
     [grep('(['), 'invalid pattern'],
+    [grep(''), 'invalid pattern'],
     [{ rule: 'invented' } as never, 'unsupported static check'],
   ];
   for (const [check, says] of failures)
