@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, ChevronDown, LayoutGrid, List, ListFilter, X } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import {
   Button,
@@ -97,8 +97,8 @@ export function DeliverablesSection({ groups, loading, failed, readEarlier }: De
           value={view}
           onChange={setView}
           options={[
-            { value: 'grid', label: <span className="sr-only">Grid</span>, icon: <LayoutGrid /> },
-            { value: 'list', label: <span className="sr-only">List</span>, icon: <List /> },
+            { value: 'grid', label: <ViewIcon title="Grid" icon={<LayoutGrid />} /> },
+            { value: 'list', label: <ViewIcon title="List" icon={<List />} /> },
           ]}
         />
       </header>
@@ -147,6 +147,12 @@ export function DeliverablesSection({ groups, loading, failed, readEarlier }: De
     </section>
   );
 }
+
+const ViewIcon = ({ title, icon }: { title: string; icon: ReactNode }) => (
+  <span role="img" aria-label={title} title={title}>
+    {icon}
+  </span>
+);
 
 /** A line for each file; one at a time shows what is in it. */
 function DeliverableList({ artifacts }: { artifacts: readonly LibraryFile[] }) {
