@@ -54,20 +54,22 @@ export function BusinessSetupWizard({
     }
     const put = (record: string, body: object) =>
       call({ path: businessPath(projectId, record), method: 'PUT', body });
-    const saved = await write(
-      () => put('business-config', configBody(form)),
-      'Failed to save business profile.',
-    );
-    if (!saved) return;
-    const profile = firstProfile(form.profile, form.colors, stored);
-    if (Object.keys(profile).length > 0) {
+    const saveProfile = async () => {
+      const profile = firstProfile(form.profile, form.colors, stored);
+      if (Object.keys(profile).length === 0) return;
       const reply = await put('business-settings', profile);
       reload();
       if (!reply.ok)
         toast.error('Your business is set up, but its brand details couldn’t be saved.', {
           description: 'Add them on the overview, under “Brand & contact”.',
         });
-    }
+    };
+    const saved = await write(async () => {
+      const reply = await put('business-config', configBody(form));
+      if (reply.ok) await saveProfile();
+      return reply;
+    }, 'Failed to save business profile.');
+    if (!saved) return;
     onDone();
     onClose();
   };
