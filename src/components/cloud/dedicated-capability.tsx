@@ -3,7 +3,7 @@
 import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { businessPath } from '@/src/components/business/records/use-records';
-import { Button, Card, cn, Spinner, Switch } from '@/src/components/kit';
+import { Button, Card, cn, ErrorNote, Spinner, Switch } from '@/src/components/kit';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useToldChange } from './cloud-calls';
 
@@ -26,7 +26,7 @@ export function DedicatedCapability<T>({
   description,
   listTitle,
   empty,
-  list: { data, loading, reload },
+  list: { data, error, loading, reload },
   children,
 }: {
   projectId: string;
@@ -54,10 +54,14 @@ export function DedicatedCapability<T>({
     return (
       <Card className="p-4">
         {heading}
-        <p className="mt-2 text-muted-foreground text-sm">
-          Needs dedicated project infrastructure — this project is on shared infrastructure, which is
-          unaffected either way.
-        </p>
+        {status.error && !status.data ? (
+          <ErrorNote className="mt-3" reason={status.error.message} onRetry={status.reload} />
+        ) : (
+          <p className="mt-2 text-muted-foreground text-sm">
+            Needs dedicated project infrastructure — this project is on shared infrastructure, which is
+            unaffected either way.
+          </p>
+        )}
       </Card>
     );
 
@@ -114,6 +118,8 @@ export function DedicatedCapability<T>({
           <Spinner label="Loading…" />
         ) : data?.length ? (
           children(data)
+        ) : error && !data ? (
+          <ErrorNote reason={error.message} onRetry={reload} />
         ) : (
           <p className="text-muted-foreground text-sm">{empty}</p>
         )}

@@ -24,15 +24,16 @@ export function DeployStatus({
   webAppId?: string;
   environment?: Environment;
 }) {
-  const { apps, loading: findingApp } = useProjectApps(projectId);
+  const { apps, loading: findingApp, ...search } = useProjectApps(projectId);
   const app = webAppId ? apps.find(({ id }) => id === webAppId) : apps[0];
   const appId = webAppId ?? app?.id;
   const progress = useDeployProgress(appId ? projectId : null, appId);
-  const { data, loading } = useProjectDeployments(appId ? projectId : null, { webAppId: appId });
+  const { data, loading, ...read } = useProjectDeployments(appId ? projectId : null, { webAppId: appId });
   const { status, build, phase, reason } = latestNews(data?.deployments ?? [], progress);
   const stage = toStage(status);
   const logs = useBuildLog(projectId, appId, build);
   const Icon = environment === 'production' ? Rocket : Eye;
+  const failed = [search, read].find(({ error }) => error);
 
   return (
     <Card className="space-y-3 p-4">
@@ -52,6 +53,8 @@ export function DeployStatus({
         </>
       ) : loading || findingApp ? (
         <Spinner label="Loading…" />
+      ) : failed && !data ? (
+        <ErrorNote reason={failed.error?.message} onRetry={failed.reload} />
       ) : (
         <p className="text-muted-foreground text-sm">No deployments yet.</p>
       )}

@@ -114,7 +114,9 @@ function ScheduleEntryCard({ entry, now }: { entry: ScheduleEntry; now: number }
     <Card className="p-3">
       <p className="flex items-baseline justify-between gap-4">
         <span className="font-medium">{entry.description}</span>
-        <Mono className="text-faint text-xs">{entry.expression}</Mono>
+        {entry.expression === entry.description ? null : (
+          <Mono className="text-faint text-xs">{entry.expression}</Mono>
+        )}
       </p>
       <p className="text-muted-foreground text-sm">{targetLine(entry)}</p>
       {entry.next.length > 0 ? (

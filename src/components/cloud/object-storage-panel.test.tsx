@@ -9,6 +9,7 @@ import { NeonObjectStoragePanel } from './object-storage-panel';
 const status = { dedicated: true, neonBackendStorageEnabled: false };
 /** Whether the owner allows the switch. */
 let allows = false;
+let isAway = false;
 const answers: Record<string, () => unknown> = {
   'neon-backend/status': () => ({ ...status }),
   'neon-storage/buckets': () => [{ id: 'b', bucket_name: 'my pictures', access_level: 'public' }],
@@ -23,6 +24,8 @@ window.quarnApi = {
   fetch: async ({ path, method, body }: { path: string; method?: string; body?: { enabled: boolean } }) => {
     const part = path.replace('/projects/p/', '');
     asked(part);
+    if (isAway)
+      return { ok: false, status: 0, error: { code: 'unreachable', message: 'The cloud is away.' } };
     if (method !== 'PATCH') return { ok: true, status: 200, data: answers[part]?.() };
     if (!allows) return { ok: false, status: 423, error: { code: 'awaiting_approval', message: '' } };
     status.neonBackendStorageEnabled = body!.enabled;
@@ -63,4 +66,11 @@ test('functions without a name or an address are told apart; a shared infrastruc
   render(<CloudFunctionsPanel projectId="p" />);
   await screen.findByText(/this project is on shared infrastructure/);
   expect(screen.queryByRole('switch')).toBeNull();
+});
+
+test('without an answer nothing is said about the infrastructure', async () => {
+  isAway = true;
+  render(<CloudFunctionsPanel projectId="p" />);
+  await screen.findByText('The cloud is away.');
+  expect(screen.queryByText(/shared infrastructure/)).toBeNull();
 });

@@ -4,7 +4,7 @@ import { Boxes, ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { formatObjectSize } from '@/common/text/byte-size.pure';
 import { businessPath } from '@/src/components/business/records/use-records';
-import { Chip, Mono, Spinner } from '@/src/components/kit';
+import { Chip, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DedicatedCapability } from './dedicated-capability';
 
@@ -68,14 +68,15 @@ function BucketRow({
 }
 
 function Objects({ projectId, bucket }: { projectId: string; bucket: string }) {
-  const { data, loading } = useQuarnFetch<{ objects?: { key: string; size?: number }[] }>(
+  const { data, error, loading, reload } = useQuarnFetch<{ objects?: { key: string; size?: number }[] }>(
     businessPath(projectId, 'neon-storage', 'buckets', bucket, 'objects'),
   );
   const objects = data?.objects ?? [];
   return (
     <div className="border-t py-2 pl-5.5 text-sm">
       {loading ? <Spinner label="Loading…" /> : null}
-      {!loading && objects.length === 0 ? <p className="text-muted-foreground">No objects yet.</p> : null}
+      {error && !data ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {data && objects.length === 0 ? <p className="text-muted-foreground">No objects yet.</p> : null}
       <ul>
         {objects.map(({ key, size }) => (
           <li key={key} className="flex justify-between gap-4 py-0.5">

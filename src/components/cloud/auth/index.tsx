@@ -5,8 +5,9 @@ import { type ReactNode, useState } from 'react';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { businessPath } from '@/src/components/business/records/use-records';
 import { useToldChange } from '@/src/components/cloud/cloud-calls';
-import { ViewModeToggle } from '@/src/components/cloud/database/view-mode-toggle';
+import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ConfirmDialog, cn, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -25,12 +26,12 @@ interface Session {
 }
 
 /** How people sign in to a project's apps, and who does. */
-export function CloudAuthPanel({ projectId }: { projectId: string }) {
+export function CloudAuthPanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const state = useQuarnFetch<{ enabled?: boolean }>(businessPath(projectId, 'auth'));
   if (state.loading) return <Spinner label="Reading who can sign in…" />;
   if (!state.data) return <ErrorNote reason={state.error?.message} onRetry={state.reload} />;
   return state.data.enabled ? (
-    <SignIn projectId={projectId} />
+    <SignIn {...{ projectId, isAdvanced }} />
   ) : (
     <TurnOn projectId={projectId} onDone={state.reload} />
   );
@@ -66,11 +67,11 @@ function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }
 
 type Tab = 'users' | 'sessions' | 'providers';
 
-function SignIn({ projectId }: { projectId: string }) {
+function SignIn({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const users = useQuarnFetch<EndUser[]>(businessPath(projectId, 'auth', 'users'));
   const sessions = useQuarnFetch<Session[]>(businessPath(projectId, 'auth', 'sessions'));
   const [tab, setTab] = useState<Tab>('users');
-  const [mode, setMode] = useState<ViewMode>('simple');
+  const [mode, toggle] = useViewMode(isAdvanced);
   const [isAdding, add] = useState(false);
   const reload = () => {
     users.reload();
@@ -104,7 +105,7 @@ function SignIn({ projectId }: { projectId: string }) {
         <Ownership projectId={projectId} />
         {tab === 'users' ? (
           <>
-            <ViewModeToggle mode={mode} onChange={setMode} />
+            {toggle}
             <Button size="sm" onClick={() => add(true)}>
               <Plus aria-hidden="true" />
               Add user
@@ -261,6 +262,7 @@ function UserSection({
   const [busy, setBusy] = useState<string | null>(null);
   const [renewed, renew] = useState<EndUser | null>(null);
   const [marked, mark] = useState<EndUser | null>(null);
+  const [shown, end] = useScrolledTo(users);
   const words = WORDS[mode];
   const nameOf = ({ name, email }: EndUser, otherwise = 'user') => name || email || otherwise;
   const act = async (user: EndUser, method: string, parts: string[], done: string, failed: string) => {
@@ -288,7 +290,8 @@ function UserSection({
   const List = mode === 'simple' ? UserLines : UserTable;
   return (
     <>
-      <List users={users} busy={busy} actionsOf={actionsOf} />
+      <List users={shown} busy={busy} actionsOf={actionsOf} />
+      {end}
       {renewed ? (
         <ResetPasswordDialog projectId={projectId} user={renewed} onClose={() => renew(null)} />
       ) : null}
@@ -322,6 +325,7 @@ function Sessions({
 }) {
   const change = useToldChange();
   const [busy, setBusy] = useState<string | null>(null);
+  const [shown, end] = useScrolledTo(sessions);
   const revoke = async ({ id }: Session) => {
     setBusy(id);
     const request = { path: businessPath(projectId, 'auth', 'sessions', id), method: 'DELETE' };
@@ -339,37 +343,40 @@ function Sessions({
       </EmptyState>
     );
   return (
-    <ul aria-label="Signed in" className="divide-y rounded-lg border bg-surface">
-      {sessions.map((session) => {
-        const user = users.find(({ id }) => id === session.userId);
-        const name = user?.email || user?.name || 'Unknown user';
-        return (
-          <li key={session.id} className="flex items-center gap-3 px-4 py-2.5">
-            <div className="min-w-0 flex-1">
-              <p className="truncate font-medium text-sm">{name}</p>
-              <p className="truncate text-muted-foreground text-xs" title={session.userAgent ?? undefined}>
-                {[
-                  `since ${userAge(session.createdAt)}`,
-                  `until ${shortDate(session.expiresAt)}`,
-                  session.ipAddress,
-                  session.userAgent,
-                ]
-                  .filter(Boolean)
-                  .join(' · ')}
-              </p>
-            </div>
-            <Button
-              size="sm"
-              variant="outline"
-              disabled={busy === session.id}
-              aria-label={`Sign out: ${name}`}
-              onClick={() => revoke(session)}
-            >
-              Sign out
-            </Button>
-          </li>
-        );
-      })}
-    </ul>
+    <>
+      <ul aria-label="Signed in" className="divide-y rounded-lg border bg-surface">
+        {shown.map((session) => {
+          const user = users.find(({ id }) => id === session.userId);
+          const name = user?.email || user?.name || 'Unknown user';
+          return (
+            <li key={session.id} className="flex items-center gap-3 px-4 py-2.5">
+              <div className="min-w-0 flex-1">
+                <p className="truncate font-medium text-sm">{name}</p>
+                <p className="truncate text-muted-foreground text-xs" title={session.userAgent ?? undefined}>
+                  {[
+                    `since ${userAge(session.createdAt)}`,
+                    `until ${shortDate(session.expiresAt)}`,
+                    session.ipAddress,
+                    session.userAgent,
+                  ]
+                    .filter(Boolean)
+                    .join(' · ')}
+                </p>
+              </div>
+              <Button
+                size="sm"
+                variant="outline"
+                disabled={busy === session.id}
+                aria-label={`Sign out: ${name}`}
+                onClick={() => revoke(session)}
+              >
+                Sign out
+              </Button>
+            </li>
+          );
+        })}
+      </ul>
+      {end}
+    </>
   );
 }

@@ -37,17 +37,10 @@ import { TableDataGrid } from './table-data-grid';
 import { TableList } from './table-list';
 import { RECOVERY, type RecoveryKey, useRecovery } from './use-recovery';
 import { useReloadOn } from './use-reload-on';
-import { ViewModeToggle } from './view-mode-toggle';
+import { useViewMode } from './view-mode-toggle';
 
 /** The database that all apps of a project share. */
-export function CloudDatabasePanel({
-  projectId,
-  isAdvanced,
-}: {
-  projectId: string;
-  /** Where the page itself has the choice; otherwise the panel offers it. */
-  isAdvanced?: boolean;
-}) {
+export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const databases = useQuarnFetch<unknown[]>(businessPath(projectId, 'databases'));
   if (databases.loading) return <Spinner label="Opening the database…" />;
   if (databases.error && !databases.data)
@@ -88,8 +81,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
   const { data, error, loading, reload } = useQuarnFetch<TableSummary[]>(
     businessPath(projectId, 'db', 'tables'),
   );
-  const [own, setOwn] = useState<ViewMode>('simple');
-  const mode = isAdvanced === undefined ? own : isAdvanced ? 'advanced' : 'simple';
+  const [mode, toggle] = useViewMode(isAdvanced);
   const [chosen, choose] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
   const [deletion, setDeletion] = useState<Notice | null>(null);
@@ -104,7 +96,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
   return (
     <div className="flex h-full min-h-96 flex-col">
       <div className="flex items-center gap-2">
-        {isAdvanced === undefined ? <ViewModeToggle mode={mode} onChange={setOwn} /> : null}
+        {toggle}
         <Menu>
           <MenuTrigger asChild>
             <Button size="sm" variant="ghost" className="ml-auto" disabled={running !== null}>
@@ -137,7 +129,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
       <NoticeLine notice={deletion} />
       {error ? <ErrorNote className="mt-3" reason={error.message} onRetry={reload} /> : null}
       {table ? (
-        <div className="mt-4 grid min-h-0 flex-1 grid-cols-[15rem_minmax(0,1fr)] gap-4">
+        <div className="mt-4 grid min-h-0 flex-1 grid-cols-[clamp(9rem,25%,15rem)_minmax(0,1fr)] gap-4">
           <TableList
             tables={tables}
             mode={mode}

@@ -9,8 +9,9 @@ import { objectAge } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { businessPath } from '@/src/components/business/records/use-records';
 import { useToldChange } from '@/src/components/cloud/cloud-calls';
-import { ViewModeToggle } from '@/src/components/cloud/database/view-mode-toggle';
+import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { FolderGlyph, getFileIcon } from '@/src/components/common/file-icons';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -34,13 +35,13 @@ import { listFolder, objectFolder, objectName, type StoredObject } from './objec
 const MAX_BYTES = 8 * 1024 * 1024;
 
 /** The files that a project's apps keep. */
-export function CloudStoragePanel({ projectId }: { projectId: string }) {
+export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const path = businessPath(projectId, 'storage');
   const change = useToldChange();
   const { data, error, loading, reload } = useQuarnFetch<{ files?: StoredObject[] }>(`${path}/hierarchy`);
   const picker = useRef<HTMLInputElement>(null);
   const [folder, setFolder] = useState('');
-  const [mode, setMode] = useState<ViewMode>('simple');
+  const [mode, toggle] = useViewMode(isAdvanced);
   const [isUploading, setUploading] = useState(false);
   const [busy, setBusy] = useState<string | null>(null);
   const [renamed, rename] = useState<string | null>(null);
@@ -49,6 +50,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
   const [replacing, replace] = useState<File | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const { folders, files, total } = listFolder(data?.files ?? [], folder);
+  const [shown, end] = useScrolledTo(files);
 
   const refuse = (reason: string) => {
     setProblem(reason);
@@ -106,7 +108,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
         <span className="mr-auto text-faint text-xs tabular-nums">
           {plural(total.files, 'file')} · {formatFileSize(total.size)}
         </span>
-        <ViewModeToggle mode={mode} onChange={setMode} />
+        {toggle}
         <input
           ref={picker}
           type="file"
@@ -144,7 +146,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
               </button>
             </li>
           ))}
-          {files.map((object) => (
+          {shown.map((object) => (
             <ObjectLine
               key={object.key}
               object={object}
@@ -161,6 +163,7 @@ export function CloudStoragePanel({ projectId }: { projectId: string }) {
           ))}
         </ul>
       )}
+      {end}
       {replacing ? (
         <ConfirmDialog
           title={`Replace "${replacing.name}"?`}
