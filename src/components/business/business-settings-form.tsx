@@ -55,6 +55,7 @@ export function BusinessSettingsForm({
 }) {
   const call = useQuarnAction();
   const [profile, setProfile] = useState<BusinessSettings>(existing ?? {});
+  const [uploads, setUploads] = useState(0);
   const { busy, problem, write } = useWrite();
   const { address, brand_colors, social_media_links } = profile;
   const change = (key: string, value: unknown) => setProfile((known) => ({ ...known, [key]: value }));
@@ -76,6 +77,7 @@ export function BusinessSettingsForm({
           shape={shape}
           value={textForm(profile[key])}
           onChange={(url) => change(key, url)}
+          onUploads={(more) => setUploads((count) => count + more)}
         />
       )}
     </Field>
@@ -101,6 +103,7 @@ export function BusinessSettingsForm({
       title="Brand & contact"
       width="wide"
       busy={busy}
+      incomplete={uploads > 0}
       problem={problem}
       submitLabel="Save changes"
       onSubmit={save}

@@ -17,6 +17,7 @@ export function ImageUploadField({
   projectId,
   value,
   onChange,
+  onUploads,
   label,
   disabled = false,
   folder = 'images',
@@ -26,6 +27,8 @@ export function ImageUploadField({
   projectId: string;
   value: string;
   onChange: (address: string) => void;
+  /** An upload began (1) or ended (-1): what is saved in between would lack the picture. */
+  onUploads?: (change: 1 | -1) => void;
   /** Names the picture for people who listen to the page. */
   label?: string;
   disabled?: boolean;
@@ -46,6 +49,7 @@ export function ImageUploadField({
     if (!file || locked) return;
     if (!file.type.startsWith('image/')) return refuse('Please choose a JPEG, PNG, GIF, or WebP image.');
     if (file.size > MAX_BYTES) return refuse('Image must be smaller than 8MB.');
+    onUploads?.(1);
     const reply = await write(async () => {
       const address = await readAsDataUrl(file).catch(() => null);
       if (!address) return { ok: false, error: { message: 'Couldn’t read the selected file.' } };
@@ -58,6 +62,7 @@ export function ImageUploadField({
       });
       return sent.ok && !sent.data?.url ? { ok: false } : sent;
     }, 'Upload failed. Please try again.');
+    onUploads?.(-1);
     const url = (reply?.data as { url?: string } | undefined)?.url;
     if (url) onChange(url);
   };

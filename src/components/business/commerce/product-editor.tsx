@@ -67,6 +67,7 @@ export function ProductEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
+  const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
   const [draft, setDraft] = useState<ProductDraft>(() => ({
     id: product?.id ?? null,
@@ -97,6 +98,7 @@ export function ProductEditor({
       title={product ? `Edit ${product.name}` : 'New product'}
       width="wide"
       busy={busy}
+      incomplete={uploads > 0}
       problem={problem}
       submitLabel={product ? 'Save changes' : 'Add product'}
       onSubmit={save}
@@ -116,6 +118,7 @@ export function ProductEditor({
             hint="PNG, JPG, GIF, WebP"
             value={form.image_url}
             onChange={(image_url) => change({ image_url })}
+            onUploads={(more) => setUploads((count) => count + more)}
           />
           <ToggleRow
             label="Featured"
