@@ -51,15 +51,18 @@ export async function getBrimletConfig(key: string): Promise<string> {
   return value;
 }
 
-async function authConfigId(slug: string): Promise<string | null> {
-  return getBrimletConfig(`COMPOSIO_${slug}_AUTH_CONFIG_ID`).catch(() => null);
+/** Nothing for what doesn't exist. A cloud that can't be asked stays a failure. */
+function unlessMissing(error: unknown): null {
+  if (error instanceof CloudError && error.status === 404) return null;
+  throw error;
 }
 
 async function authConfig(slug: string): Promise<AuthConfig> {
-  const id = await authConfigId(slug);
+  const id = await getBrimletConfig(`COMPOSIO_${slug}_AUTH_CONFIG_ID`).catch(unlessMissing);
   if (!id) {
     throw new CloudError(
       `No auth config found for toolkit slug ${slug}. Please create an auth config in the Composio dashboard first.`,
+      404,
     );
   }
   return cloudRequest(`${ROOT}/auth-configs/${segment(id)}`);
@@ -98,7 +101,7 @@ export async function checkComposioCredentialForToolkit(target: ToolkitOfProject
 }
 
 export async function getAuthConfigByToolkitSlug(slug: string): Promise<AuthConfig | null> {
-  return authConfig(slug).catch(() => null);
+  return authConfig(slug).catch(unlessMissing);
 }
 
 export function getToolkitInitiationFields(

@@ -1,6 +1,6 @@
 import { NextRequest } from 'next/server';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { reauthorizeComposioToolkit } from './composio';
+import { getAuthConfigByToolkitSlug, reauthorizeComposioToolkit } from './composio';
 import { cloudRequest, segment } from './core-api';
 import { submitGenUIAction } from './genui';
 import { deleteProjectChannel, listProjectChannels } from './project-channels';
@@ -47,6 +47,13 @@ test('a body of form data keeps its own type, and an id can’t leave its place 
   expect(() => segment('..')).toThrow();
   expect(segment('a/../b')).toBe('a%2F..%2Fb');
   expect(await deleteProjectChannel('p', 'c')).toEqual({ data: null, error: null, status: null });
+});
+
+test('an app that can’t be connected is told from a cloud that doesn’t say', async () => {
+  fetch.mockImplementation(async () => reply({}, 404));
+  expect(await getAuthConfigByToolkitSlug('GMAIL')).toBeNull();
+  fetch.mockImplementation(async () => reply({}, 503));
+  await expect(getAuthConfigByToolkitSlug('GMAIL')).rejects.toMatchObject({ status: 503 });
 });
 
 test('an app is connected anew before its old account goes', async () => {
