@@ -3,7 +3,6 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
-import { resolveEffectiveRoleAgent } from '@/quarn/daemon/context/agent-config.pure';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
@@ -22,13 +21,12 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { statusFor } from './agents-config';
 import { appendAppMentions } from './conversation-turn';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
 import { appsMentioned } from './turn-folders';
 import { answerStart, refuseTurn, startOnce, stopTurnUnder } from './turn-start';
-import { canRunHere, teamForTurn, teamOf } from './turn-team';
+import { canRunHere, replaceMissing, teamForTurn, teamOf } from './turn-team';
 
 /** How many messages a new agent is told of at most. */
 const HISTORY = 100;
@@ -114,7 +112,7 @@ async function prepare(
     model: typeof body.model === 'string' ? body.model : undefined,
     effort: typeof body.effort === 'string' ? body.effort : undefined,
   });
-  const runsOn = role && !textOf(body.agentType) ? await replaceMissing(chosen) : chosen;
+  const runsOn = textOf(body.agentType) ? chosen : await replaceMissing(chosen);
   const agentType = runsOn.agentType ?? 'claude_code';
   if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
   if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
@@ -149,19 +147,6 @@ async function prepare(
       model: runsOn.model,
     }),
   };
-}
-
-/** A teammate whose tools aren't here is helped out by another tool, on a model of its own. */
-async function replaceMissing(
-  runsOn: ReturnType<typeof teamForTurn>,
-): Promise<ReturnType<typeof teamForTurn>> {
-  const { roleConfig, agentType } = runsOn;
-  if (!roleConfig || (await canRunHere(runsOn))) return runsOn;
-  const detected = await detectAgents();
-  const agent = resolveEffectiveRoleAgent(roleConfig, (one) => statusFor(one, detected).installed);
-  return agent
-    ? { ...runsOn, agentType: agent, model: undefined, effort: undefined }
-    : { ...runsOn, agentType };
 }
 
 /** What a turn is told of its project, who of the team takes it, and where. */

@@ -1,7 +1,12 @@
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { type RoleAgent, toDetectorId, toRoleAgent } from '@/common/agents/agent-ids.pure';
-import { detectAgent } from '@/quarn/cli/agent-detector';
-import { normalizeConfig, pmRole, resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
+import { detectAgent, detectAgents } from '@/quarn/cli/agent-detector';
+import {
+  normalizeConfig,
+  pmRole,
+  resolveEffectiveRoleAgent,
+  resolvePmRunOn,
+} from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 
@@ -81,4 +86,29 @@ export async function canRunHere({ agentType, backupAgentType }: TurnTeam): Prom
   const agents = [agentType ?? 'claude_code', backupAgentType].filter((agent) => agent !== undefined);
   const found = await Promise.all(agents.map((agent) => detectAgent(toDetectorId(agent))));
   return found.some((agent) => agent?.installed);
+}
+
+/**
+ * Puts the turn on a tool that is here: the manager's backup, and for a teammate also any other. A tool that takes over
+ * while a turn runs says so; one that isn't here at all would have it said in every answer.
+ */
+export async function replaceMissing(runsOn: TurnTeam): Promise<TurnTeam> {
+  const { agentType = 'claude_code', backupAgentType, backupAgentConfig, role, roleConfig } = runsOn;
+  const detected = await detectAgents();
+  const isHere = (agent: string) =>
+    detected.some(({ id, installed }) => installed && id === toDetectorId(agent));
+  if (isHere(agentType)) return runsOn;
+  const agent = role && roleConfig ? resolveEffectiveRoleAgent(roleConfig, isHere) : backupAgentType;
+  if (!agent || !isHere(agent)) return runsOn;
+  // Models and effort were chosen for the tool that is missing.
+  const model = agent === roleConfig?.backupAgent ? roleConfig.backupModel : undefined;
+  return {
+    ...runsOn,
+    ...(!role && { mainAgentConfig: backupAgentConfig }),
+    agentType: agent,
+    backupAgentType: undefined,
+    roleConfig: roleConfig && { ...roleConfig, model, effort: undefined },
+    model: (!role && backupAgentConfig?.model) || model,
+    effort: role ? undefined : backupAgentConfig?.effort,
+  };
 }
