@@ -67,7 +67,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     }
     if (sent.agentType) row.agent_type = sent.agentType;
     if (sent.resultSummary) row.result_summary = sent.resultSummary;
-    return answer({ ...row, subtasks: id === 't' ? [...rows.values()].filter((one) => one.id !== 't') : [] });
+    return answer({ ...row, subtasks: [...rows.values()].filter((one) => one.parent_task_id === id) });
   };
 
   const runs: RunTurnOpts[] = [];
@@ -307,7 +307,12 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   for (const id of ['accepted', 't', 'x', 'y', 'z']) remember(id);
   // The app had taken b and was closed before its agent started.
   const plan = backend(['a', 'b::working'], { attempts: [] });
-  plan.rows.set('accepted', { id: 'accepted', status: 'accepted' });
+  const more: Row[] = [
+    { id: 'accepted', status: 'accepted' },
+    { id: 'y', status: 'working' },
+    { id: 'y1', status: 'working', parent_task_id: 'y' },
+  ];
+  for (const row of more) plan.rows.set(row.id, row);
   const log = vi.fn();
   const result = await planner.resumeLivePlans(plan.upstream, {
     log,
@@ -316,6 +321,8 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   expect(result).toEqual({ resumed: 2, started: 2, dropped: 3, deferred: 2 });
   expect(plan.runs[0]).toMatchObject({ subtaskId: 'a', agentType: 'claude_code' });
   expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
-  expect(plan.calls.join()).not.toMatch(/old|gone/);
+  expect(plan.calls.join()).not.toContain('gone');
+  // A plan that waits for its owner must not look as if somebody worked on it.
+  expect(plan.status('y1')).toBe('todo');
   expect(plans.allLivePlans().map(({ taskId }) => taskId)).toEqual(expect.arrayContaining(['y', 'z', 't']));
 });

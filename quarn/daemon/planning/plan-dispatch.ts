@@ -4,6 +4,7 @@ import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-wor
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
+import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
 import { heldAmong } from './owner-stops';
 import {
@@ -28,7 +29,7 @@ import {
   standstillMessage,
 } from './plan-words.pure';
 import { taskRunnerContext } from './runner-context';
-import { defaultIsStepRunning, isOnTheWay, markStarting, START_GRACE_MS } from './step-liveness';
+import { defaultIsStepRunning, isOnTheWay, markStarting } from './step-liveness';
 import {
   FINISHED,
   phaseBlockers,
@@ -129,7 +130,8 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
         .map(({ id, kind }) => `${id}:${kind}`)
         .sort()
         .join('|');
-      await sayOnce(task.id, signature, standstillMessage(held), context);
+      const failed = plan.steps.filter(({ status }) => status === 'failed');
+      await sayOnce(task.id, signature, standstillMessage(held, failed), context);
     }
   }
   return { started, held };
@@ -190,7 +192,10 @@ async function takeStock(
 ): Promise<Stock> {
   const isRunning = context.isStepRunning ?? defaultIsStepRunning;
   const alive = new Map(task.subtasks.map(({ id }) => [id, isRunning(id)]));
-  const abandoned = await findAbandoned(task, context, alive);
+  const unknown = task.subtasks.filter(
+    ({ id, status }) => status === 'working' && alive.get(id) === null && !isOnTheWay(id),
+  );
+  const abandoned = await findAbandoned(context.upstream, task.id, unknown, context.abandonedAfterMs);
   const steps = await Promise.all(
     task.subtasks.map(async (step) => {
       if (abandoned.has(step.id)) {
@@ -224,32 +229,6 @@ async function takeStock(
     claims: new Set(steps.filter((step) => isWorking(step) || alive.get(step.id)).flatMap(claimsOf)),
     claimsOf,
   };
-}
-
-/**
- * Steps that read "working" although nobody has them: the app that did was closed before it could say so. While an attempt
- * is open, or has only just ended, they may be another computer's.
- */
-async function findAbandoned(
-  { id, subtasks }: TaskDetail,
-  { upstream, abandonedAfterMs = START_GRACE_MS }: DispatchContext,
-  alive: ReadonlyMap<string, boolean | null>,
-): Promise<ReadonlySet<string>> {
-  const unknown = subtasks.filter(
-    (step) => step.status === 'working' && alive.get(step.id) === null && !isOnTheWay(step.id),
-  );
-  if (unknown.length === 0) return new Set();
-  const { ok, data } = await upstream.call({ path: `/project-subtasks${upstreamPath('tasks', id, 'runs')}` });
-  if (!ok || !Array.isArray(data)) return new Set();
-  const attempts = data.filter(isRecord);
-  const isAbandoned = ({ id: stepId }: ProjectTask) => {
-    const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
-    // The app that was closed had taken the step, and not come as far as its agent.
-    if (!last) return abandonedAfterMs === 0;
-    const endedAt = last.status === 'running' ? Number.NaN : Date.parse(String(last.ended_at));
-    return Date.now() - endedAt >= abandonedAfterMs;
-  };
-  return new Set(unknown.filter(isAbandoned).map((step) => step.id));
 }
 
 /** Goes through the plan in order: what may start takes its files and a place. */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
 import { type DispatchContext, getTask, say } from './plan-context';
 import { dispatchTask } from './plan-dispatch';
@@ -32,15 +33,20 @@ export async function resumeLivePlans(
 ): Promise<ResumeResult> {
   const result: ResumeResult = { resumed: 0, started: 0, dropped: 0, deferred: 0 };
   const tell = (line: string) => log(`[Brimlet Code] ${line}`);
+  const free = (taskId: string) => freeAbandoned(upstream, taskId).catch(() => {});
   const fresh = livePlans(now);
   const stale = allLivePlans().filter((plan) => !fresh.includes(plan));
-  for (const { taskId } of stale) forgetLivePlan(taskId);
+  for (const { taskId } of stale) {
+    forgetLivePlan(taskId);
+    await free(taskId);
+  }
   result.dropped = stale.length;
   if (stale.length > 0) tell(`Dropped ${stale.length} plan(s) too old to resume automatically.`);
 
   for (const { taskId, projectId, conversationId, cwd } of fresh) {
     if (result.resumed >= MAX_RESUMED_PLANS) {
       result.deferred++;
+      await free(taskId);
       continue;
     }
     if (!existsSync(cwd)) {

@@ -48,8 +48,14 @@ export const stalledMessage = (stalled: readonly Titled[]) =>
     ? `${quoted(stalled)} stopped before it finished. I can start it again, or you can tell me to do something different.`
     : `${stalled.length} steps stopped before they finished: ${quoted(stalled)}. I can start them again, or you can tell me to do something different.`;
 
-export const standstillMessage = (held: readonly (Titled & { reason: string })[]) =>
-  `I can't start any of the remaining steps: ${held.map(heldSentence).join('; ')}.`;
+/** A later phase waits for a failed step as for any other, which alone would sound as if somebody still worked on it. */
+export const standstillMessage = (
+  held: readonly (Titled & { reason: string })[],
+  failed: readonly Titled[],
+) =>
+  `I can't start any of the remaining steps: ${held.map(heldSentence).join('; ')}.${
+    failed.length > 0 ? ` ${quoted(failed)} didn't finish: try again, or tell me what to change.` : ''
+  }`;
 
 /** What came of a plan in which nothing moves any more. `stuck` steps never started. */
 export function planOverMessage(

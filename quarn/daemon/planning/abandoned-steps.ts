@@ -1,0 +1,38 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { getTask, moveTask } from './plan-context';
+import { START_GRACE_MS } from './step-liveness';
+
+/**
+ * Steps that read "working" although nobody has them: the app that did was closed before it could say so. While an attempt
+ * is open, or has only just ended, they may be another computer's.
+ */
+export async function findAbandoned(
+  upstream: UpstreamLike,
+  taskId: string,
+  working: readonly ProjectTask[],
+  afterMs = START_GRACE_MS,
+): Promise<ReadonlySet<string>> {
+  if (working.length === 0) return new Set();
+  const path = `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`;
+  const { ok, data } = await upstream.call({ path });
+  if (!ok || !Array.isArray(data)) return new Set();
+  const attempts = data.filter(isRecord);
+  const isAbandoned = (stepId: string) => {
+    const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
+    // The app that was closed had taken the step, and not come as far as its agent.
+    if (!last) return afterMs === 0;
+    const endedAt = last.status === 'running' ? Number.NaN : Date.parse(String(last.ended_at));
+    return Date.now() - endedAt >= afterMs;
+  };
+  return new Set(working.map(({ id }) => id).filter(isAbandoned));
+}
+
+/** Gives back what this computer had taken when the app ended, so that the owner can go on with the plan. */
+export async function freeAbandoned(upstream: UpstreamLike, taskId: string): Promise<void> {
+  const task = await getTask(upstream, taskId);
+  const working = task?.subtasks.filter(({ status }) => status === 'working') ?? [];
+  for (const id of await findAbandoned(upstream, taskId, working, 0)) await moveTask(upstream, id, 'todo');
+}
