@@ -180,6 +180,12 @@ test('an agent can go by how its checks ended, and by what they said', async () 
   expect(await brimlet(['verify', '--only', 'lint'], {}, folder)).toEqual({
     ...{ code: 0, out: 'passed  lint\n', err: '' },
   });
+  // Without a single check nothing is proven.
+  writeFileSync(join(folder, 'package.json'), '{}');
+  expect(await brimlet(['verify'], {}, folder)).toMatchObject({
+    code: 1,
+    out: expect.stringContaining('no checks I can run'),
+  });
 });
 
 test('an agent writes down what it found, and sees how the owner reads it', async () => {

@@ -6,7 +6,8 @@ export const verify: Group = {
   name: 'verify',
   about: "run the checks of the folder you are in: the project's typecheck, lint, build and tests",
   guide: `The checks come from the folder's own scripts, or from a list under "brimlet": {"verify": […]} in its package.json. It
-exits with 1 when one of them fails. In a project's folder it checks every app below.`,
+exits with 1 when one of them fails, and when a project has none: then nothing proves that it works. In a project's folder it
+checks every app below.`,
   commands: [
     command<VerifyResult>({
       usage: 'verify',
@@ -23,7 +24,7 @@ exits with 1 when one of them fails. In a project's folder it checks every app b
           ),
           note,
         ),
-      exitCode: ({ ok }) => (ok ? 0 : 1),
+      exitCode: ({ ok, unverifiable }) => (ok && !unverifiable ? 0 : 1),
     }),
   ],
 };

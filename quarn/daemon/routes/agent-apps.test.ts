@@ -138,7 +138,7 @@ test('the owner talks to it, and sees how it takes a message of a customer', asy
   expect((await daemon.post(at('channel-sim/zalo'), {})).body.error.message).toContain('will not pretend');
 
   lay({
-    'agent/replays/refund.json': {
+    'agent/replays/big refund.json': {
       channelId: 'LINE',
       body: { events: [{ message: { text: 'Refund!' } }] },
       headers: { 'Content-Length': '3', 'x-ok': 'yes' },
@@ -148,9 +148,9 @@ test('the owner talks to it, and sees how it takes a message of a customer', asy
     'package-lock.json': { channelId: 'line' },
   });
   expect((await daemon.get(at('replays'))).body.data.replays).toEqual([
-    expect.objectContaining({ id: 'refund', channelId: 'line', note: null }),
+    expect.objectContaining({ id: 'big refund', channelId: 'line', note: null }),
   ]);
-  const replayed = await daemon.post(at('replays/refund'));
+  const replayed = await daemon.post(at('replays/big%20refund'));
   expect(replayed.body.data).toMatchObject({ status: 401, diff: { changed: false } });
   const outside = await daemon.post(at(`replays/${encodeURIComponent('../../package-lock')}`));
   expect(outside.status).toBe(404);

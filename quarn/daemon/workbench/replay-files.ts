@@ -7,8 +7,7 @@ const MAX_REPLAYS = 50;
 
 /** The text of a replay's file. The id comes from outside, and names one file of the folder whatever it says. */
 export function loadReplay(folder: string, id: string): Promise<string | undefined> {
-  const stem = basename(id).replace(/[^\w.-]/g, '');
-  return readAppFile(folder, join(REPLAYS_DIR, `${stem}.json`));
+  return readAppFile(folder, join(REPLAYS_DIR, `${basename(id)}.json`));
 }
 
 export async function listReplays(folder: string): Promise<Replay[]> {
