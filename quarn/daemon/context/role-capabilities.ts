@@ -1,12 +1,11 @@
 /**
  * What each role of the team may do. Every agent runs with the manager's own credentials, so its limits are kept
- * here as data: the run holds a role to them, the product's command-line tool refuses other verbs, and the team
- * page shows them to the owner.
+ * here as data: the run holds a role to what it may change on disk, and the team page shows all of them to the owner.
  */
 export interface RoleCapability {
   /** What it may change on disk: anything, what its own step owns, documents only, or nothing. */
   fs: 'project-write' | 'scoped-write' | 'docs-only' | 'read-only';
-  /** The verbs of `brimlet` it may use. */
+  /** The verbs of `brimlet` that are meant for it. */
   cli: readonly string[] | '*';
   /** May hand out work. */
   delegate: boolean;

@@ -304,11 +304,12 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   const week = plans.MAX_RESUME_AGE_MS;
   remember('old', {}, Date.now() - week - 60_000);
   remember('gone', { cwd: join(home, 'nowhere') });
-  for (const id of ['accepted', 't', 'x', 'y', 'z']) remember(id);
+  for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z']) remember(id);
   // The app had taken b and was closed before its agent started.
   const plan = backend(['a', 'b::working'], { attempts: [] });
   const more: Row[] = [
     { id: 'accepted', status: 'accepted' },
+    { id: 'x', status: 'working' },
     { id: 'y', status: 'working' },
     { id: 'y1', status: 'working', parent_task_id: 'y' },
   ];
@@ -318,7 +319,7 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
     log,
     startRun: (run) => plan.runs.push(run),
   });
-  expect(result).toEqual({ resumed: 2, started: 2, dropped: 3, deferred: 2 });
+  expect(result).toEqual({ resumed: 2, started: 2, dropped: 4, deferred: 2 });
   expect(plan.runs[0]).toMatchObject({ subtaskId: 'a', agentType: 'claude_code' });
   expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
   expect(plan.calls.join()).not.toContain('gone');

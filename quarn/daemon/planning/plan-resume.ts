@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
+import { readProjectTask } from '@/common/tasks/project-task';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
-import { type DispatchContext, getTask, say } from './plan-context';
+import { type DispatchContext, say } from './plan-context';
 import { dispatchTask } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
 
@@ -56,9 +58,10 @@ export async function resumeLivePlans(
       continue;
     }
     try {
-      const task = await getTask(upstream, taskId);
-      if (task?.status === 'accepted' || task?.status === 'archived') {
-        // The owner took the work as it was.
+      const { status, data } = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
+      const isOver = ['accepted', 'archived'].includes(readProjectTask(data)?.status ?? '');
+      if (status === 404 || isOver) {
+        // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
         result.dropped++;
         continue;
