@@ -461,7 +461,11 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
               ? `Delete “${deleting.nodes[0]!.data.label}”?`
               : `Delete ${deleting.nodes.length} nodes?`
           }
-          description="Its settings and connections go with it. This can’t be undone."
+          description={`${
+            deleting.nodes.length === 1
+              ? 'Its settings and connections go with it'
+              : 'Their settings and connections go with them'
+          }. This can’t be undone.`}
           action="Delete"
           onConfirm={async () => {
             deleting.answer(true);
