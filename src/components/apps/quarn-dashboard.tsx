@@ -4,7 +4,6 @@ import { AppWindow, Plus } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { useRouter } from 'next/navigation';
 import { type ComponentType, useEffect, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
 import { AiGatewayPanel } from '@/src/components/cloud/ai-gateway-panel';
 import { CloudAuthPanel } from '@/src/components/cloud/auth';
@@ -34,8 +33,8 @@ import {
 } from '@/src/components/kit';
 import { ProjectOfPath } from '@/src/components/shell/project-of-path';
 import { QUARN_RESOURCES, resourceLabel } from '@/src/constants/project-resources';
+import { useAppFolders } from '@/src/quarn-client/use-app-folders';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { AppEnvPanel } from './app-env-panel';
 import { AppTargetPicker } from './app-target-picker';
@@ -197,7 +196,7 @@ function NewAppButton({ variant, onClick }: { variant?: 'outline'; onClick: () =
 function Overview({ projectId, onNewApp }: ProjectSectionProps) {
   const openApp = useOpenApp(projectId);
   const { apps, reload } = useProjectApps(projectId);
-  const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
+  const folderFor = useAppFolders(projectId);
   return (
     <div className="space-y-6">
       {apps.length > 0 ? (
@@ -208,7 +207,7 @@ function Overview({ projectId, onNewApp }: ProjectSectionProps) {
           </header>
           <AppsTable
             apps={apps}
-            folderFor={({ id }) => folders?.find((row) => row.web_app_id === id && row.exists)?.local_path}
+            folderFor={folderFor}
             onOpenApp={({ id }) => openApp(id)}
             onChanged={reload}
           />

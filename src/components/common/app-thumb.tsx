@@ -52,9 +52,9 @@ export function AppThumb({
           )}
         </Screen>
       ) : (
-        <span className="flex size-full flex-col items-center justify-center gap-2 text-muted-foreground">
+        <span className="@container flex size-full flex-col items-center justify-center gap-2 text-muted-foreground">
           <AppTypeIcon type={type} framework={framework} size={26} strokeWidth={1.5} className="max-h-3/5" />
-          {hint}
+          {hint ? <span className="px-4 text-center @max-[14rem]:hidden">{hint}</span> : null}
         </span>
       )}
     </div>

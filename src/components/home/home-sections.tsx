@@ -5,17 +5,19 @@ import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
+import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
+import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
 import { trackContinueOpened } from '@/src/components/common/analytics';
 import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Button, Skeleton, StatusDot } from '@/src/components/kit';
 import { AttentionCards } from '@/src/components/projects/home/attention-cards';
-import { AppCard } from '@/src/components/projects/home/project-apps';
 import { Section } from '@/src/components/projects/home/section';
 import { useOpenProject, useOrganizationProjects } from '@/src/components/shell/project-switcher';
 import { type RecentItem, useRecentWork } from '@/src/components/shell/recent-work';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
+import { useAppFolders } from '@/src/quarn-client/use-app-folders';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -26,13 +28,11 @@ const LIST = 'rounded-lg border bg-raised';
 
 /** What is under way. Each section shows what there is; one that has nothing to show takes no space. */
 export function HomeSections({ mode }: { mode: HomeMode }) {
-  const builds = mode.destination === 'quarn';
   return (
     <div className="mt-7 space-y-7">
-      {builds ? <HomeAppsPanel always heading={mode.heading} /> : null}
+      {mode.destination === 'quarn' ? <HomeAppsPanel heading={mode.heading} /> : null}
       <WaitingForYou />
       <ContinueList />
-      {builds ? null : <HomeAppsPanel heading="Your apps" />}
       <ActiveGoalsSection />
       <ProjectsSection />
       <FirstSteps />
@@ -61,40 +61,52 @@ function WaitingForYou() {
   );
 }
 
-/** The project's apps. While one is about to ask for software the section also says so when there is none. */
-function HomeAppsPanel({ heading, always = false }: { heading: string; always?: boolean }) {
+const LIVE_APPS = 2;
+
+/** The project's apps, for whoever is about to ask for software. */
+function HomeAppsPanel({ heading }: { heading: string }) {
   const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
-  const { apps, loading, quarnAvailable } = useRecentWork();
+  const { apps, loading, quarnAvailable, reloadApps } = useRecentWork();
+  const folderFor = useAppFolders(projectId);
   const [adding, setAdding] = useState(false);
-  if (apps.length === 0 && !always) return null;
-  return (
-    <Section title={heading}>
-      {!quarnAvailable ? (
+  if (!quarnAvailable)
+    return (
+      <Section title={heading}>
         <p className="text-muted-foreground">
           Brimlet Code isn't connected on this computer yet. Sending your first request will walk you through
           setting it up.
         </p>
-      ) : apps.length === 0 && loading ? (
-        <Skeleton className="h-14 w-62 rounded-lg" />
+      </Section>
+    );
+  return (
+    <Section
+      title={heading}
+      action={
+        <Button size="sm" variant="ghost" onClick={() => setAdding(true)}>
+          <Plus aria-hidden="true" /> New app
+        </Button>
+      }
+    >
+      {apps.length === 0 && !loading ? (
+        <p className="text-muted-foreground">
+          No apps yet. Describe what you want and Brimlet will create the first one.
+        </p>
       ) : (
-        <div className="flex flex-wrap items-center gap-2.5">
-          {apps.map((app) => (
-            <AppCard
-              key={app.id}
-              app={app}
-              title={`Open ${app.name || 'Untitled app'}`}
-              onClick={() => router.push(quarnAppHref(app.id, { projectId }))}
-            />
-          ))}
-          {apps.length === 0 ? (
-            <p className="flex-1 text-muted-foreground">
-              No apps yet. Describe what you want and Brimlet will create the first one.
-            </p>
-          ) : null}
-          <Button size="sm" variant="ghost" onClick={() => setAdding(true)}>
-            <Plus aria-hidden="true" /> New app
-          </Button>
+        <div className="grid grid-cols-2 gap-3">
+          {apps.length === 0
+            ? [1, 2].map((place) => <Skeleton key={place} className="aspect-16/10 rounded-lg" />)
+            : apps.map((app, index) => (
+                <AppCard
+                  key={app.id}
+                  app={app}
+                  allowLive={index < LIVE_APPS}
+                  verb="Open"
+                  onSelect={() => router.push(quarnAppHref(app.id, { projectId }))}
+                >
+                  <AppManageMenu app={app} folder={folderFor(app)} onChanged={reloadApps} />
+                </AppCard>
+              ))}
         </div>
       )}
       {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}

@@ -37,7 +37,7 @@ const STEP_STATUS: Partial<Record<string, string>> = {
   cancelled: 'text-gray-400',
 };
 
-/** Text colour of a step's status on the dark surfaces of the floating windows. */
+/** Text colour of a task's status. */
 export function getTaskStatusColor(status: string | null | undefined): string {
-  return STEP_STATUS[status ?? ''] ?? 'text-white/60';
+  return STEP_STATUS[status ?? ''] ?? 'text-muted-foreground';
 }

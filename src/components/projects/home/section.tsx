@@ -6,10 +6,13 @@ import type { ReactNode } from 'react';
 export function Section({
   title,
   links = [],
+  action,
   children,
 }: {
   title: string;
   links?: readonly { href: string; label: string }[];
+  /** A control of the whole part. */
+  action?: ReactNode;
   children: ReactNode;
 }) {
   return (
@@ -20,6 +23,7 @@ export function Section({
           {links.map((link) => (
             <SectionLink key={link.href} {...link} />
           ))}
+          {action}
         </span>
       </header>
       {children}

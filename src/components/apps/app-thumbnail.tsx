@@ -2,33 +2,31 @@
 
 import type { AppRecord } from '@/common/apps/app-record';
 import { appServesAPage, appTypeMeta, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
-import { AppThumb } from '@/src/components/common/app-thumb';
+import { AppThumb, pictureHint } from '@/src/components/common/app-thumb';
 import { cn } from '@/src/components/kit';
 import { hasSummary, SummaryChips, useAppSummary } from '@/src/components/projects/console/app-summary';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 
-interface AppPictureProps {
+interface AppThumbnailProps {
   app: AppRecord;
-  /** Its page is loaded, or what it does is read. Each is work for the computer. */
-  isLive: boolean;
-  /** Said where there is no picture; for those large enough to read it. */
-  hint?: string;
+  /** Its page may be loaded, or what it does be read. Each is work for the computer. */
+  allowLive: boolean;
   /** Its size. */
   className: string;
 }
 
 /** An app on a card: how it looks, or what it does when it has no page. */
-export function AppPicture({ app, isLive, hint, className }: AppPictureProps) {
+export function AppThumbnail({ app, allowLive, className }: AppThumbnailProps) {
   const { name, type, framework, projectId, screenshotUrl } = app;
-  if (isLive && projectId && hasSummary(type)) {
+  if (allowLive && projectId && hasSummary(type)) {
     return <Summary {...{ app, projectId, className }} />;
   }
   const address = appServesAPage(type) ? resolveAppIframeUrl(app) : undefined;
   return (
     <AppThumb
       imageUrl={screenshotUrl}
-      address={isLive ? address : null}
-      hint={address ? undefined : hint}
+      address={allowLive ? address : null}
+      hint={address ? undefined : pictureHint(app)}
       {...{ name, type, framework, className }}
     />
   );
