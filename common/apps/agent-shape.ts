@@ -44,3 +44,15 @@ export interface AgentShapeAnswer extends AgentShape {
   /** The app's folder on this computer. */
   folder: string | null;
 }
+
+/** A run of an agent app's own evals, as `/v1/apps/:appId/evals/run` answers. Only the exit code is a fact. */
+export interface EvalRun {
+  appId: string;
+  running: boolean;
+  /** The end of what it has printed. */
+  output: string;
+  /** Null while it runs, and when it was stopped or couldn't be run. */
+  exitCode: number | null;
+  /** Milliseconds since 1970; 0 when there has been none. */
+  startedAt: number;
+}

@@ -1,7 +1,8 @@
+import type { EvalRun } from '@/common/apps/agent-shape';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { type EvalRun, evalRunStatus, startEvalRun, stopEvalRun } from '@/quarn/daemon/workbench/eval-runs';
+import { evalRunStatus, startEvalRun, stopEvalRun } from '@/quarn/daemon/workbench/eval-runs';
 import { passApp } from './apps';
 
 const NO_FOLDER = 'This app has no folder on this computer yet — link one before running its evals.';

@@ -1,3 +1,4 @@
+import type { EvalRun } from '@/common/apps/agent-shape';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
 import { appRuntimeEnv, packageManager, scriptsIn } from '@/quarn/daemon/apps/project-runtime';
@@ -5,18 +6,7 @@ import { redact } from '@/quarn/daemon/server/redact.pure';
 import { createJobStore } from '@/system/child-job';
 import { startNpx } from '@/system/npx';
 
-/**
- * An agent app's own evals, run on this computer. Only the exit code is a fact: what the run prints is shown as it stands.
- */
-export interface EvalRun {
-  appId: string;
-  running: boolean;
-  output: string;
-  /** Null while it runs, and when it was stopped or couldn't be run. */
-  exitCode: number | null;
-  /** Milliseconds since 1970. */
-  startedAt: number;
-}
+/** An agent app's own evals, run on this computer. What a run prints is shown as it stands. */
 
 const MAX_OUTPUT = 4_000;
 

@@ -10,6 +10,7 @@ import { plural } from '@/common/text/title-case.pure';
 
 const CHANNELS: Readonly<Record<string, string>> = {
   qel: 'Direct testing',
+  eve: 'Direct testing',
   line: 'LINE',
   slack: 'Slack',
   discord: 'Discord',

@@ -11,6 +11,7 @@ import {
   Database,
   File,
   Lightbulb,
+  ListChecks,
   type LucideIcon,
   Mail,
   MessageSquare,
@@ -22,7 +23,7 @@ import {
   Users,
   Wrench,
 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { AgentApproval, AgentShapeAnswer } from '@/common/apps/agent-shape';
 import {
   agentHeadline,
@@ -41,6 +42,7 @@ import {
 } from '@/src/components/agents/agent-shape-labels.pure';
 import { Chip, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { AgentTestRun } from './agent-test-run';
 import {
   AddToggle,
   type Ask,
@@ -159,6 +161,16 @@ const SECTIONS: readonly Section[] = [
   },
 ];
 
+const TESTS: Section = {
+  icon: ListChecks,
+  title: 'Tests',
+  hint: 'Questions that show whether it still answers well',
+  empty: 'Nothing tells yet whether a change has made it worse.',
+  add: 'Add a test',
+  example: 'e.g. it says when an order arrives',
+  items: ({ evals }) => evals.map(({ id, description }) => ({ name: id, about: description })),
+};
+
 const STATUS = { idle: 'idle', failed: 'failed', attention: 'waiting', passed: 'success' } as const;
 
 /** What an agent app can do, read from its code, and the way to ask for more. */
@@ -202,6 +214,9 @@ export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?
               <Capabilities key={section.title} {...{ section, onAsk }} items={section.items(data)} />
             ))}
           </div>
+          <Capabilities section={TESTS} items={TESTS.items(data)} onAsk={onAsk}>
+            {data.evals.length > 0 ? <AgentTestRun appId={appId} /> : null}
+          </Capabilities>
           <DynamicCapabilitiesCard count={dynamicCapabilityCount} onAsk={onAsk} />
         </>
       ) : (
@@ -218,10 +233,12 @@ function Capabilities({
   section: { icon: Icon, title, hint, empty, add, example },
   items,
   onAsk,
+  children,
 }: {
   section: Section;
   items: readonly Item[];
   onAsk?: Ask;
+  children?: ReactNode;
 }) {
   const [adding, setAdding] = useState(false);
   return (
@@ -244,6 +261,7 @@ function Capabilities({
           ))}
         </ul>
       ) : null}
+      {children}
       {onAsk ? (
         <AddToggle open={adding} onToggle={() => setAdding(!adding)} label={add}>
           <AskToBuildInput placeholder={example} onAsk={(text) => onAsk(`${add} to this agent: ${text}`)} />
