@@ -12,7 +12,7 @@ import {
   getDevServer,
   listDevServers,
 } from '@/quarn/daemon/apps/dev-servers';
-import { onNewProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { setRunningServers } from '@/quarn/daemon/console/console-payload';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
@@ -71,8 +71,11 @@ export function connectAreas(): void {
     checkPage: checkTurnPage,
   });
   setRunningServers(() => new Map(listDevServers().map((server) => [server.webAppId, shownServer(server)])));
-  // A new project's team gets its default skills while the first work is already under way.
-  onNewProjectFolder((folder) => void writeProjectSkills(folder).then(() => startPackInstall(folder)));
+  // A project's agents are taught the commands of this version. A new team also gets its default skills, while the
+  // first work is already under way.
+  onProjectFolder((folder, isNew) => {
+    void writeProjectSkills(folder).then(() => (isNew ? startPackInstall(folder) : undefined));
+  });
 }
 
 const SHOWN_OUTPUT = 4_000;

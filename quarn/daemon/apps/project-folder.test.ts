@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { prepareProjectFolder } from './app-workspace';
-import { ensureProjectFolder } from './project-folder';
+import { ensureProjectFolder, onProjectFolder } from './project-folder';
 
 it('makes a project one folder and finds it again, but none while nobody knows whose it is', async () => {
   const home = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
@@ -13,12 +13,18 @@ it('makes a project one folder and finds it again, but none while nobody knows w
   expect(await ensure()).toEqual(nowhere);
   expect(existsSync(join(home, 'brimlet'))).toBe(false);
 
+  const equip = vi.fn();
+  onProjectFolder(equip);
   call.mockResolvedValue({ ok: true, data: { name: 'Shop', organization_id: 'o1' } });
   const path = join(home, 'brimlet/o1/shop-p1');
   expect(await ensure()).toEqual({ ok: true, path, created: true });
   call.mockClear();
   expect(await ensure()).toEqual({ ok: true, path, created: false });
   expect(call).not.toHaveBeenCalled();
+  expect(equip.mock.calls).toEqual([
+    [path, true],
+    [path, false],
+  ]);
 
   // One that an older version put under the placeholder is not adopted while the organization is unknown.
   prepareProjectFolder(join(home, 'brimlet/no-org/p2'), { projectId: 'p2' });

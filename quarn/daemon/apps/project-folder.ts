@@ -15,11 +15,12 @@ import type { WithUpstream } from './resolve-app';
 
 export type ProjectFolder = { ok: true; path: string; created: boolean } | { ok: false; message: string };
 
-let fillNewFolder: (folder: string) => void = () => {};
+type Equip = (folder: string, isNew: boolean) => void;
+let equip: Equip = () => {};
 
-/** What happens in the background once a project has got its folder. */
-export function onNewProjectFolder(fill: (folder: string) => void): void {
-  fillNewFolder = fill;
+/** What happens in the background whenever somebody is about to work in a project's folder. */
+export function onProjectFolder(next: Equip): void {
+  equip = next;
 }
 
 /**
@@ -36,7 +37,7 @@ export async function ensureProjectFolder(
   if (!target.ok) return target;
   const prepared = prepareProjectFolder(target.path, target.names);
   if (prepared.ok) {
-    if (prepared.created) fillNewFolder(prepared.path);
+    equip(prepared.path, prepared.created);
     return { ok: true, path: prepared.path, created: prepared.created };
   }
   return { ok: false, message: prepared.reason || "Couldn't use that folder." };

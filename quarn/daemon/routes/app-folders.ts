@@ -99,7 +99,10 @@ async function seed(request: IncomingMessage, response: ServerResponse, context:
   if (appFolderOwner(cwd) !== webAppId) return refuseUnmarked(response);
   try {
     const app = { projectId, webAppId, cwd };
-    sendData(response, await fillAppFolder(context, app, body.requireSource === true));
+    const filling = fillAppFolder(context, app, body.requireSource === true);
+    // What came with the code may be of an older version.
+    const teach = () => ensureAgentDocs(context.upstream, { projectId, webAppId, localPath: cwd });
+    sendData(response, await filling.finally(teach));
   } catch (error) {
     sendError(response, 'folder_unavailable', (error as Error).message, 409);
   }
