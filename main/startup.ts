@@ -13,7 +13,7 @@ import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
-import { registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { askDaemon, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
@@ -97,8 +97,18 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', setupTerminalIPC);
+  let daemonIsUp = () => {};
+  const daemonUp = new Promise<void>((done) => {
+    daemonIsUp = done;
+  });
   void step('Workspace channels', () =>
-    setupWorkspaceIPC({ signIn: async () => (await configManager.getConfig()).bridge }),
+    setupWorkspaceIPC({
+      signIn: async () => (await configManager.getConfig()).bridge,
+      daemon: async (request) => {
+        await daemonUp;
+        return askDaemon(request);
+      },
+    }),
   );
   void step('Scheduled workflows', () =>
     setupWorkflowTriggers({
@@ -119,6 +129,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   });
   if (isQuitting()) return;
   daemonStart = step('Daemon', startQuarn);
+  void daemonStart.then(daemonIsUp);
   await Promise.all([
     daemonStart,
     step('Main window', () => createMainWindow(localhostUrl)),

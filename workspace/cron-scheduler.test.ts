@@ -27,11 +27,13 @@ const times = () => tasks.map(({ at }) => at);
 
 let home: string;
 const told = vi.fn();
+const daemon = vi.fn();
 let scheduler: CronScheduler;
 const signIn = async () => ({ coreApiUrl: 'http://cloud', authToken, bridgeDeviceId: 'mac' });
 async function restart() {
   scheduler?.destroy();
-  scheduler = new CronScheduler({ signIn, emitToRenderers: told as SchedulePorts['emitToRenderers'] });
+  const emitToRenderers = told as SchedulePorts['emitToRenderers'];
+  scheduler = new CronScheduler({ signIn, emitToRenderers, daemon: daemon as SchedulePorts['daemon'] });
   await scheduler.loadJobs('p');
 }
 
@@ -159,4 +161,46 @@ test('a goal is followed up at once, then at its interval, and a restart changes
   await pass(30);
   await vi.waitFor(() => expect(scheduler.getStatus().jobCount).toBe(0));
   expect(tasks).toHaveLength(3);
+});
+
+test('an agent of this computer does its turns here, and is left alone while it is still at one', async () => {
+  let atWork = false;
+  let started = true;
+  daemon.mockImplementation(async ({ path, method }) => {
+    if (path === '/app-folders/project') return { ok: true, data: { path: '/shop' } };
+    return { ok: true, data: method === 'GET' ? { active: atWork } : { started } };
+  });
+  const goal: WorkspaceGoal = {
+    ...{ id: 'g', projectId: 'p', name: 'Grow', description: '', successCriteria: '', agentMessage: '' },
+    ...{
+      heartbeatIntervalMinutes: 30,
+      status: 'active',
+      primaryTaskId: 'first',
+      model: 'local:codex#gpt-5#',
+    },
+    ...{ deviceId: null, createdAt: '', updatedAt: '', history: [] },
+  };
+  await saveGoal('p', goal);
+  atWork = true;
+  await scheduler.executeGoalHeartbeat(goal);
+  expect(tasks).toEqual([]);
+
+  atWork = false;
+  await scheduler.executeGoalHeartbeat(goal);
+  expect(tasks).toMatchObject([{ skip_agent_call: true, primary_task_id: 'first', model: 'codex' }]);
+  expect(daemon).toHaveBeenLastCalledWith({
+    ...{ path: '/tasks/task-1/run', method: 'POST' },
+    body: expect.objectContaining({
+      agentType: 'codex',
+      model: 'gpt-5',
+      cwd: '/shop',
+      sessionTaskId: 'first',
+    }),
+  });
+
+  // Nobody works on a task whose agent didn't start.
+  started = false;
+  await scheduler.executeGoalHeartbeat(goal);
+  expect(tasks.at(-1)).toMatchObject({ url: 'http://cloud/v1/ai-agent-tasks/task-2', status: 'failed' });
+  expect((await getGoal('p', 'g'))?.history.map(({ status }) => status)).toEqual(['failed', 'success']);
 });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Cron } from 'croner';
+import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type {
   CronJobRun,
   CronStatus,
@@ -8,7 +9,9 @@ import type {
   WorkspaceGoal,
   WorkspacePushes,
 } from '@/common/channels/workspace';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { type CloudTaskRequest, cloudTaskRecord, localTaskRun } from '@/common/tasks/cloud-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
 import * as store from './schedule-store';
@@ -26,6 +29,8 @@ export interface CloudSignIn {
 
 export interface SchedulePorts {
   signIn(): Promise<CloudSignIn>;
+  /** The daemon, which has agents of this computer work on tasks. */
+  daemon(request: ApiFetchRequest): Promise<ApiFetchResult>;
   emitToRenderers<C extends keyof WorkspacePushes>(channel: C, payload: WorkspacePushes[C]): void;
 }
 
@@ -113,7 +118,7 @@ export class CronScheduler {
     console.log(`${TAG} Executing job:`, job.name);
     const startedAt = new Date().toISOString();
     const taskText = `[Cron Job] ${job.name}\n\n${job.agentMessage}`;
-    const task = await this.createAgentTask(job.projectId, taskText, true, null);
+    const task = await this.createAgentTask({ projectId: job.projectId, prompt: taskText, model: job.model });
     const run: CronJobRun = {
       id: randomUUID(),
       startedAt,
@@ -129,6 +134,7 @@ export class CronScheduler {
   async executeGoalHeartbeat({ projectId, id }: WorkspaceGoal): Promise<void> {
     const goal = await store.getGoal(projectId, id);
     if (goal?.status !== 'active') return this.unscheduleGoal(id);
+    if (await this.isAtWork(goal)) return;
     console.log(`${TAG} Goal heartbeat:`, goal.name);
     const timestamp = new Date().toISOString();
     const taskText = [
@@ -141,7 +147,8 @@ export class CronScheduler {
       '',
       'Continue working toward this goal. Report progress and take next steps.',
     ].join('\n');
-    const task = await this.createAgentTask(projectId, taskText, false, goal.primaryTaskId);
+    const { model, primaryTaskId } = goal;
+    const task = await this.createAgentTask({ projectId, prompt: taskText, model, primaryTaskId });
     const heartbeat: GoalHeartbeat = {
       id: randomUUID(),
       timestamp,
@@ -153,35 +160,57 @@ export class CronScheduler {
     this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
   }
 
+  /** An agent of this computer that is still at it needs no reminder: a second one would get in its way. */
+  private async isAtWork({ model, primaryTaskId, history }: WorkspaceGoal): Promise<boolean> {
+    if (!isLocalAgentModel(model)) return false;
+    const runs = [primaryTaskId, history[0]?.taskId].flatMap((id) => (id ? this.runOf(id) : []));
+    return (await Promise.all(runs)).some(({ data }) => recordOf(data)?.active === true);
+  }
+
+  private runOf = (taskId: string) =>
+    this.ports.daemon({ path: `/tasks/${encodeURIComponent(taskId)}/run`, method: 'GET' });
+
   /** The created task, or null for whatever went wrong: the next turn tries again. */
-  async createAgentTask(
-    projectId: string,
-    task: string,
-    isPrimary: boolean,
-    primaryTaskId: string | null,
-  ): Promise<Record<string, unknown> | null> {
+  async createAgentTask(request: CloudTaskRequest): Promise<Record<string, unknown> | null> {
     try {
       const { coreApiUrl, authToken, bridgeDeviceId } = await this.ports.signIn();
       if (!authToken) {
         console.error(`${TAG} No auth token available for API call`);
         return null;
       }
-      const answer = await fetch(`${coreApiUrl}/v1/ai-agent-tasks`, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${authToken}` },
-        body: JSON.stringify({
-          ...{ project_id: projectId, task, is_primary: isPrimary, category: 'computer' },
-          ...(primaryTaskId && { primary_task_id: primaryTaskId }),
-          ...(bridgeDeviceId && { device_id: bridgeDeviceId }),
-        }),
-        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-      });
-      if (answer.ok) return recordOf(await answer.json());
-      console.error(`${TAG} API error:`, answer.status, (await answer.text()).slice(0, 500));
+      const send = (method: string, path: string, body: object) =>
+        fetch(`${coreApiUrl}/v1/ai-agent-tasks${path}`, {
+          method,
+          headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${authToken}` },
+          body: JSON.stringify(body),
+          signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+        });
+      const answer = await send('POST', '', cloudTaskRecord({ ...request, deviceId: bridgeDeviceId }));
+      if (!answer.ok) {
+        console.error(`${TAG} API error:`, answer.status, (await answer.text()).slice(0, 500));
+        return null;
+      }
+      const task = recordOf(await answer.json());
+      const id = textOf(task?.id);
+      const refusal = id && isLocalAgentModel(request.model) ? await this.runHere(id, request) : undefined;
+      if (!refusal) return task;
+      console.error(`${TAG} The agent didn’t start:`, refusal);
+      await send('PUT', `/${encodeURIComponent(id!)}`, { status: 'failed', error_message: refusal });
     } catch (error) {
       console.error(`${TAG} Failed to create agent task:`, messageOf(error));
     }
     return null;
+  }
+
+  /** Has an agent of this computer begin. Answers why it didn't. */
+  private async runHere(taskId: string, request: CloudTaskRequest): Promise<string | undefined> {
+    const { projectId } = request;
+    const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
+    const cwd = textOf(recordOf(folder.data)?.path);
+    if (!cwd) return folder.error?.message ?? 'This project has no folder on this computer yet.';
+    const reply = await this.ports.daemon(localTaskRun(taskId, request, cwd));
+    if (!reply.ok) return reply.error?.message ?? 'The agent could not be started.';
+    return recordOf(reply.data)?.started === false ? 'The agent could not be started.' : undefined;
   }
 
   getStatus(): CronStatus {

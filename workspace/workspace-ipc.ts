@@ -11,7 +11,7 @@ const DONE = { success: true } as const;
 let scheduler: CronScheduler | undefined;
 
 /** How pages reach the local workspace, and the clock of its standing work. */
-export async function setupWorkspaceIPC(ports: Pick<SchedulePorts, 'signIn'>): Promise<void> {
+export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRenderers'>): Promise<void> {
   const { handle, broadcast } = pageChannels();
   const clock = new CronScheduler({ ...ports, emitToRenderers: broadcast });
   scheduler = clock;

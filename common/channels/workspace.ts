@@ -81,6 +81,8 @@ export interface WorkspaceCronJob {
   enabled: boolean;
   intervalValue: number;
   intervalUnit: 'minutes' | 'hours' | 'days';
+  /** What its tasks run on; without one, the cloud decides. */
+  model?: string;
   createdAt: string;
   updatedAt: string;
   lastRunAt?: string | null;
@@ -110,6 +112,8 @@ export interface WorkspaceGoal {
   description: string;
   successCriteria: string;
   agentMessage: string;
+  /** As for jobs. */
+  model?: string;
   heartbeatIntervalMinutes: number;
   status: GoalStatus;
   primaryTaskId: string;

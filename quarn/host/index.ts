@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -8,7 +9,7 @@ import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { QuarnHostContext } from '@/quarn/daemon/server/types';
 import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
-import { registerChannels } from './channels';
+import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
 import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
@@ -71,6 +72,9 @@ async function endAllRuns(): Promise<void> {
   const until = Date.now() + RUNS_END_MS;
   while (listActiveRuns().length > 0 && Date.now() < until) await sleep(20);
 }
+
+/** A request from within this process, answered as the pages' are. */
+export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request);
 
 /** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
 export function registerQuarnIpc(): void {

@@ -11,8 +11,9 @@ import {
 import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
 import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
-import { cloudTaskRecord, promptOf } from '@/src/components/tasks/cloud/start-cloud-task';
+import { promptOf } from '@/src/components/tasks/cloud/start-cloud-task';
 import type { PromptFile } from '@/src/components/tasks/composer/prompt-input';
 import { notifyLocalAgentStarted, useLocalAgentSend } from '@/src/components/tasks/use-local-agent-send';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';

@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import type { WorkspaceCronJob } from '@/common/channels/workspace';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Select, Textarea } from '@/src/components/kit';
 import { type CronJobDraft, saveCronJob } from './standing-work';
-import { WorkDialog } from './work-dialog';
+import { WorkDialog, WorkModel } from './work-dialog';
 
 const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
 const UNITS = (['minutes', 'hours', 'days'] as const).map((unit) => ({ value: unit, label: unit }));
@@ -20,15 +21,17 @@ export function CronJobDialog({
 }) {
   const [draft, setDraft] = useState<CronJobDraft>(job ?? BLANK);
   const { name, agentMessage, intervalValue, intervalUnit } = draft;
+  const usual = useDefaultModel();
+  const model = draft.model ?? usual ?? undefined;
   return (
     <WorkDialog
       title={job ? 'Edit job' : 'New job'}
       description="Each time, an agent gets these instructions as a new task."
       action={job ? 'Save changes' : 'Create job'}
-      ready={Boolean(name.trim() && agentMessage.trim() && intervalValue > 0)}
+      ready={Boolean(name.trim() && agentMessage.trim() && intervalValue > 0 && model)}
       onClose={onClose}
       onSubmit={async () => {
-        await saveCronJob(projectId, { ...job, ...draft });
+        await saveCronJob(projectId, { ...job, ...draft, model });
         await onSaved();
       }}
     >
@@ -53,6 +56,7 @@ export function CronJobDialog({
           />
         )}
       </Field>
+      <WorkModel model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
       <Field label="Every">
         {(control) => (
           <div className="flex gap-2">

@@ -1,8 +1,10 @@
 import { useState } from 'react';
+import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Textarea } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type GoalDraft, newGoal, SHORTEST_HEARTBEAT } from './standing-work';
-import { WorkDialog } from './work-dialog';
+import { WorkDialog, WorkModel } from './work-dialog';
 
 const TEXTS = [
   ['agentMessage', 'Instructions', 'What the agent should do first, and how'],
@@ -20,20 +22,23 @@ export function NewGoalDialog({
   onClose: () => void;
 }) {
   const { status } = useBridgeStatus();
-  const [createGoal] = useState(() => newGoal(projectId));
+  const call = useQuarnAction();
+  const [createGoal] = useState(() => newGoal(projectId, call));
+  const usual = useDefaultModel();
   const [draft, setDraft] = useState<GoalDraft>({
     ...{ name: '', description: '', successCriteria: '', agentMessage: '' },
     heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
   });
+  const model = draft.model ?? usual ?? undefined;
   return (
     <WorkDialog
       title="New goal"
       description="An agent begins at once and goes on until the goal is reached."
       action="Create goal"
-      ready={Boolean(draft.name.trim() && draft.agentMessage.trim())}
+      ready={Boolean(draft.name.trim() && draft.agentMessage.trim() && model)}
       onClose={onClose}
       onSubmit={async () => {
-        await createGoal(draft, status?.deviceId);
+        await createGoal({ ...draft, model }, status?.deviceId);
         await onCreated();
       }}
     >
@@ -59,6 +64,7 @@ export function NewGoalDialog({
           )}
         </Field>
       ))}
+      <WorkModel model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
       <Field
         label="Remind it every … minutes"
         hint="Each reminder is a task of its own. 30 minutes at least."

@@ -12,12 +12,13 @@ test('a goal that couldn’t be kept is tried again without starting its work a 
   Object.assign(window, {
     desktopApi: { workspaceSaveGoal, workspaceScheduleGoal: async () => ({ success: true }) },
   });
-  for (const id of ['task-1', 'task-2']) cloud.createAiAgentTask.mockResolvedValueOnce({ data: { id } });
+  for (const id of ['task-1', 'task-2'])
+    cloud.createAiAgentTask.mockResolvedValueOnce({ success: true, data: { id } });
   const draft = {
     ...{ name: 'Readers', description: '', successCriteria: '', agentMessage: 'Write to them.' },
     heartbeatIntervalMinutes: 10,
   };
-  const create = newGoal('p');
+  const create = newGoal('p', vi.fn());
 
   workspaceSaveGoal.mockRejectedValueOnce(new Error('disk full'));
   await expect(create(draft)).rejects.toThrow('disk full');

@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
-import { cancelAiAgentTask, createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import type { SendCall } from '@/src/components/tasks/task-send';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** Goals and jobs lie in the project's workspace; this computer begins their tasks when they are due. */
@@ -40,9 +42,10 @@ const readJobs = async (projectId: string) => workspace().workspaceListCronJobs(
 export const useGoals = (projectId: string) => useWork<WorkspaceGoal>(readGoals, projectId);
 export const useCronJobs = (projectId: string) => useWork<WorkspaceCronJob>(readJobs, projectId);
 
-export type GoalDraft = Pick<WorkspaceGoal, 'name' | 'description' | 'successCriteria' | 'agentMessage'> & {
-  heartbeatIntervalMinutes: number;
-};
+export type GoalDraft = Pick<
+  WorkspaceGoal,
+  'name' | 'description' | 'successCriteria' | 'agentMessage' | 'model' | 'heartbeatIntervalMinutes'
+>;
 
 export const SHORTEST_HEARTBEAT = 30;
 
@@ -50,25 +53,29 @@ export const SHORTEST_HEARTBEAT = 30;
  * Makes one goal, however often that is tried. Its first task starts the work, and doesn't start it a second time when
  * the goal couldn't be kept; from then on this computer reminds its agent of the goal.
  */
-export function newGoal(projectId: string) {
+export function newGoal(projectId: string, call: SendCall) {
   const id = crypto.randomUUID();
-  let begun: { text: string; taskId: string } | null = null;
+  let begun: { text: string; model?: string; taskId: string } | null = null;
 
   return async (draft: GoalDraft, deviceId?: string | null): Promise<void> => {
     const desktop = workspace();
-    const { name, agentMessage, description, successCriteria } = draft;
+    const { name, agentMessage, description, successCriteria, model } = draft;
     const text = `[Goal] ${name}\n\n${agentMessage}\n\nObjective: ${description}\nSuccess Criteria: ${successCriteria}`;
-    if (begun && begun.text !== text) {
+    if (begun && (begun.text !== text || begun.model !== model)) {
       await cancelAiAgentTask(begun.taskId);
       begun = null;
     }
     if (!begun) {
-      const { data, error } = await createAiAgentTask({
-        ...{ project_id: projectId, task: text, is_primary: true, category: 'computer' },
-        ...(deviceId && { device_id: deviceId }),
-      });
-      if (!data) throw new Error(error?.message || 'Its first task couldn’t be created.');
-      begun = { text, taskId: data.id };
+      let created: string | undefined;
+      try {
+        await startCloudTask(call, { projectId, prompt: text, model, deviceId }, (task) => {
+          created = task.id;
+        });
+      } catch (failure) {
+        if (created) await cancelAiAgentTask(created);
+        throw failure;
+      }
+      begun = { text, model, taskId: created! };
     }
     const now = new Date().toISOString();
     const goal: WorkspaceGoal = {
@@ -93,7 +100,10 @@ export async function deleteGoal({ projectId, id }: WorkspaceGoal): Promise<void
   await workspace().workspaceDeleteGoal(projectId, id);
 }
 
-export type CronJobDraft = Pick<WorkspaceCronJob, 'name' | 'agentMessage' | 'intervalValue' | 'intervalUnit'>;
+export type CronJobDraft = Pick<
+  WorkspaceCronJob,
+  'name' | 'agentMessage' | 'model' | 'intervalValue' | 'intervalUnit'
+>;
 
 export async function saveCronJob(
   projectId: string,

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { threadState } from './ai-agent-task-view';
 import { sizeLabel } from './cloud-artifact-tile';
 import { closingWords, groupByAgent } from './cloud-task-steps';
-import { cloudTaskRecord, modelOfTask } from './start-cloud-task';
+import { modelOfTask } from './start-cloud-task';
 
 const request = { projectId: 'p', prompt: 'Clean up', metadata: { source: 'composer' } };
 

@@ -1,0 +1,78 @@
+import {
+  localAgentIdFromModel,
+  localEffortFromModel,
+  localModelFromModel,
+} from '@/common/agents/model-ids.pure';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
+
+/** Tasks of the account's cloud, whoever works on them. */
+
+export interface CloudTaskRequest {
+  projectId: string;
+  /** The request as the agent receives it. */
+  prompt: string;
+  /** What runs it: a model of the cloud, or an agent of this computer ("local:codex#gpt-5#high"). */
+  model?: string | null;
+  files?: readonly { url: string; description: string }[];
+  metadata?: Record<string, unknown>;
+  /** Makes it a further task of this one. */
+  primaryTaskId?: string;
+  /** The bridge of this computer, for tasks that run in the cloud. */
+  deviceId?: string | null;
+}
+
+const present = (fields: Record<string, string | undefined | null>) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+
+/** The record of a task. What a local agent does for it is only written down there. */
+export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unknown> {
+  const { projectId, prompt, model, files = [], metadata = {}, primaryTaskId, deviceId } = request;
+  const agent = localAgentIdFromModel(model);
+  const own = agent
+    ? {
+        ...{ category: 'software-engineering', skip_agent_call: true, provider: 'local', model: agent },
+        metadata: {
+          ...metadata,
+          ...{ local_agent: true, local_agent_type: agent },
+          ...present({
+            local_agent_model: localModelFromModel(model),
+            local_agent_effort: localEffortFromModel(model),
+          }),
+        },
+      }
+    : {
+        ...{ category: 'computer', ...present({ device_id: deviceId }) },
+        ...(model && { provider: 'openrouter', model }),
+        ...(Object.keys(metadata).length > 0 && { metadata }),
+      };
+  return {
+    ...{ project_id: projectId, task: prompt, is_primary: !primaryTaskId },
+    ...present({ primary_task_id: primaryTaskId }),
+    ...(files.length > 0 && { files }),
+    ...own,
+  };
+}
+
+/** Asks the daemon to have an agent of this computer work on a task, in `cwd`. */
+export function localTaskRun(
+  taskId: string,
+  { projectId, prompt, files = [], model, primaryTaskId }: CloudTaskRequest,
+  cwd: string,
+): ApiFetchRequest {
+  const attached = files.map(({ url, description }) => ({ type: 'file', value: url, note: description }));
+  return {
+    path: `/tasks/${encodeURIComponent(taskId)}/run`,
+    method: 'POST',
+    body: {
+      ...{ prompt: appendFileMentions(prompt, attached), projectId, cwd, autonomy: 'auto' },
+      ...present({
+        agentType: localAgentIdFromModel(model),
+        model: localModelFromModel(model),
+        effort: localEffortFromModel(model),
+        // A follow-up goes on in the session of the thread's first task.
+        sessionTaskId: primaryTaskId,
+      }),
+    },
+  };
+}
