@@ -147,7 +147,7 @@ function Outcome({ request }: { request: AiRequest }) {
   const line = (icon: ReactNode, text: string) => (
     <p className="flex items-start gap-1.5 [&_svg]:mt-px [&_svg]:size-4 [&_svg]:shrink-0">
       {icon}
-      <span className="min-w-0 break-words">{text}</span>
+      <span className="min-w-0">{text}</span>
     </p>
   );
   switch (request.status) {

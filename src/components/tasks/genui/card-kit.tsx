@@ -3,8 +3,8 @@
 import { Ban, CircleCheck, CircleX, Clock, ExternalLink, Image, type LucideIcon } from 'lucide-react';
 import { type ComponentProps, createContext, Fragment, type ReactNode, useContext, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, CopyButton, cn, type Tone } from '@/src/components/kit';
+import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
+import { Button, CopyButton, cn, StatusPill, type Tone } from '@/src/components/kit';
 import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 import { records, text } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
@@ -35,7 +35,7 @@ export function GenUICard({
     <Pictures value={{ allowed, allow: () => setAllowed(true) }}>
       <section
         className={cn(
-          '@container w-full max-w-[40rem] space-y-3 rounded-lg border px-3.5 py-3',
+          '@container wrap-anywhere w-full max-w-[40rem] space-y-3 rounded-lg border px-3.5 py-3',
           VARIANT[variant],
           answered && 'opacity-90',
           className,
@@ -71,11 +71,11 @@ export function GenUICardHeader({
       ) : null}
       <div className="min-w-0 flex-1">
         <div className="flex flex-wrap items-center gap-x-2">
-          <h3 className="min-w-0 break-words font-semibold">{title}</h3>
+          <h3 className="min-w-0 font-semibold">{title}</h3>
           {badge}
         </div>
         {description ? (
-          <p className="mt-0.5 break-words text-muted-foreground">
+          <p className="mt-0.5 text-muted-foreground">
             <InlineMarkdown text={description} />
           </p>
         ) : null}
@@ -111,6 +111,11 @@ export const TONES: Readonly<Record<string, Tone>> = {
   amber: 'warning',
   red: 'danger',
 };
+
+/** A badge that an agent words: some write whole sentences. */
+export const OwnBadge = (props: ComponentProps<typeof StatusPill>) => (
+  <StatusPill className="h-auto min-h-5 max-w-full shrink whitespace-normal break-words" {...props} />
+);
 
 /** A word of state beside a title. */
 export const Mark = ({ icon, label, className }: { icon: ReactNode; label: string; className?: string }) => (
@@ -148,7 +153,7 @@ function styledParts(line: string): ReactNode[] {
 }
 
 export const InlineCode = (props: { children: ReactNode }) => (
-  <code className="break-words rounded-[4px] bg-muted px-1 py-px font-mono text-[0.9em]" {...props} />
+  <code className="rounded-[4px] bg-muted px-1 py-px font-mono text-[0.9em]" {...props} />
 );
 
 /** Code, output and data, each as it stands. */
@@ -157,7 +162,7 @@ export const CodePanel = ({ className, ...rest }: ComponentProps<'pre'>) => (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls has to scroll by keyboard too
     tabIndex={0}
     className={cn(
-      'bm-focus overflow-auto whitespace-pre-wrap break-words rounded-md border bg-sunken px-3 py-2 font-mono text-xs leading-relaxed [font-variant-ligatures:none]',
+      'bm-focus overflow-auto whitespace-pre-wrap rounded-md border bg-sunken px-3 py-2 font-mono text-xs leading-relaxed [font-variant-ligatures:none]',
       className,
     )}
     {...rest}
@@ -172,9 +177,9 @@ export const Pairs = ({
   <dl className="divide-y">
     {pairs.map(({ at, key, value, copyable }) => (
       <div key={at} className="flex min-h-7 items-center justify-between gap-4 py-1">
-        <dt className="shrink-0 text-muted-foreground">{key}</dt>
+        <dt className="max-w-1/2 shrink-0 text-muted-foreground">{key}</dt>
         <dd className="flex min-w-0 items-center gap-1 text-right font-medium">
-          <span className="min-w-0 break-words">{value}</span>
+          <span className="min-w-0">{value}</span>
           {copyable ? <CopyButton iconOnly text={value} label={`Copy ${key}`} /> : null}
         </dd>
       </div>
@@ -186,11 +191,15 @@ export const Pairs = ({
 export const CardTable = (props: ComponentProps<'table'>) => (
   <div className="overflow-x-auto rounded-md border bg-raised">
     <table
-      className="w-full text-left text-xs [&_:is(th,td)]:px-2.5 [&_:is(th,td)]:py-1.5 [&_tbody_tr]:border-t [&_td]:break-words [&_th]:whitespace-nowrap [&_th]:font-medium [&_th]:text-muted-foreground [&_thead]:bg-muted"
+      className="w-full break-words text-left text-xs [&_:is(th,td)]:px-2.5 [&_:is(th,td)]:py-1.5 [&_tbody_tr]:border-t [&_th]:whitespace-nowrap [&_th]:font-medium [&_th]:text-muted-foreground [&_thead]:bg-muted"
       {...props}
     />
   </div>
 );
+
+/** Words in a cell: whole sentences get more room than their longest word. */
+export const CellText = ({ text }: { text: string }) =>
+  text.length > 40 ? <span className="block min-w-48">{text}</span> : text;
 
 /** A link of an agent. It opens in the system browser; anything but a web or mail address is only text. */
 export function CardLink({
@@ -202,8 +211,7 @@ export function CardLink({
   children: ReactNode;
   className?: string;
 }) {
-  const opens = /^(?:https?|mailto):/i.test(URL.parse(url)?.protocol ?? '');
-  if (!opens) return <span className={className}>{children}</span>;
+  if (!isOpenableUrl(url)) return <span className={className}>{children}</span>;
   return (
     <a
       href={url}
@@ -277,6 +285,22 @@ export function useCardState<T>(name: string, initial: T): [T, (value: T) => voi
   return useKeptState(id && `card:${id}:${name}`, initial);
 }
 
+/**
+ * What is ticked, in the order of ticking, and what ticks one or takes it back. Until somebody does, it follows the agent,
+ * which may still write the card.
+ */
+export function useTicked(
+  name: string,
+  ids: readonly string[],
+  initial: readonly string[],
+): [ticked: readonly string[], toggle: (id: string) => void] {
+  const [own, setOwn] = useCardState<readonly string[] | null>(name, null);
+  const ticked = own?.filter((id) => ids.includes(id)) ?? initial;
+  const toggle = (id: string) =>
+    setOwn(ticked.includes(id) ? ticked.filter((other) => other !== id) : [...ticked, id]);
+  return [ticked, toggle];
+}
+
 /** Sends one answer at a time, and tells while one is under way. */
 export function useAnswer(onAction: GenUICardProps['onAction']) {
   const [pending, setPending] = useState(false);
@@ -308,8 +332,10 @@ export function OwnActions({
           disabled={pending}
           variant={variant === 'destructive' || variant === 'secondary' ? variant : 'default'}
           onClick={() => answer('execute', { action_id: id, ...action_data })}
+          title={label}
+          className="max-w-full"
         >
-          {label}
+          <span className="truncate">{label}</span>
         </Button>
       ))}
     </GenUIActions>

@@ -100,6 +100,18 @@ test('commands run as they were given, or as all of them were changed', async ()
   await screen.findByText('npm test -- a');
 });
 
+test('an answer holds all that the agent wrote while the card was open', async () => {
+  const step = stepWith('command', { commands: [{ command: 'npm ci' }], allow_edit: true });
+  const card = (genui_data: object) => (
+    <GenUIRenderer taskId="task" step={{ ...step, metadata: { ...step.metadata, genui_data } }} />
+  );
+  const { rerender } = render(card(step.metadata.genui_data));
+  await userEvent.type(await screen.findByRole('textbox'), ' -q');
+  rerender(card({ commands: [{ command: 'npm ci' }, { command: 'npm test' }], allow_edit: true }));
+  await press('Run');
+  expect(sent()).toEqual(['execute', { modified_commands: ['npm ci -q', 'npm test'] }]);
+});
+
 test('file operations are allowed in whole or in part, and the allowed ones stay', async () => {
   const operations = ['1', '2', '3'].map((id) => ({
     id,

@@ -3,7 +3,7 @@
 import { ChevronRight, ListChecks } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, cn, Input, StatusPill } from '@/src/components/kit';
+import { Button, cn, Input } from '@/src/components/kit';
 import { CHOICE } from '@/src/components/tasks/questionnaire/questionnaire';
 import { flag, maybe, number, record, records, text, texts } from './card-data.pure';
 import {
@@ -12,6 +12,7 @@ import {
   GenUICard,
   GenUICardHeader,
   GenUICompletedBadge,
+  OwnBadge,
   TONES,
   useAnswer,
   useCardState,
@@ -134,11 +135,11 @@ function About({ choice }: { choice: Choice }): ReactNode {
   return (
     <div className="min-w-0 flex-1 space-y-0.5">
       <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
-        <span className="min-w-0 break-words font-medium">
+        <span className="min-w-0 font-medium">
           {icon ? `${icon} ` : ''}
           {label}
         </span>
-        {badge ? <StatusPill tone={TONES[color]} label={badge} /> : null}
+        {badge ? <OwnBadge tone={TONES[color]} label={badge} /> : null}
       </span>
       {description ? <span className="block text-muted-foreground text-xs">{description}</span> : null}
       {reason ? <span className="block text-danger text-xs">{reason}</span> : null}

@@ -50,7 +50,9 @@ function Proposed({
 }) {
   const { commands, is_destructive: destructive, working_directory: folder, estimated_duration: time } = card;
   const given = commands.map(({ command }) => command);
-  const [edited, setEdited] = useCardState<readonly string[]>('commands', given);
+  // Only what somebody changed: the agent may still write the card.
+  const [edits, setEdits] = useCardState<Readonly<Record<string, string>>>('commands', {});
+  const edited = given.map((command, index) => edits[index] ?? command);
   const { pending, answer } = useAnswer(onAction);
   const editable = interactive && card.allow_edit;
   const changed = editable && given.some((command, index) => command !== edited[index]);
@@ -97,7 +99,7 @@ function Proposed({
                 aria-label={label || `Command ${index + 1}`}
                 spellCheck={false}
                 value={edited[index]}
-                onChange={({ target }) => setEdited(edited.with(index, target.value))}
+                onChange={({ target }) => setEdits({ ...edits, [index]: target.value })}
                 // Line breaks of the agent stay; a person's Enter belongs to no command.
                 onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
                 className="field-sizing-content min-w-0 flex-1 resize-none break-all bg-transparent outline-none"
@@ -107,7 +109,7 @@ function Proposed({
             )}
             <CopyButton
               iconOnly
-              text={editable ? (edited[index] ?? command) : command}
+              text={editable ? edited[index]! : command}
               className="-my-0.5 opacity-0 focus-visible:opacity-100 group-hover/command:opacity-100"
             />
           </div>

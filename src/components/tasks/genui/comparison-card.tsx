@@ -3,17 +3,19 @@
 import { Check, CircleCheck, Columns2, Minus, Plus } from 'lucide-react';
 import { useId } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, cn, StatusPill } from '@/src/components/kit';
+import { Button, cn } from '@/src/components/kit';
 import { CHOICE } from '@/src/components/tasks/questionnaire/questionnaire';
 import { anything, maybe, record, records, text, texts } from './card-data.pure';
 import {
   CardPicture,
   CardTable,
+  CellText,
   CodePanel,
   GenUIActions,
   GenUICard,
   GenUICardHeader,
   GenUICompletedBadge,
+  OwnBadge,
   useAnswer,
   useCardState,
 } from './card-kit';
@@ -111,19 +113,19 @@ function About({ option, picked }: { option: Option; picked: boolean }) {
   return (
     <div className="min-w-0 flex-1 space-y-1.5">
       <p className="flex items-center gap-2">
-        <span className="min-w-0 break-words font-semibold">{label}</span>
-        {badge ? <StatusPill tone="accent" label={badge} /> : null}
+        <span className="min-w-0 font-semibold">{label}</span>
+        {badge ? <OwnBadge tone="accent" label={badge} /> : null}
         {picked ? (
           <CircleCheck role="img" aria-label="Chosen" className="ml-auto size-4 shrink-0 text-link" />
         ) : null}
       </p>
-      {description ? <p className="break-words text-muted-foreground">{description}</p> : null}
+      {description ? <p className="text-muted-foreground">{description}</p> : null}
       {content?.type === 'code' ? (
         <CodePanel className="max-h-40">{content.value}</CodePanel>
       ) : content?.type === 'image' ? (
         <CardPicture url={content.value} alt={label} className="max-h-40" />
       ) : content ? (
-        <p className="whitespace-pre-wrap break-words">{content.value}</p>
+        <p className="whitespace-pre-wrap">{content.value}</p>
       ) : null}
       <Points points={pros} good />
       <Points points={cons} />
@@ -140,7 +142,7 @@ function Points({ points, good = false }: { points: readonly string[]; good?: bo
         // biome-ignore lint/suspicious/noArrayIndexKey: two points may read alike
         <li key={index} className="flex gap-1.5">
           <Icon role="img" aria-label={good ? 'For' : 'Against'} className="mt-0.5 size-3 shrink-0" />
-          <span className="min-w-0 break-words">{point}</span>
+          <span className="min-w-0">{point}</span>
         </li>
       ))}
     </ul>
@@ -177,6 +179,8 @@ const Features = ({ card: { items, features } }: { card: Card }) => (
 const FeatureValue = ({ value }: { value: unknown }) =>
   value === true ? (
     <Check role="img" aria-label="Yes" className="size-4 text-success" />
+  ) : text(value) ? (
+    <CellText text={text(value)} />
   ) : (
-    text(value) || <span className="text-faint">—</span>
+    <span className="text-faint">—</span>
   );

@@ -65,7 +65,7 @@ export function GenUIDisplayCard({ data, state, stepStatus, onAction }: GenUICar
   const heading = (
     <>
       <Icon aria-hidden="true" className={cn('mt-px size-4 shrink-0', colour)} />
-      <span className="min-w-0 flex-1 break-words font-semibold">{title}</span>
+      <span className="min-w-0 flex-1 font-semibold">{title}</span>
     </>
   );
   return (
@@ -91,7 +91,7 @@ export function GenUIDisplayCard({ data, state, stepStatus, onAction }: GenUICar
             <DisplayBlock key={block.at} block={block} />
           ))}
           {footer ? (
-            <p className="break-words text-muted-foreground text-xs">
+            <p className="text-muted-foreground text-xs">
               <InlineMarkdown text={footer} />
             </p>
           ) : null}
@@ -117,7 +117,7 @@ function DisplayBlock({ block }: { block: Block }) {
   switch (block.type) {
     case 'text':
       return (
-        <p className="break-words">
+        <p>
           <InlineMarkdown text={block.content} />
         </p>
       );
@@ -136,7 +136,7 @@ function DisplayBlock({ block }: { block: Block }) {
       return <Pairs pairs={block.pairs} />;
     case 'callout':
       return (
-        <p className={cn('break-words rounded-md border px-3 py-2', CALLOUT[block.variant])}>
+        <p className={cn('rounded-md border px-3 py-2', CALLOUT[block.variant])}>
           <InlineMarkdown text={block.text} />
         </p>
       );
@@ -144,7 +144,7 @@ function DisplayBlock({ block }: { block: Block }) {
       return (
         <ul className="space-y-1.5">
           {block.links.map((link) => (
-            <li key={link.at} className="break-words">
+            <li key={link.at}>
               <CardLink url={link.url} className="font-medium">
                 {link.label || link.url}
               </CardLink>

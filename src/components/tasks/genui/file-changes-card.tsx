@@ -23,6 +23,7 @@ import {
   GenUICompletedBadge,
   useAnswer,
   useCardState,
+  useTicked,
 } from './card-kit';
 import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 
@@ -66,15 +67,14 @@ function allowed(operations: readonly Operation[], state: GenUIState, selection:
 export function GenUIFileChangesCard({ data, state, stepStatus, onAction }: GenUICardProps) {
   const card = readCard(data);
   const { operations } = card;
-  const [selection, setSelection] = useCardState<readonly string[]>(
+  const [selection, toggle] = useTicked(
     'selection',
+    operations.map(({ id }) => id),
     operations.filter(({ selected }) => selected !== false).map(({ id }) => id),
   );
   const [open, setOpen] = useCardState<string | null>('open', null);
   const { pending, answer } = useAnswer(onAction);
   const interactive = isInteractive({ state, stepStatus });
-  const toggle = (id: string) =>
-    setSelection(selection.includes(id) ? selection.filter((other) => other !== id) : [...selection, id]);
 
   return (
     <GenUICard aria-label={card.title} answered={state !== null}>
@@ -88,7 +88,7 @@ export function GenUIFileChangesCard({ data, state, stepStatus, onAction }: GenU
         {card.base_path ? (
           <p className="break-all font-mono text-muted-foreground text-xs">{card.base_path}</p>
         ) : null}
-        <ul className="divide-y rounded-md border bg-raised">
+        <ul className="max-h-112 divide-y overflow-y-auto rounded-md border bg-raised empty:hidden">
           {(state ? allowed(operations, state, selection) : operations).map((operation) => (
             <Row
               key={operation.at}

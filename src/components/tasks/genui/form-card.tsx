@@ -49,16 +49,16 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
   const sent = recordOf(recordOf(state?.action_data).form_data);
   // Secrets are written down nowhere but in their fields.
   const [secrets, setSecrets] = useState<FormValues>({});
-  const [open, setOpen] = useCardState<FormValues>('values', initialValues(fields, sent));
+  const [open, setOpen] = useCardState<FormValues>('values', {});
   const [problems, setProblems] = useState<Readonly<Record<string, string>>>({});
   const [editing, setEditing] = useState(false);
   const { pending, answer } = useAnswer(onAction);
   const usable = editing || isInteractive({ state, stepStatus });
-  const values = { ...open, ...secrets };
+  const values = { ...initialValues(fields, sent), ...open, ...secrets };
 
   if (state && !editing) {
     const edit = () => {
-      setOpen(initialValues(fields, sent));
+      setOpen({});
       setEditing(true);
     };
     return <Summary card={card} state={state} sent={sent} onEdit={edit} />;

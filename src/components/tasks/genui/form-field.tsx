@@ -93,7 +93,7 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
             aria-label={field.label}
             min={least}
             max={max ?? 100}
-            step={step ?? 1}
+            step={step || 1}
             disabled={disabled}
             value={[typeof value === 'number' ? value : least]}
             onValueChange={([moved]) => onChange(moved)}
@@ -174,6 +174,6 @@ const Ticked = ({ label, children }: { label: string; children: ReactNode }) => 
   // biome-ignore lint/a11y/noLabelWithoutControl: the control is handed in
   <label className="flex items-center gap-2 has-disabled:opacity-50">
     {children}
-    <span className="min-w-0 break-words">{label}</span>
+    <span className="min-w-0">{label}</span>
   </label>
 );

@@ -183,7 +183,7 @@ export const GenUIUnknown = ({
   <GenUICard variant="warning" data-theme={glass ? 'dark' : undefined}>
     <p className="flex items-start gap-2">
       <CircleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-warning" />
-      <span className="min-w-0 break-words">
+      <span className="min-w-0">
         Unknown component: <span className="font-medium">{type}</span>
       </span>
     </p>

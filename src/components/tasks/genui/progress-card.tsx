@@ -139,12 +139,12 @@ function About({ stage, timed }: { stage: Stage; timed: boolean }) {
   return (
     <>
       <p className="flex items-baseline gap-2">
-        <span className="min-w-0 break-words font-medium">{name}</span>
+        <span className="min-w-0 font-medium">{name}</span>
         {timed && time !== undefined ? (
           <span className="shrink-0 text-faint text-xs tabular-nums">{formatDuration(time)}</span>
         ) : null}
       </p>
-      {description ? <p className="break-words text-muted-foreground text-xs">{description}</p> : null}
+      {description ? <p className="text-muted-foreground text-xs">{description}</p> : null}
       {status === 'running' && percent !== undefined ? (
         <div
           role="progressbar"
@@ -160,7 +160,7 @@ function About({ stage, timed }: { stage: Stage; timed: boolean }) {
       ) : null}
       {output ? <CodePanel className="max-h-24">{output}</CodePanel> : null}
       {error ? (
-        <p className="whitespace-pre-wrap break-words rounded-md border border-danger/30 bg-danger/8 px-2.5 py-1.5 text-danger text-xs">
+        <p className="whitespace-pre-wrap rounded-md border border-danger/30 bg-danger/8 px-2.5 py-1.5 text-danger text-xs">
           {error}
         </p>
       ) : null}
@@ -169,7 +169,7 @@ function About({ stage, timed }: { stage: Stage; timed: boolean }) {
           {stage.substeps.map((step) => (
             <li key={step.at} className="flex gap-1.5">
               <StatusIcon status={step.status} className="mt-0.5 size-3" />
-              <span className="min-w-0 break-words">
+              <span className="min-w-0">
                 {step.name}
                 {step.detail ? <span className="text-muted-foreground"> — {step.detail}</span> : null}
               </span>

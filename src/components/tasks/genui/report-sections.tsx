@@ -95,8 +95,8 @@ const DataMetricsSection = ({ section: { metrics, columns } }: { section: Sectio
   >
     {metrics.map(({ at, label, value, unit, status, trend, trend_value: change }) => (
       <div key={at} className="rounded-md border bg-raised px-3 py-2">
-        <dt className="break-words text-muted-foreground text-xs">{label}</dt>
-        <dd className="break-words">
+        <dt className="text-muted-foreground text-xs">{label}</dt>
+        <dd>
           <span className={cn('font-semibold text-xl tabular-nums', STATUS_TEXT[status])}>{value}</span>
           {unit ? <span className="ml-1 text-faint text-xs">{unit}</span> : null}
           {trend ? <Trend trend={trend} change={change} /> : null}
@@ -129,7 +129,7 @@ function DataListSection({ items, ordered = false }: { items: unknown; ordered?:
   return (
     <List className={cn('space-y-1 pl-5 marker:text-faint', ordered ? 'list-decimal' : 'list-disc')}>
       {readItems(items).map(({ at, icon, status, detail, children, text: words }) => (
-        <li key={at} className="break-words">
+        <li key={at}>
           {icon ? `${icon} ` : ''}
           <span className={STATUS_TEXT[status]}>{words}</span>
           {detail ? <span className="text-muted-foreground"> — {detail}</span> : null}

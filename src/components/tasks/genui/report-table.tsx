@@ -5,7 +5,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import { Button, cn, Input, StatusPill } from '@/src/components/kit';
 import { text } from './card-data.pure';
-import { CardLink, CardTable, InlineCode, TONES } from './card-kit';
+import { CardLink, CardTable, CellText, InlineCode, TONES } from './card-kit';
 import type { Section } from './report-sections';
 import { arrangeRows, sortBy, type TableSort } from './report-table.pure';
 
@@ -111,7 +111,7 @@ export function DataCellValue({ value }: { value: unknown }): ReactNode {
   if (value === null || value === undefined) return <span className="text-faint">—</span>;
   if (typeof value === 'boolean')
     return <span className={cn(value ? 'text-success' : 'text-faint')}>{value ? 'Yes' : 'No'}</span>;
-  if (typeof value !== 'object') return String(value);
+  if (typeof value !== 'object') return <CellText text={String(value)} />;
   const cell = isRecord(value) ? value : {};
   switch (cell.type) {
     case 'badge':
@@ -121,5 +121,5 @@ export function DataCellValue({ value }: { value: unknown }): ReactNode {
     case 'code':
       return <InlineCode>{text(cell.value)}</InlineCode>;
   }
-  return JSON.stringify(value);
+  return <CellText text={JSON.stringify(value)} />;
 }

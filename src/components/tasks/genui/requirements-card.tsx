@@ -25,7 +25,7 @@ import {
   GenUICompletedBadge,
   Mark,
   useAnswer,
-  useCardState,
+  useTicked,
 } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
@@ -66,12 +66,10 @@ export function GenUIRequirementsCard({ data, state, stepStatus, onAction }: Gen
   const card = readCard(data);
   const { requirements, overall_status: overall } = card;
   const installable = requirements.filter(isInstallable).map(({ id }) => id);
-  const [selected, setSelected] = useCardState<readonly string[]>('selected', installable);
+  const [selected, toggle] = useTicked('selected', installable, installable);
   const { pending, answer } = useAnswer(onAction);
   const interactive = isInteractive({ state, stepStatus });
   const groups = groupBy(requirements, ({ category }) => category || 'General');
-  const toggle = (id: string) =>
-    setSelected(selected.includes(id) ? selected.filter((other) => other !== id) : [...selected, id]);
 
   return (
     <GenUICard aria-label={card.title} variant={FRAME[overall]} answered={state !== null}>
@@ -150,7 +148,7 @@ function Item({
         aria-hidden="true"
         className={cn('mt-0.5 size-4 shrink-0', tone, item.status === 'checking' && 'animate-spin')}
       />
-      <div className="min-w-0 flex-1 break-words">
+      <div className="min-w-0 flex-1">
         <p>
           <span className="font-medium">{name}</span>{' '}
           {wanted ? <Mono className="text-muted-foreground">{wanted}</Mono> : null}

@@ -50,7 +50,7 @@ export function GenUISecretInputCard({ data, state, stepStatus, onAction }: GenU
           <div className="space-y-0.5">
             <p className="flex items-start gap-1.5 text-success">
               <ShieldCheck aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
-              <span className="min-w-0 break-words">
+              <span className="min-w-0">
                 <Mono>{name}</Mono> saved to <Mono>{place || 'local'}</Mono>
               </span>
             </p>
@@ -70,7 +70,7 @@ export function GenUISecretInputCard({ data, state, stepStatus, onAction }: GenU
       />
       <div className="flex items-center gap-2.5 rounded-md border bg-raised px-3 py-2">
         {card.service_icon ? <CardPicture url={card.service_icon} alt={service} className="size-6" /> : null}
-        <div className="min-w-0 break-words">
+        <div className="min-w-0">
           <p className="font-medium">{service}</p>
           <Mono className="text-muted-foreground">{name}</Mono>
         </div>
@@ -84,7 +84,7 @@ export function GenUISecretInputCard({ data, state, stepStatus, onAction }: GenU
                 <span className="grid size-4.5 shrink-0 place-items-center rounded-full bg-muted text-2xs text-muted-foreground tabular-nums">
                   {index + 1}
                 </span>
-                <span className="min-w-0 break-words">
+                <span className="min-w-0">
                   {step.text} {step.url ? <CardLink url={step.url}>Open</CardLink> : null}
                 </span>
               </li>
@@ -139,7 +139,7 @@ function SecretForm({
         hint={
           <span className="flex items-start gap-1.5">
             <ShieldCheck aria-hidden="true" className="mt-px size-3.5 shrink-0" />
-            <span className="min-w-0 break-words">
+            <span className="min-w-0">
               Goes to the agent, which saves it to <Mono>{place || 'local'}</Mono>. It is not kept in this
               conversation.
             </span>

@@ -50,7 +50,7 @@ export function Choice({
         {...input}
       />
       {children}
-      <span className="min-w-0 flex-1 break-words">
+      <span className="min-w-0 flex-1">
         <span className="block font-medium">{label}</span>
         {description ? <span className="block text-muted-foreground text-xs">{description}</span> : null}
       </span>
@@ -79,8 +79,10 @@ export function ActionBar({
         <AnswerButton
           {...{ reply, answer: answer(primary), name: 'primary' }}
           variant={primary.style === 'destructive' ? 'destructive' : 'default'}
+          title={primary.label}
+          className="max-w-full"
         >
-          {primary.label}
+          <span className="truncate">{primary.label}</span>
         </AnswerButton>
       ) : null}
       {others.map((action) => (
@@ -88,8 +90,10 @@ export function ActionBar({
           key={action.at}
           {...{ reply, answer: answer(action), name: action.at }}
           variant="secondary"
+          title={action.label}
+          className="max-w-full"
         >
-          {action.label}
+          <span className="truncate">{action.label}</span>
         </AnswerButton>
       ))}
     </GenUIActions>
@@ -104,5 +108,5 @@ const NOTE = {
 };
 
 export const Note = ({ tone, className, ...rest }: ComponentProps<'div'> & { tone: keyof typeof NOTE }) => (
-  <div className={cn('break-words rounded-md border px-3 py-2', NOTE[tone], className)} {...rest} />
+  <div className={cn('rounded-md border px-3 py-2', NOTE[tone], className)} {...rest} />
 );

@@ -62,7 +62,7 @@ export function InfoBody({ options, reply }: RichBodyProps) {
       {followUps.length > 0 ? (
         <div className="flex flex-wrap gap-1.5">
           {followUps.map(({ at, label }) => (
-            <Badge key={at} variant="secondary">
+            <Badge key={at} variant="secondary" className="max-w-full shrink whitespace-normal break-words">
               {label}
             </Badge>
           ))}
@@ -93,7 +93,7 @@ function Progress({ progress: { steps, current_step: at = 0 } }: { progress: Ric
             </span>
             <span
               className={cn(
-                'min-w-0 break-words text-muted-foreground',
+                'min-w-0 text-muted-foreground',
                 done && 'text-faint line-through',
                 current && 'font-medium text-foreground',
               )}

@@ -129,7 +129,7 @@ export function FileUploadBody({ reply }: BodyProps) {
     return (
       <div className="flex items-center gap-2">
         <CircleCheck aria-hidden="true" className="size-4 shrink-0 text-success" />
-        <span className="min-w-0 break-words">Uploaded: {stored.file_name}</span>
+        <span className="min-w-0">Uploaded: {stored.file_name}</span>
         {reply.pressed === null ? (
           <AnswerButton {...{ reply, answer: stored, name: 'file' }} variant="outline">
             Send again

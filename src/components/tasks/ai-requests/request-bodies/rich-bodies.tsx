@@ -2,11 +2,11 @@
 
 import { ChevronDown, ExternalLink, Eye, TriangleAlert } from 'lucide-react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { openExternalUrl } from '@/src/components/common/open-links';
+import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Mono } from '@/src/components/kit';
 import type { Reply } from '@/src/components/tasks/ai-requests/reply';
 import type { RichOptions } from '@/src/components/tasks/ai-requests/request-options.pure';
-import { CardPicture, CardTable, Pairs, useCardState } from '@/src/components/tasks/genui/card-kit';
+import { CardPicture, CardTable, CellText, Pairs, useCardState } from '@/src/components/tasks/genui/card-kit';
 import { ActionBar, Choice, Note, toggled } from './body-parts';
 
 export interface RichBodyProps {
@@ -19,7 +19,7 @@ export const STRIP = 'h-24 w-full border object-cover object-top';
 
 export const AuthBody = ({ options, reply }: RichBodyProps) => (
   <>
-    {options.open_url ? (
+    {isOpenableUrl(options.open_url) ? (
       <Button size="sm" variant="outline" onClick={() => openExternalUrl(options.open_url)}>
         <ExternalLink aria-hidden="true" />
         {options.open_url_label || 'Open link'}
@@ -110,7 +110,9 @@ function TablePreview({ preview }: { preview: Preview }) {
             <tr key={index}>
               {row.map((cell, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the row
-                <td key={place}>{cell}</td>
+                <td key={place}>
+                  <CellText text={cell} />
+                </td>
               ))}
             </tr>
           ))}
@@ -178,7 +180,7 @@ export function ErrorBody({ options, reply }: RichBodyProps) {
           ) : null}
         </Note>
       ) : null}
-      {suggestion ? <p className="break-words">{suggestion}</p> : null}
+      {suggestion ? <p>{suggestion}</p> : null}
       <ActionBar options={options} reply={reply} />
     </>
   );
@@ -210,9 +212,7 @@ function ErrorScreenshot({
           </button>
         )}
       />
-      {highlight.description ? (
-        <p className="mt-1 break-words text-faint text-xs">{highlight.description}</p>
-      ) : null}
+      {highlight.description ? <p className="mt-1 text-faint text-xs">{highlight.description}</p> : null}
     </div>
   );
 }
