@@ -3,7 +3,7 @@
 import { extensionOf } from '@/common/files/extensions.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cn } from '@/src/components/kit';
-import { readText } from './preview-content';
+import { EMPTY, readText } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
 
 /** Colouring more than this would hold up the page for nothing: nobody reads it here. */
@@ -18,7 +18,7 @@ export function CodePreview({ maxHeight, ...props }: PreviewProps & { maxHeight?
   return (
     <Read reading={reading}>
       {({ text, whole }) => {
-        if (!text.trim()) return <PreviewNote>This file is empty.</PreviewNote>;
+        if (!text.trim()) return <PreviewNote>{EMPTY}</PreviewNote>;
         const shown = brief ? text.split('\n', BRIEF_LINES).join('\n') : text;
         return (
           <div className={className}>

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { PdfPages } from './pdf-pages';
-import { mediaAddress, NOT_SHOWN, readText, readWhole } from './preview-content';
+import { EMPTY, mediaAddress, NOT_SHOWN, readText, readWhole } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, Unshown, usePreview } from './preview-state';
 
 export function ImagePreview(props: PreviewProps) {
@@ -54,11 +54,7 @@ export function MarkdownPreview(props: PreviewProps) {
       {({ text, whole }) => (
         <div className={cn('relative', brief && 'px-5 py-4', className)}>
           {brief ? null : <CopyButton text={text} className="absolute top-0 right-0" />}
-          {text.trim() ? (
-            <MarkdownView compact={brief} content={text} />
-          ) : (
-            <PreviewNote>This file is empty.</PreviewNote>
-          )}
+          {text.trim() ? <MarkdownView compact={brief} content={text} /> : <PreviewNote>{EMPTY}</PreviewNote>}
           {brief || whole ? null : (
             <p className="pt-4 text-muted-foreground text-xs">
               This is the beginning of a long text. Open the file in its own app to read on.

@@ -83,6 +83,9 @@ export const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, cop
   const status = getStatusInfo(artifact);
   const place = getLocationPath(artifact);
   const isFile = type !== 'url' && type !== 'terminal_session';
+  const isOver = !isFile && metadata?.is_running === false;
+  // There is nothing in a folder, a session or a served page that could be shown here.
+  const shows = isFile && !isFolderArtifact(artifact);
   const app = typeof metadata?.app_type === 'string' ? getAppIcon(metadata.app_type, 14) : null;
 
   const open = async () => {
@@ -115,7 +118,8 @@ export const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, cop
       {onClick ? (
         <button
           type="button"
-          onClick={() => onClick(artifact, copy)}
+          disabled={isOver}
+          onClick={() => (shows ? onClick(artifact, copy) : void open())}
           className={`${look} bm-focus rounded-sm`}
         >
           {words}
@@ -169,12 +173,7 @@ export const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, cop
           ) : null}
         </MenuContent>
       </Menu>
-      <Button
-        size="xs"
-        variant="outline"
-        disabled={opening || (!isFile && metadata?.is_running === false)}
-        onClick={() => void open()}
-      >
+      <Button size="xs" variant="outline" disabled={opening || isOver} onClick={() => void open()}>
         {app}
         {getActionButtonLabel(artifact)}
       </Button>

@@ -6,7 +6,7 @@ import { extensionOf } from '@/common/files/extensions.pure';
 import { cn } from '@/src/components/kit';
 import type { Sheet, WordBlock } from './office-files';
 import { selfContainedPage } from './preview-builders';
-import { localPathOf, readText, readWhole } from './preview-content';
+import { EMPTY, localPathOf, readText, readWhole } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
 import { SheetTable } from './sheet-table';
 
@@ -134,6 +134,7 @@ export function HtmlPreview(props: PreviewProps) {
     const most = brief ? MB : 4 * MB;
     const own = path === null ? null : await selfContainedPage(path, most).catch(() => null);
     const html = own ?? (await readText(artifact, most, { asked }))?.text;
+    if (html?.trim() === '') throw new Error(EMPTY);
     return html === undefined ? null : { html: stillLife(html) };
   });
   return (

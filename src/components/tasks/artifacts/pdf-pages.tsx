@@ -130,7 +130,7 @@ function PdfPage({ pdf, number, label }: { pdf: PDFDocumentProxy; number: number
       ref={canvas}
       role="img"
       aria-label={label}
-      className="block w-full bg-white"
+      className="block w-full rounded-sm bg-white outline outline-border"
       style={{ aspectRatio: '210 / 297' }}
     />
   );

@@ -27,7 +27,15 @@ export const NOT_SHOWN =
   'Brimlet can’t show this kind of file here — open it in the app you normally use for it.';
 const GONE =
   'This file can’t be read. It may have been moved — ask the agent where it is, or to make it again.';
-const isGone = (error: unknown) => error instanceof Error && error.message.startsWith('There is no file');
+const NOT_ALLOWED = 'Brimlet may not read this file. Open it in its own app instead.';
+export const EMPTY = 'This file is empty.';
+
+/** What a failed read of this computer means to somebody who opened the file. */
+function readFailure(error: unknown): Error {
+  const said = error instanceof Error ? error.message : '';
+  if (said.startsWith('Access denied')) return new Error(NOT_ALLOWED);
+  return said && !said.startsWith('There is no file') ? new Error(said) : new Error(GONE);
+}
 
 /** What a failure says, or that the file is gone. */
 export const reasonOf = (error: unknown) => (error instanceof Error && error.message) || GONE;
@@ -48,7 +56,7 @@ export async function readBeginning(
       const bytes = await bytesOf(await desktop.collabReadFileAsDataUrl(path, most + 1));
       return { bytes: bytes.subarray(0, most), whole: bytes.length <= most };
     } catch (error) {
-      if (!copy) throw asked && !isGone(error) ? error : new Error(GONE);
+      if (!copy) throw asked ? readFailure(error) : new Error(GONE);
       return readBeginning({ name: '', url: copy }, most, { asked });
     }
   }
@@ -70,6 +78,7 @@ export async function readWhole(
 ): Promise<Uint8Array<ArrayBuffer> | null> {
   const read = await readBeginning(file, asked ? MOST_BYTES.asked : MOST_BYTES.unasked, { asked });
   if (read && !read.whole) throw new Error(asked ? TOO_LARGE : 'This file is large. Open it to see it.');
+  if (read?.bytes.length === 0) throw new Error(EMPTY);
   return read?.bytes ?? null;
 }
 
