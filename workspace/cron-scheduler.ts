@@ -81,8 +81,7 @@ export class CronScheduler {
       console.error(`${TAG} Invalid interval for job:`, job.id);
       return;
     }
-    const run = () =>
-      void this.executeJob(job).catch((error) => console.error(`${TAG} Not recorded:`, error));
+    const run = () => void this.takeTurn(job).catch((error) => console.error(`${TAG} Not recorded:`, error));
     const clock = dividesEvenly(value, unit)
       ? new Cron(expression, run)
       : every(intervalMs(value, unit), Date.parse(job.createdAt) || Date.now(), run);
@@ -114,6 +113,14 @@ export class CronScheduler {
     this.goalTasks.delete(goalId);
   }
 
+  private async takeTurn(job: WorkspaceCronJob): Promise<void> {
+    if (isLocalAgentModel(job.model)) {
+      const known = await store.getCronJob(job.projectId, job.id);
+      if (await this.isAtWork([known?.runHistory[0]?.taskId])) return;
+    }
+    await this.executeJob(job);
+  }
+
   async executeJob(job: WorkspaceCronJob): Promise<void> {
     console.log(`${TAG} Executing job:`, job.name);
     const startedAt = new Date().toISOString();
@@ -134,7 +141,8 @@ export class CronScheduler {
   async executeGoalHeartbeat({ projectId, id }: WorkspaceGoal): Promise<void> {
     const goal = await store.getGoal(projectId, id);
     if (goal?.status !== 'active') return this.unscheduleGoal(id);
-    if (await this.isAtWork(goal)) return;
+    const { model, primaryTaskId, history } = goal;
+    if (isLocalAgentModel(model) && (await this.isAtWork([primaryTaskId, history[0]?.taskId]))) return;
     console.log(`${TAG} Goal heartbeat:`, goal.name);
     const timestamp = new Date().toISOString();
     const taskText = [
@@ -147,7 +155,6 @@ export class CronScheduler {
       '',
       'Continue working toward this goal. Report progress and take next steps.',
     ].join('\n');
-    const { model, primaryTaskId } = goal;
     const task = await this.createAgentTask({ projectId, prompt: taskText, model, primaryTaskId });
     const heartbeat: GoalHeartbeat = {
       id: randomUUID(),
@@ -160,10 +167,9 @@ export class CronScheduler {
     this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
   }
 
-  /** An agent of this computer that is still at it needs no reminder: a second one would get in its way. */
-  private async isAtWork({ model, primaryTaskId, history }: WorkspaceGoal): Promise<boolean> {
-    if (!isLocalAgentModel(model)) return false;
-    const runs = [primaryTaskId, history[0]?.taskId].flatMap((id) => (id ? this.runOf(id) : []));
+  /** Whether an agent of this computer is still at one of these tasks: a second one would get in its way. */
+  private async isAtWork(taskIds: readonly (string | null | undefined)[]): Promise<boolean> {
+    const runs = taskIds.flatMap((id) => (id ? this.runOf(id) : []));
     return (await Promise.all(runs)).some(({ data }) => recordOf(data)?.active === true);
   }
 

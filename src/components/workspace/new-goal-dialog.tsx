@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Textarea } from '@/src/components/kit';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type GoalDraft, newGoal, SHORTEST_HEARTBEAT } from './standing-work';
@@ -25,6 +26,7 @@ export function NewGoalDialog({
   const call = useQuarnAction();
   const [createGoal] = useState(() => newGoal(projectId, call));
   const usual = useDefaultModel();
+  const { reloadTasks } = useRecentWork();
   const [draft, setDraft] = useState<GoalDraft>({
     ...{ name: '', description: '', successCriteria: '', agentMessage: '' },
     heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
@@ -39,6 +41,7 @@ export function NewGoalDialog({
       onClose={onClose}
       onSubmit={async () => {
         await createGoal({ ...draft, model }, status?.deviceId);
+        reloadTasks();
         await onCreated();
       }}
     >

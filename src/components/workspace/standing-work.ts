@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
 import type { SendCall } from '@/src/components/tasks/task-send';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -18,6 +19,7 @@ export function workspace() {
 function useWork<T>(read: (projectId: string) => Promise<T[]>, projectId: string) {
   const [items, setItems] = useState<T[] | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const { reloadTasks } = useRecentWork();
   const reload = useCallback(async () => {
     try {
       setItems(await read(projectId));
@@ -29,11 +31,15 @@ function useWork<T>(read: (projectId: string) => Promise<T[]>, projectId: string
   useEffect(() => {
     void reload();
     const desktop = desktopApi();
-    const stops = [desktop?.onWorkspaceCronJobRun(reload), desktop?.onWorkspaceGoalHeartbeat(reload)];
+    const done = () => {
+      void reload();
+      reloadTasks();
+    };
+    const stops = [desktop?.onWorkspaceCronJobRun(done), desktop?.onWorkspaceGoalHeartbeat(done)];
     return () => {
       for (const stop of stops) stop?.();
     };
-  }, [reload]);
+  }, [reload, reloadTasks]);
   return { items, error, reload };
 }
 
