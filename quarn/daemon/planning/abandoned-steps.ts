@@ -34,5 +34,8 @@ export async function findAbandoned(
 export async function freeAbandoned(upstream: UpstreamLike, taskId: string): Promise<void> {
   const task = await getTask(upstream, taskId);
   const working = task?.subtasks.filter(({ status }) => status === 'working') ?? [];
-  for (const id of await findAbandoned(upstream, taskId, working, 0)) await moveTask(upstream, id, 'todo');
+  const abandoned = await findAbandoned(upstream, taskId, working, 0);
+  for (const id of abandoned) await moveTask(upstream, id, 'todo');
+  const isStill = abandoned.size > 0 && abandoned.size === working.length;
+  if (isStill && task?.status === 'working') await moveTask(upstream, taskId, 'todo');
 }

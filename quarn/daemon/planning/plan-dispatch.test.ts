@@ -324,6 +324,6 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
   expect(plan.calls.join()).not.toContain('gone');
   // A plan that waits for its owner must not look as if somebody worked on it.
-  expect(plan.status('y1')).toBe('todo');
+  expect([plan.status('y'), plan.status('y1')]).toEqual(['todo', 'todo']);
   expect(plans.allLivePlans().map(({ taskId }) => taskId)).toEqual(expect.arrayContaining(['y', 'z', 't']));
 });

@@ -1,5 +1,6 @@
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
+import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
@@ -59,8 +60,10 @@ async function launch(start: StepStart): Promise<void> {
   const session = stepSessionKey(task.id, step.role, scope.cwd);
   const resumeSessionId = alone ? resumableStepSession(session, assignment.agentType) : undefined;
   const { agentType, model: agentModel, effort: agentEffort } = assignment;
-  const [prompt] = await Promise.all([
+  const { webAppId, cwd: localPath } = scope;
+  const [prompt, about] = await Promise.all([
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
+    webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
     upstream.call({
       path: upstreamPath('project-tasks', step.id),
@@ -76,6 +79,8 @@ async function launch(start: StepStart): Promise<void> {
   const run = context.startRun ?? runStructuredTurn;
   void run({
     ...optionsOf(start, assignment, scope),
+    // Some kinds of app have a contract that has to be read first.
+    ...(about && { appName: about.appName, appType: about.appType, framework: about.framework }),
     prompt,
     resumeSessionId,
     onSession: (agentId, sessionId) => rememberStepSession(session, agentId, sessionId),
