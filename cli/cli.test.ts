@@ -204,6 +204,8 @@ test('an agent writes down what it found, and sees how the owner reads it', asyn
   expect(JSON.parse(out).data).toMatchObject({ title: 'Sales: café/2026', known: 1, missing: 1 });
   expect((await brimlet(['api', 'show'], {}, folder)).out).toMatch(/^No openapi\.json was found/);
   expect((await brimlet(['walkthrough', 'show'], {}, folder)).out).toMatch(/^No walkthrough yet/);
+  const promised = { code: 1, out: expect.stringMatching(/^FAILED {2}.*GET \/health.*deployed yet/s) };
+  expect(await brimlet(['verify', 'app'], {}, folder)).toMatchObject(promised);
 });
 
 test('says in one sentence what is wrong when the app is closed', async () => {

@@ -1,6 +1,16 @@
+import { to } from '@/cli/client';
 import { command, type Group } from '@/cli/command';
 import { lines } from '@/cli/print';
 import type { VerifyResult } from '@/common/apps/verify-result';
+import { meantApp } from './deploy';
+
+const print = ({ checks, note }: VerifyResult) =>
+  lines(
+    ...checks.map(({ name, command, ok, output }) =>
+      ok ? `passed  ${name}` : lines(`FAILED  ${name} (${command})`, output),
+    ),
+    note,
+  );
 
 export const verify: Group = {
   name: 'verify',
@@ -17,14 +27,16 @@ checks every app below.`,
         const only = input.all('only');
         return post('/verify', { cwd: place.cwd, only: only.length > 0 ? only : undefined });
       },
-      print: ({ checks, note }) =>
-        lines(
-          ...checks.map(({ name, command, ok, output }) =>
-            ok ? `passed  ${name}` : lines(`FAILED  ${name} (${command})`, output),
-          ),
-          note,
-        ),
+      print,
       exitCode: ({ ok, unverifiable }) => (ok && !unverifiable ? 0 : 1),
+    }),
+    command<VerifyResult>({
+      usage: 'verify app',
+      about: 'Check an app against what its kind promises, in its code and where it is published',
+      options: { '--app <id>': "another app than this folder's" },
+      run: async (input, desk) => desk.post(to('apps', await meantApp(input, desk), 'verify')),
+      print,
+      exitCode: ({ ok, ran }) => (ok && ran ? 0 : 1),
     }),
   ],
 };

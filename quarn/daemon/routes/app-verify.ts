@@ -9,6 +9,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
 import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
 import { passApp } from './apps';
@@ -22,7 +23,7 @@ export const handleAppVerify: RouteHandler = async (request, response, context) 
   if (!(await passApp(response, context, appId))) return true;
 
   const fields = await readFields(request);
-  const [checkId, deployUrl] = [textField(fields.checkId), textField(fields.deployUrl)];
+  const checkId = textField(fields.checkId);
   const refuse = (message: string) => {
     sendError(response, 'bad_request', message);
     return true;
@@ -50,6 +51,8 @@ export const handleAppVerify: RouteHandler = async (request, response, context) 
   record({ status: 'running', detail: "Running the app's defined checks. You can wait." });
   try {
     const only = checkId ? [checkId] : undefined;
+    const { preview, production } = await environmentsFor(upstream, appId);
+    const deployUrl = textField(fields.deployUrl) ?? preview ?? production ?? undefined;
     const result = await runManifestVerify(folder, specs, { only, deployUrl, signal: untilGone(response) });
     record(outcomeOf(result));
     sendData(response, result);
