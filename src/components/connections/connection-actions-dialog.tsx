@@ -244,6 +244,7 @@ function TryActionDialog({
       title={title}
       description={`This happens for real, in your ${displayName} account.`}
       busy={running}
+      filled={Object.values(form).some(Boolean)}
       onClose={onClose}
       footer={
         <>
