@@ -17,7 +17,7 @@ export interface StepPlace {
   /** The folder the step runs in. */
   cwd: string;
   webAppId?: string;
-  /** It goes on in the session of the step before it. */
+  /** It goes on in the session of the step before it, or of its own last attempt. */
   continues: boolean;
 }
 
@@ -49,7 +49,7 @@ export async function buildStepPrompt(
     step.scopePaths.length > 0 &&
       `The files of this step are ${step.scopePaths.join(', ')}. Other steps are running at the same time: keep to your files, or you overwrite their work.`,
     continues
-      ? 'You did the step before this one, in this conversation. Carry on from it: you know the project already, so do not read it anew. When nothing of it stands above, you are taking over from another agent: then begin with `brimlet task show`.'
+      ? 'You have worked on this plan before, in this conversation. Carry on from it: you know the project already, so do not read it anew. When nothing of it stands above, you are taking over from another agent: then begin with `brimlet task show`.'
       : 'BEFORE YOU START, read what the rest of the plan is about: `brimlet task show` lists every step with what it delivered. Build on that, and do not do again what another step has done.',
     textOf(attachmentPromptLines(step.attachments)),
     textOf(taskAttachmentPromptLines(task.attachments, step.attachments)),
