@@ -218,7 +218,7 @@ function Overview({ projectId, onNewApp }: ProjectSectionProps) {
       <AskForChange {...{ projectId, apps }} />
       <section aria-label="In the cloud">
         <h2 className="mb-2 font-medium text-faint text-xs">In the cloud</h2>
-        <div className="grid items-start gap-4 lg:grid-cols-2">
+        <div className="grid gap-4 lg:grid-cols-2">
           <DatabaseCard projectId={projectId} />
           <AuthCard projectId={projectId} />
           <StorageCard projectId={projectId} />
