@@ -48,6 +48,7 @@ export function ColumnsChart({
   legend,
   height,
   peak,
+  noteFor,
 }: {
   caption: string;
   buckets: readonly string[];
@@ -60,6 +61,8 @@ export function ColumnsChart({
   height: number;
   /** What a full column stands for; at least 1 when left out. */
   peak?: number;
+  /** What else is worth knowing of a column. */
+  noteFor?: (index: number) => string;
 }) {
   const [chosen, setChosen] = useState<number | null>(null);
   const captionId = useId();
@@ -120,6 +123,7 @@ export function ColumnsChart({
             total={parts.length > 1 ? totals[chosen] : undefined}
             format={format}
             label={labelFor}
+            note={noteFor?.(chosen)}
             index={chosen}
             count={buckets.length}
           />
@@ -149,6 +153,7 @@ function ChartTooltip({
   total,
   format,
   label,
+  note,
   index,
   count,
 }: {
@@ -157,6 +162,7 @@ function ChartTooltip({
   total?: number;
   format: (value: number) => string;
   label: (key: string) => string;
+  note?: string;
   index: number;
   count: number;
 }) {
@@ -183,6 +189,7 @@ function ChartTooltip({
           Total <span className="tabular-nums">{format(total)}</span>
         </p>
       )}
+      {note ? <p className="mt-1.5 text-muted-foreground">{note}</p> : null}
     </div>
   );
 }

@@ -142,6 +142,10 @@ function Stats({
           interval={interval}
           parts={[{ key: 'Credits', values: values('creditsSpent') }]}
           format={formatCredits}
+          noteFor={(index) => {
+            const { requests, inputTokens, outputTokens } = summary.series[index]!;
+            return `${formatCount(requests)} requests · ${formatCount(inputTokens + outputTokens)} tokens`;
+          }}
           height={160}
         />
       )}
