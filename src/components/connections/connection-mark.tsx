@@ -7,12 +7,12 @@ import type { StepConnection } from './step-connection.pure';
 
 /** Logos that ship with the app as `<slug>.svg`. */
 const DRAWN =
-  'airtable asana bitbucket calendly clickup cloudflare coinmarketcap digital_ocean discord dropbox facebook ' +
-  'github gitlab gmail google_calendar google_classroom google_cloud_vision google_drive google_maps google_meet ' +
-  'google_sheets googleads googlebigquery hubspot instagram jira lemon_squeezy linear linkedin mailchimp metaads ' +
-  'microsoft_teams miro notion openrouter perplexityai pexels posthog prisma reddit replicate resend semrush ' +
-  'sentry shopify slack square stripe supabase survey_monkey telegram tiktok trello twitter vercel whatsapp ' +
-  'youtube zendesk';
+  'airtable asana bitbucket calendly clickup cloudflare coinmarketcap digital_ocean discord dropbox excel ' +
+  'facebook github gitlab gmail google_calendar google_classroom google_cloud_vision google_drive ' +
+  'google_maps google_meet google_sheets googleads googlebigquery hubspot instagram jira lemon_squeezy ' +
+  'linear linkedin mailchimp metaads microsoft_teams miro notion one_drive openai openrouter outlook ' +
+  'perplexityai pexels posthog prisma reddit replicate resend salesforce semrush sentry shopify slack ' +
+  'square stripe supabase survey_monkey telegram tiktok trello twitter vercel whatsapp youtube zendesk';
 
 /** The others, and further spellings. */
 const FILES = new Map([
@@ -31,6 +31,7 @@ const FILES = new Map([
   ['googlemeet', 'google_meet.svg'],
   ['googlesheets', 'google_sheets.svg'],
   ['googleslides', 'google_slides.png'],
+  ['onedrive', 'one_drive.svg'],
   ['slackbot', 'slack.svg'],
 ]);
 
