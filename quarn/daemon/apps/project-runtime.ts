@@ -45,15 +45,19 @@ const INHERITED =
     ? 'PATH Path PATHEXT SystemRoot SystemDrive ComSpec USERPROFILE APPDATA LOCALAPPDATA TEMP TMP'.split(' ')
     : 'PATH HOME TMPDIR TMP TEMP XDG_CONFIG_HOME XDG_CACHE_HOME'.split(' ');
 
+/** What npm says of its own newer versions is no part of what an app's programs print. */
+export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false' };
+
 /**
  * All that an app's own tools see of Brimlet's environment: its settings and keys are none of their business. PATH is the
  * one of the user's shell, because an app opened from the desktop finds no package manager on its own.
  */
 export function systemRuntimeEnv(): Record<string, string> {
   const env = envWithAgentPath();
-  return Object.fromEntries(
-    INHERITED.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name] as string]])),
+  const inherited = INHERITED.flatMap((name) =>
+    env[name] === undefined ? [] : [[name, env[name] as string]],
   );
+  return { ...Object.fromEntries(inherited), ...WITHOUT_NPM_NEWS };
 }
 
 /** What a program of an app runs with: the app's own settings, and none of Brimlet's. */

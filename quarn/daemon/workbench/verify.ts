@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
-import { packageIn, scriptsIn } from '@/quarn/daemon/apps/project-runtime';
+import { packageIn, scriptsIn, WITHOUT_NPM_NEWS } from '@/quarn/daemon/apps/project-runtime';
 import { endLeftovers, MARK, newMark } from '@/quarn/daemon/runs/leftovers';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
 import { execCommandLine } from '@/system/login-shell';
@@ -77,6 +77,7 @@ export async function runCheck(
   const mark = newMark();
   const env = withGitOnPath({
     ...(await agentPathEnv()),
+    ...WITHOUT_NPM_NEWS,
     [MARK]: mark,
     // Where the compiler isn't installed, a package that only shares its name isn't fetched and run in its place.
     ...(command === TYPECHECK && { npm_config_yes: 'false' }),
