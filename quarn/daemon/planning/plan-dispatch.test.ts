@@ -135,9 +135,9 @@ it('lets two apps have files of the same name', async () => {
   }
   const plan = backend(['a @ src', 'b @ src'], { a: targets('shop'), b: targets('blog') });
   expect(reasons(await plan.look())).toEqual(['a b', '']);
-  expect(plan.runs.map(({ cwd, webAppId }) => [cwd, webAppId])).toEqual([
-    [join(home, 'shop'), 'shop'],
+  expect(plan.runs.map(({ cwd, webAppId }) => [cwd, webAppId]).sort()).toEqual([
     [join(home, 'blog'), 'blog'],
+    [join(home, 'shop'), 'shop'],
   ]);
 });
 
@@ -285,14 +285,11 @@ it('lets a step that follows alone go on in the session of the one before', asyn
   await plan.look();
   plan.runs[0]?.onSession?.('claude_code', 'session-1');
   await plan.end('a');
-  expect(plan.runs.map(({ resumeSessionId }) => resumeSessionId)).toEqual([
-    undefined,
-    'session-1',
-    undefined,
-  ]);
-  expect(plan.runs[1]?.prompt).toMatch(/RUNNING RIGHT NOW.*\n {2}- C \(web\)/);
-  expect(plan.runs[1]?.prompt).toContain('Carry on from it');
-  expect(plan.runs[1]?.prompt).not.toContain('BEFORE YOU START, read what the rest');
+  const [b, c] = ['b', 'c'].map((id) => plan.runs.find(({ subtaskId }) => subtaskId === id));
+  expect([b?.resumeSessionId, c?.resumeSessionId]).toEqual(['session-1', undefined]);
+  expect(b?.prompt).toMatch(/RUNNING RIGHT NOW.*\n {2}- C \(web\)/);
+  expect(b?.prompt).toContain('Carry on from it');
+  expect(b?.prompt).not.toContain('BEFORE YOU START, read what the rest');
 });
 
 it('goes on with interrupted plans at launch, two at a time', async () => {

@@ -4,7 +4,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
-import { type DispatchContext, say } from './plan-context';
+import { type DispatchContext, insist, say } from './plan-context';
 import { dispatchTask } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
 
@@ -58,7 +58,10 @@ export async function resumeLivePlans(
       continue;
     }
     try {
-      const { status, data } = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
+      const read = () => upstream.call({ path: upstreamPath('project-tasks', taskId) });
+      const first = await read();
+      // A computer is often on before its network is.
+      const { status, data } = first.status === 502 ? await insist(read) : first;
       const isOver = ['accepted', 'archived'].includes(readProjectTask(data)?.status ?? '');
       if (status === 404 || isOver) {
         // The owner deleted it, or took the work as it was.
