@@ -7,6 +7,7 @@ import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { READ_ONLY_ARGS } from '@/quarn/cli/role-spawn.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
+import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
 import {
   normalizeConfig,
   resolveEffectiveMain,
@@ -15,6 +16,7 @@ import {
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
+import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -106,13 +108,22 @@ async function handOut(
   const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
   if (!cwd) return true;
   const { teammate, ...options } = choice;
-  const skillIndex = await skillsForTurn(teammate.skills ?? [], cwd);
-  const result = await delegate(caller, teammate, task, { ...options, cwd, prompt: { skillIndex } });
+  const prompt = {
+    ...(teammate.role ? surfaceOf({ role: teammate.role }) : FOR_A_LOOK),
+    phases: false,
+    workingDirectory: cwd,
+    projectApps: listAppsAround(cwd),
+    skillIndex: await skillsForTurn(teammate.skills ?? [], cwd),
+  };
+  const result = await delegate(caller, teammate, task, { ...options, cwd, prompt });
   const ok = result.exitCode === 0;
   const error = ok ? undefined : result.stderr || `exit ${result.exitCode}`;
   sendData(response, { ok, agent: options.agent, ...result, error });
   return true;
 }
+
+/** Whoever changes nothing needn't learn how it is done. */
+const FOR_A_LOOK = { designTokens: false, payments: false, computerUse: false };
 
 /** The run that hands work out: the one that says so, else the only one there is, if it works on the same project. */
 function callingRun({ run }: RouteContext, projectId: string | undefined): ActiveRun | undefined {

@@ -116,13 +116,13 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
 }
 
 /** The manager's own turns; a step, a teammate and a task on the computer do the work themselves. */
-const managesWork = ({ subtaskId, taskId, role }: RunTurnOpts) =>
+const managesWork = ({ subtaskId, taskId, role }: Partial<RunTurnOpts>) =>
   !subtaskId && !taskId && (!role || role === 'pm');
 
 const DRAWS = new Set(['web', 'mobile', 'desktop', 'designer', 'architect']);
 
 /** What each kind of turn is taught: a turn pays for every block, so it gets those it can act on. */
-function surfaceOf(opts: RunTurnOpts): PromptOptions {
+export function surfaceOf(opts: Partial<RunTurnOpts>): PromptOptions {
   if (managesWork(opts)) {
     return {
       computerUse: false,
