@@ -15,7 +15,7 @@ export function roster(roles: readonly RoleConfig[] = [], withAgents = true): st
   if (team.length === 0) {
     return 'Your team: no teammates are set up, so every step runs on the main agent. Plan it all the same: a step has a status the owner can see, and can be stopped.';
   }
-  return `Your team, by role. Name one with \`--role <role>\` when you file a step:
+  return `Your team, by role. Name one with \`--role <role>\` when you file a step; a step of any other role runs on the main agent:
 ${bullets(
   team.map(({ role, agent, model, instructions }) => {
     const briefing = clamp(instructions, 160);
