@@ -17,8 +17,11 @@ export interface Command {
   about: string;
   /** By their spelling: `--status <word>` takes a value, `--ref <path>...` may be repeated, `--pass` is a switch. */
   options?: Record<string, string>;
-  /** Who may use it inside an agent's run. People at a shell may use everything. */
-  only?: 'manager';
+  /**
+   * Who may use it inside an agent's run: the manager, or whoever builds, which leaves out the roles that only look and
+   * report. People at a shell may use everything.
+   */
+  only?: 'manager' | 'builder';
   run(input: Input, desk: Desk): Promise<unknown>;
   print(data: unknown): string;
   /** 0 unless the answer itself is a bad one. */

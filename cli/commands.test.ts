@@ -5,9 +5,10 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import * as memoryBlocks from '@/quarn/cli/prompt-blocks/memory';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
+import { ROLE_CAPABILITIES } from '@/quarn/daemon/context/role-capabilities';
 import { findCommand, readInput, wordsOf } from './arguments';
 import { GROUPS } from './commands';
-import { run } from './run';
+import { LOOKING_ROLES, run } from './run';
 
 interface Call {
   at: string;
@@ -230,6 +231,12 @@ test('a pending approval ends with 5, as a sentence or as one JSON object', asyn
 
 test.each<[string, string[], Record<string, string>, string]>([
   ['a teammate plans', ['task', 'create', 'More'], STEP, 'manager_only'],
+  [
+    'a tester changes what it tests',
+    ['env', 'delete', 'KEY'],
+    { ...STEP, BRIMLET_ROLE: 'qa' },
+    'builder_only',
+  ],
   ['an agent accepts work', ['task', 'move', 'task-1', 'accepted'], MANAGER, 'owner_only'],
   ['a run without the owner approves', ['task', 'approval', 'approve', '--task', 't'], RUN, 'owner_only'],
   ['an option is unknown', ['task', 'list', '--colour', 'red'], {}, 'usage'],
@@ -250,6 +257,11 @@ test.each<[string, string[], Record<string, string>, string]>([
     error: { code, message: expect.stringMatching(/\.$/) },
   });
   expect([exitCode, calls]).toEqual([code === 'usage' ? 2 : 4, []]);
+});
+
+test('holds the same roles to looking as the daemon does', () => {
+  const looking = Object.entries(ROLE_CAPABILITIES).filter(([, { fs }]) => fs === 'read-only');
+  expect(new Set(looking.map(([role]) => role))).toEqual(LOOKING_ROLES);
 });
 
 test('keeps the picture of a tool as a file that an agent can look at', async () => {

@@ -36,6 +36,7 @@ file that is there. What the part really does, you write.`,
     command<Scaffolded>({
       usage: 'agent-app channel add <channel>',
       about: 'The file through which people reach it on a channel, such as telegram',
+      only: 'builder',
       options: APP,
       run: (input, desk) => begin(input, desk, ['channels', input.need('channel'), 'scaffold'], {}),
       ...ending,
@@ -43,6 +44,7 @@ file that is there. What the part really does, you write.`,
     command<Scaffolded>({
       usage: 'agent-app subagent add <id> <description...>',
       about: 'A specialist; the description says when work is handed to it',
+      only: 'builder',
       options: APP,
       run: (input, desk) =>
         begin(input, desk, ['subagents'], {
@@ -54,6 +56,7 @@ file that is there. What the part really does, you write.`,
     command<Scaffolded>({
       usage: 'agent-app schedule add <id> <cron> <prompt...>',
       about: 'Work it does by itself, at times such as "0 9 * * *" (UTC)',
+      only: 'builder',
       options: APP,
       run: (input, desk) =>
         begin(input, desk, ['schedules'], {
@@ -66,6 +69,7 @@ file that is there. What the part really does, you write.`,
     command<Scaffolded>({
       usage: 'agent-app memory add <description...>',
       about: 'What it remembers from one conversation to the next',
+      only: 'builder',
       options: { ...APP, '--backend <word>': "file, or db for the project's database; file when left out" },
       run: (input, desk) =>
         begin(input, desk, ['memory'], {

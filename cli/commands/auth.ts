@@ -34,6 +34,7 @@ Google, can only be deleted.`,
     command<{ enabled: boolean; providers?: string[] }>({
       usage: 'auth enable',
       about: 'Turn sign-in on; it makes the tables it needs',
+      only: 'builder',
       run: (_, desk) => desk.patch(at(desk), { enabled: true }),
       print: stateText,
     }),
@@ -55,12 +56,14 @@ Google, can only be deleted.`,
     command<{ revoked?: number }>({
       usage: 'auth sign-out <user-id>',
       about: 'Sign a user out everywhere',
+      only: 'builder',
       run: (input, desk) => desk.post(at(desk, 'users', input.need('user-id'), 'revoke-sessions')),
       print: ({ revoked }) => `Signed out${revoked === undefined ? '' : ` of ${revoked} session(s)`}.`,
     }),
     command<unknown>({
       usage: 'auth block <user-id>',
       about: 'Sign a user out everywhere, and put a password that nobody knows in place of theirs',
+      only: 'builder',
       async run(input, desk) {
         const user = (part: string) => at(desk, 'users', input.need('user-id'), part);
         // First the password: signed out alone, they could come right back.
@@ -73,6 +76,7 @@ Google, can only be deleted.`,
     command<unknown>({
       usage: 'auth delete <user-id>',
       about: "Delete a user's account; it cannot be undone",
+      only: 'builder',
       run: (input, desk) => desk.remove(at(desk, 'users', input.need('user-id'))),
       print: () => 'Deleted.',
     }),

@@ -108,6 +108,7 @@ record of the kind before you write one: its fields are named as they are read.`
     command<BusinessRecord>({
       usage: 'business create <resource>',
       about: 'Add a record',
+      only: 'builder',
       options: BODY,
       run: (input, desk) => desk.post(at(desk, input), bodyOf(input)),
       print: (row) => `Added "${nameOf(row)}". Its id is ${row.id}.`,
@@ -115,6 +116,7 @@ record of the kind before you write one: its fields are named as they are read.`
     command<BusinessRecord>({
       usage: 'business update <resource> [id]',
       about: 'Change the fields that the body names',
+      only: 'builder',
       options: BODY,
       run: (input, desk) => {
         const single = SINGLE.has(input.need('resource'));
@@ -126,12 +128,14 @@ record of the kind before you write one: its fields are named as they are read.`
     command<unknown>({
       usage: 'business delete <resource> <id>',
       about: 'Delete a record; it cannot be undone',
+      only: 'builder',
       run: (input, desk) => desk.remove(at(desk, input)),
       print: () => 'Deleted.',
     }),
     command<unknown>({
       usage: 'business action <resource> <id> <verb>',
       about: 'Have something done with a record, such as publishing a page',
+      only: 'builder',
       options: BODY,
       run: (input, desk) =>
         desk.post(at(desk, input, input.need('verb')), input.has('body') ? bodyOf(input) : {}),

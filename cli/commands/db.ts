@@ -21,6 +21,7 @@ The tables user, account, session and verification hold the accounts of the apps
     command<{ name: string; status?: string }>({
       usage: 'db create',
       about: 'Make sure that the project has its database',
+      only: 'builder',
       run: (_, { place, post }) => post(to('projects', needProject(place), 'databases')),
       print: ({ name, status }) => `The database "${name}" is there${status ? ` (${status})` : ''}.`,
     }),

@@ -174,6 +174,7 @@ task, under Design.`,
     command<DesignSyncResult>({
       usage: 'design sync',
       about: "Write the brand's variables and rules into the folder of each app",
+      only: 'builder',
       run: (_, desk) => desk.post(to('projects', needProject(desk.place), 'design', 'sync')),
       print: ({ folders, skipped, detail }) => {
         if (skipped) return detail ?? 'This project has no brand yet, so there is nothing to write.';

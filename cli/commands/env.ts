@@ -64,6 +64,7 @@ variable by its name. Never write a value into code, a task or a message.`,
     command<{ key: string }>({
       usage: 'env set <key> <value>',
       about: 'Set a variable; quote a value with spaces',
+      only: 'builder',
       options: OPTIONS,
       async run(input, desk) {
         const key = input.need('key');
@@ -77,6 +78,7 @@ variable by its name. Never write a value into code, a task or a message.`,
     command<{ key: string }>({
       usage: 'env delete <key>',
       about: 'Delete a variable, once the owner allows it',
+      only: 'builder',
       options: OPTIONS,
       async run(input, desk) {
         const key = input.need('key');

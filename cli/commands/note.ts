@@ -1,6 +1,6 @@
 import { command, type Group } from '@/cli/command';
 import { lines } from '@/cli/print';
-import { taskOf } from './task';
+import { planOf, taskOf } from './task';
 
 interface Notes {
   notes: { role: string; text: string }[];
@@ -21,13 +21,14 @@ address, a key you added, where you put something, a decision you had to make.`,
       usage: 'note [fact...]',
       about: 'Leave a fact for the rest of the plan, or read what the others left',
       options: { '--task <id>': "another task than this run's own" },
-      run: (input, desk) => {
+      run: async (input, desk) => {
         const { post, get, place } = desk;
-        const taskId = taskOf(input, desk, 'task');
+        const named = taskOf(input, desk, 'task');
+        // The other steps look under the plan's id, in the project's folder.
+        const taskId = named === place.taskId ? named : (await planOf(named, desk)).id;
+        const board = { cwd: place.projectRoot ?? place.cwd, taskId };
         const text = input.text('fact');
-        return text
-          ? post('/team-notes', { cwd: place.cwd, taskId, text, role: place.role })
-          : get('/team-notes', { cwd: place.cwd, taskId });
+        return text ? post('/team-notes', { ...board, text, role: place.role }) : get('/team-notes', board);
       },
       print: showNotes,
     }),

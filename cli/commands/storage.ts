@@ -27,6 +27,7 @@ export const storage: Group = {
     command<{ bucket: string }>({
       usage: 'storage create',
       about: 'Make sure that the project has its storage',
+      only: 'builder',
       run: (_, desk) => desk.post(at(desk)),
       print: ({ bucket }) => `The storage "${bucket}" is there.`,
     }),
@@ -43,6 +44,7 @@ export const storage: Group = {
     command<{ key: string; url: string }>({
       usage: 'storage put <file>',
       about: 'Store a file of this computer and get its address',
+      only: 'builder',
       options: {
         '--folder <path>': 'where it belongs, such as products',
         '--name <name>': 'another name than it has here',
@@ -60,6 +62,7 @@ export const storage: Group = {
     command<{ key: string }>({
       usage: 'storage move <key> <new-key>',
       about: 'Give a file another key',
+      only: 'builder',
       run: (input, desk) =>
         desk.patch(at(desk, 'object'), { oldKey: input.need('key'), newKey: input.need('new-key') }),
       print: ({ key }) => `It is ${key} now.`,
@@ -67,6 +70,7 @@ export const storage: Group = {
     command<unknown>({
       usage: 'storage delete <key>',
       about: 'Delete a file; it cannot be undone',
+      only: 'builder',
       run: (input, desk) =>
         desk.remove(`${at(desk, 'object')}?${new URLSearchParams({ key: input.need('key') })}`),
       print: () => 'Deleted.',

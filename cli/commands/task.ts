@@ -157,7 +157,7 @@ async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<str
 }
 
 /** Where the plan's own task is, also when one of its subtasks was named. */
-async function planOf(id: string, { get }: Desk): Promise<TaskDetail> {
+export async function planOf(id: string, { get }: Desk): Promise<TaskDetail> {
   const task = await get<TaskDetail>(to('project-tasks', id));
   return task.parent_task_id ? get(to('project-tasks', task.parent_task_id)) : task;
 }

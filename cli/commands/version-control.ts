@@ -81,6 +81,7 @@ can't decide, then run \`brimlet sync\`. The other computer gets the result with
     command<Restored>({
       usage: 'restore [point]',
       about: 'Bring the files of this folder back to the last checkpoint, or to another one',
+      only: 'builder',
       options: { '--list': 'only show what there is to go back to' },
       run: (input, { place, get, post }) =>
         input.has('list')

@@ -1,6 +1,7 @@
 /**
  * What each role of the team may do. Every agent runs with the manager's own credentials, so its limits are kept
- * here as data: the run holds a role to what it may change on disk, and the team page shows all of them to the owner.
+ * here as data: the run holds a role to what it may change on disk, the `brimlet` tool keeps planning to the manager and
+ * changes from the roles that only look, and the team page shows the limits to the owner.
  */
 export interface RoleCapability {
   /** What it may change on disk: anything, what its own step owns, documents only, or nothing. */
