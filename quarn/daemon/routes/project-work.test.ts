@@ -97,7 +97,7 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     'claude',
     [
       write('index.html', '<h1>Cakes</h1>'),
-      run('brimlet note "Prices are in euros"'),
+      run('mkdir src; cd src; brimlet note "Prices are in euros" --task MFP-1'),
       run('brimlet task done "The page sells cakes"'),
       say('Done.'),
     ],
