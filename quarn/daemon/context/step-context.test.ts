@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { readProjectTask } from '@/common/tasks/project-task';
+import { markdownToBlocks } from '@/quarn/daemon/memory/markdown-blocks';
 import { attachmentPromptLines, taskAttachmentPromptLines } from './step-attachments.pure';
 import { handoverBlock } from './step-handover';
 import { addTeamNote, readTeamNotes, teamMemoryBlock } from './team-notes';
@@ -43,6 +44,11 @@ it('hands over the designs that concern a step, the nearest first, and only what
   expect(long.length).toBeLessThan(9_000);
   expect(long).toMatch(/truncated — run `brimlet doc show 5 --markdown`/);
   expect(long).toContain('There is 1 more design document');
+
+  const changed = { ...design('8', 'Old.'), content_json: markdownToBlocks('Changed elsewhere.') };
+  expect(await handover([{ ...changed, file_path: '.brimlet/docs/8.md' }])).toContain(
+    '\nChanged elsewhere.\n',
+  );
 
   writeFileSync(`${folder}.secret`, 'secret');
   const outside = { ...design('7', ''), file_path: `../${folder.split('/').at(-1)}.secret` };

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
+import { markdownOf } from '@/quarn/daemon/memory/docs-store';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { resolveInside } from '@/system/safe-path';
@@ -57,7 +58,7 @@ async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOpt
   const sections: string[] = [];
   let room = MAX_DOC_CHARS;
   for (const row of rows.slice(0, MAX_DOCS)) {
-    const text = await readMirror(cwd, row);
+    const text = await readDesign(cwd, row);
     const id = textOf(row.id);
     const heading = `--- ${SHAPES.get(row.doc_kind)}: ${textOf(row.title) || 'Untitled'} (brimlet doc show ${id}) ---`;
     const left = room - heading.length - 2;
@@ -78,6 +79,14 @@ async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOpt
     ...sections,
     `${more > 0 ? `There ${others} — \`brimlet doc list --kind architecture\` to see them. ` : ''}BUILD WHAT THESE DESCRIBE. When the design is wrong, or does not cover what you were asked to do, say so in your summary and record the change with \`brimlet decision create\`. Never quietly build something else.`,
   ].join('\n\n');
+}
+
+/** What the document says now. The file may be missing, or old, where it was written on another computer. */
+async function readDesign(cwd: string, row: Row): Promise<string> {
+  const { content_json: blocks } = row;
+  if (!Array.isArray(blocks) || blocks.length === 0) return readMirror(cwd, row);
+  const document = { filePath: firstText(row.file_path) ?? null, contentJson: JSON.stringify(blocks) };
+  return (await markdownOf(document, projectRootOf(cwd)).catch(() => '')).trim();
 }
 
 /**

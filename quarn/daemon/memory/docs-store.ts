@@ -153,7 +153,7 @@ export async function deleteDocument(id: string, projectDir: string | undefined)
  * what its author wrote; else what the blocks say.
  */
 export async function markdownOf(
-  { filePath, contentJson }: DocumentRow,
+  { filePath, contentJson }: Pick<DocumentRow, 'filePath' | 'contentJson'>,
   projectDir?: string,
 ): Promise<string> {
   const blocks: unknown = JSON.parse(contentJson);
