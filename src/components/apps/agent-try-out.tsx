@@ -1,10 +1,11 @@
 'use client';
 
 import { ArrowUp, Bot, History, Wrench } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { AgentShapeAnswer } from '@/common/apps/agent-shape';
 import { isRecord, parseJson, textOf } from '@/common/daemon/json.pure';
 import { channelLabel, starterPrompts, toolLabel } from '@/src/components/agents/agent-shape-labels.pure';
+import { MarkdownView } from '@/src/components/common/markdown-view';
 import {
   Button,
   Chip,
@@ -62,8 +63,8 @@ interface Exchange {
 interface Answer {
   error?: string;
   text?: string;
-  /** A message that no person would read, such as JSON. */
-  isCode?: boolean;
+  /** How it is shown: code is a message that no person would read, such as JSON. Plain when absent. */
+  form?: 'markdown' | 'code';
   /** Facts in a line below it. */
   facts?: string[];
   tools?: string[];
@@ -77,11 +78,11 @@ function wordsIn(value: unknown): string | undefined {
   return textOf(value.text) ?? textOf(value.reply) ?? wordsIn(Object.values(value));
 }
 
-function readable(body: string): Pick<Answer, 'text' | 'isCode'> {
+function readable(body: string): Pick<Answer, 'text' | 'form'> {
   const value = parseJson(body);
   const words = wordsIn(value);
   if (words || typeof value !== 'object' || !value) return { text: words ?? body };
-  return { text: JSON.stringify(value, null, 2), isCode: true };
+  return { text: JSON.stringify(value, null, 2), form: 'code' };
 }
 
 const answerOf = ({ ok, status, durationMs, body, error, caveats, diff }: ChannelReply): Answer => ({
@@ -135,7 +136,7 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
           ({ ok, reply, raw, error, activity }) => ({
             ...(ok
               ? reply
-                ? { text: reply }
+                ? { text: reply, form: 'markdown' }
                 : readable(raw ?? '')
               : { error: error || 'It didn’t answer.' }),
             tools: activity?.map((tool) => tool.name),
@@ -240,7 +241,7 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
 }
 
 function AnswerBubble({
-  answer: { error, text, isCode, facts = [], tools = [], caveats = [] },
+  answer: { error, text, form, facts = [], tools = [], caveats = [] },
 }: {
   answer: Answer;
 }) {
@@ -256,7 +257,13 @@ function AnswerBubble({
           ))}
         </p>
       ) : null}
-      <Said isCode={isCode}>{text || 'It answered without words.'}</Said>
+      {text && form === 'markdown' ? (
+        <MarkdownView compact isAssistantContent content={text} className={BUBBLE} />
+      ) : (
+        <p className={cn(BUBBLE, 'whitespace-pre-wrap break-words', form === 'code' && 'font-mono text-xs')}>
+          {text || 'It answered without words.'}
+        </p>
+      )}
       {facts.length > 0 ? <p className="text-faint text-xs">{facts.join(' · ')}</p> : null}
       {caveats.map((caveat) => (
         <p key={caveat} className="text-muted-foreground text-xs">
@@ -267,13 +274,4 @@ function AnswerBubble({
   );
 }
 
-const Said = ({ isCode, children }: { isCode?: boolean; children: ReactNode }) => (
-  <p
-    className={cn(
-      'w-fit max-w-full overflow-x-auto whitespace-pre-wrap break-words rounded-xl bg-muted px-3 py-2',
-      isCode ? 'font-mono text-xs' : 'text-sm',
-    )}
-  >
-    {children}
-  </p>
-);
+const BUBBLE = 'w-fit max-w-full overflow-x-auto rounded-xl bg-muted px-3 py-2 text-sm';

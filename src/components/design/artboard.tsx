@@ -189,7 +189,7 @@ function Body({ page, live, url, nonce, error, mode, held, events }: ArtboardPro
       referrerPolicy="no-referrer"
       tabIndex={touched ? undefined : -1}
       onLoad={loaded}
-      className={cn('size-full border-0 bg-white', !touched && 'pointer-events-none')}
+      className={cn('scheme-light size-full border-0 bg-white', !touched && 'pointer-events-none')}
     />
   );
 }

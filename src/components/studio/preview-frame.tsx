@@ -59,7 +59,8 @@ export function PreviewFrame({
       title={title}
       sandbox={SANDBOX}
       allow={isLocal ? LOCAL_NETWORK : undefined}
-      className={cn('w-full bg-white', className)}
+      // A page that knows dark too would else write in white on this white.
+      className={cn('scheme-light w-full bg-white', className)}
     />
   );
 }

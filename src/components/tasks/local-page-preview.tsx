@@ -71,7 +71,7 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
           title={title}
           sandbox="allow-scripts allow-forms allow-popups allow-modals"
           referrerPolicy="no-referrer"
-          className="min-h-0 flex-1 bg-white"
+          className="scheme-light min-h-0 flex-1 bg-white"
         />
       ) : (
         <div className="grid flex-1 place-items-center">
