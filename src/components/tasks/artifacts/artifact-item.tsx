@@ -1,7 +1,8 @@
 'use client';
 
 import { Download, ExternalLink } from 'lucide-react';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
+import { referenceType } from '@/common/files/file-reference.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
@@ -12,6 +13,7 @@ import { ArtifactContent, previewOf } from './artifact-content';
 import { openArtifact } from './artifact-open';
 import { PreviewCard } from './preview-card';
 import { localPathOf } from './preview-content';
+import { AskForPreview } from './preview-state';
 import { useArtifactChoice } from './use-artifact-choice';
 
 export type TaskFile = Pick<TaskArtifact, 'id' | 'name' | 'url' | 'type' | 'mime_type' | 'file_size'>;
@@ -34,15 +36,28 @@ export function ArtifactItem({
   embedded?: boolean;
   className?: string;
 }) {
-  if (embedded) {
-    return (
-      <div className={cn('overflow-auto', className)} style={{ height }}>
-        <ArtifactContent artifact={artifact} asked />
-      </div>
-    );
-  }
+  if (embedded) return <Embedded {...{ artifact, height, className }} />;
   if (!previewOf(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
   return <Opening {...{ artifact, viewMode, className }} />;
+}
+
+function Embedded({
+  artifact,
+  height,
+  className,
+}: {
+  artifact: TaskFile;
+  height?: string | number;
+  className?: string;
+}) {
+  const [asked, setAsked] = useState(false);
+  return (
+    <div className={cn('overflow-auto', className)} style={{ height }}>
+      <AskForPreview value={() => setAsked(true)}>
+        <ArtifactContent artifact={artifact} asked={asked} />
+      </AskForPreview>
+    </div>
+  );
 }
 
 function Opening({
@@ -65,7 +80,7 @@ function Opening({
         <PreviewCard
           file={artifact}
           title={artifact.name}
-          caption={factsOf(artifact)}
+          caption={factsOf({ ...artifact, type: referenceType(artifact.name, artifact.type) })}
           place={localPathOf(artifact.url) ?? artifact.name}
           icon={getFileIcon(artifact.name, false, false, 18)}
           onOpen={() => open(record)}

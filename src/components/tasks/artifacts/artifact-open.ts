@@ -50,7 +50,9 @@ export function placeOf(card: Pick<Deliverable, 'kind' | 'href' | 'title'>): {
   const { kind, href } = card;
   const told = artifactViewer(kind, href);
   // Its name says more: what a Word document or a presentation says can be read here.
-  const viewer = told === 'file' && previewKindOf({ name: fileNameFor(card) }) !== 'generic' ? 'text' : told;
+  const shown = previewKindOf({ name: fileNameFor(card) });
+  const isRead = (told === 'file' && shown !== 'generic') || (told === 'link' && shown === 'pptx');
+  const viewer = isRead ? 'text' : told;
   const place = artifactOpensIn(kind, viewer);
   const hasTab = place.where === 'tab' && isPanelTab(place.tab) && (place.tab !== 'report' || isReport(href));
   return { viewer, place: place.where === 'tab' && !hasTab ? { where: 'dialog' } : place };

@@ -1,7 +1,7 @@
 'use client';
 
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
 import { Button, cn } from '@/src/components/kit';
 import { ArtifactItem, type TaskFile } from './artifact-item';
@@ -45,6 +45,16 @@ export function ArtifactCarousel({
 }) {
   const row = useRef<HTMLDivElement>(null);
   const [current, setCurrent] = useState(0);
+  const [fits, setFits] = useState(false);
+  const { length } = items;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: measured anew when there are more
+  useEffect(() => {
+    const element = row.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => setFits(element.scrollWidth <= element.clientWidth));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [length]);
   if (items.length === 0) return null;
   if (items.length === 1) return <div style={{ width: itemWidth }}>{items[0]}</div>;
 
@@ -68,9 +78,9 @@ export function ArtifactCarousel({
           </div>
         ))}
       </div>
-      {current > 0 ? <Leaf label="Previous" side="left-1" onClick={() => go(current - 1)} /> : null}
-      {current < last ? <Leaf label="Next" side="right-1" onClick={() => go(current + 1)} /> : null}
-      {items.length > MOST_DOTS ? (
+      {current > 0 && !fits ? <Leaf label="Previous" side="left-1" onClick={() => go(current - 1)} /> : null}
+      {current < last && !fits ? <Leaf label="Next" side="right-1" onClick={() => go(current + 1)} /> : null}
+      {fits ? null : items.length > MOST_DOTS ? (
         <p className="mt-2 text-center text-muted-foreground text-xs tabular-nums">
           {current + 1} / {items.length}
         </p>

@@ -5,18 +5,18 @@ import { useState } from 'react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { PdfPages } from './pdf-pages';
-import { EMPTY, mediaAddress, NOT_SHOWN, readText, readWhole } from './preview-content';
+import { EMPTY, mediaAddress, readText, readWhole } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, Unshown, usePreview } from './preview-state';
 
 export function ImagePreview(props: PreviewProps) {
-  const { artifact, brief, className } = props;
-  const reading = usePreview(props, () => mediaAddress(artifact));
+  const { artifact, brief, asked, className } = props;
+  const reading = usePreview(props, () => mediaAddress(artifact, { asked }));
   const [broken, setBroken] = useState<string | null>(null);
   return (
     <Read reading={reading}>
       {(address) =>
         address === broken ? (
-          <Unshown reason={NOT_SHOWN} />
+          <Unshown reason="This picture can’t be shown here. Open it in its own app instead." />
         ) : (
           // biome-ignore lint/performance/noImgElement: any picture, as it is
           <img
@@ -25,8 +25,7 @@ export function ImagePreview(props: PreviewProps) {
             referrerPolicy="no-referrer"
             onError={() => setBroken(address)}
             className={cn(
-              'mx-auto max-w-full object-contain',
-              brief ? 'max-h-full' : 'max-h-[70vh]',
+              brief ? 'size-full object-scale-down' : 'mx-auto max-h-[70vh] max-w-full object-contain',
               className,
             )}
           />

@@ -9,7 +9,8 @@ import { type PreviewProps, Read, Unshown, usePreview } from './preview-state';
 const UNPLAYABLE = 'This recording can’t be played here. Open it in its own app instead.';
 
 function useMedia(props: PreviewProps) {
-  const reading = usePreview(props, () => mediaAddress(props.artifact));
+  const { artifact, asked } = props;
+  const reading = usePreview(props, () => mediaAddress(artifact, { asked }));
   const [broken, setBroken] = useState<string | null>(null);
   return { reading, broken, setBroken };
 }

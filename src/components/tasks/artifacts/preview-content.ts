@@ -71,13 +71,16 @@ export async function readBeginning(
 
 const bytesOf = async (address: string) => new Uint8Array(await (await fetch(address)).arrayBuffer());
 
-/** All of a file, for what can't be told from its beginning. */
+/** All of a file, for what can't be told from its beginning. Null for one that is too much to read unasked. */
 export async function readWhole(
   file: PreviewedFile,
   { asked = false }: Asked = {},
 ): Promise<Uint8Array<ArrayBuffer> | null> {
   const read = await readBeginning(file, asked ? MOST_BYTES.asked : MOST_BYTES.unasked, { asked });
-  if (read && !read.whole) throw new Error(asked ? TOO_LARGE : 'This file is large. Open it to see it.');
+  if (read && !read.whole) {
+    if (asked) throw new Error(TOO_LARGE);
+    return null;
+  }
   if (read?.bytes.length === 0) throw new Error(EMPTY);
   return read?.bytes ?? null;
 }
@@ -111,15 +114,24 @@ function decode(bytes: Uint8Array): string {
 
 /**
  * An address that a picture, film or recording can be drawn from. Recordings of this computer are streamed, however
- * long they are.
+ * long they are. Null where drawing it would ask a stranger for something that nobody asked for.
  */
-export async function mediaAddress({ url, copy }: PreviewedFile): Promise<string> {
+export async function mediaAddress(
+  { url, copy }: PreviewedFile,
+  options: Asked = {},
+): Promise<string | null> {
   const path = localPathOf(url);
-  if (path === null) return url;
+  if (path === null) return webAddress(url, options);
   const streams = /^(?:video|audio)\//.test(mimeTypeOf(path));
-  const address = (streams && (await streamOf(path))) || (await readLocalMedia(path)) || copy;
-  if (!address) throw new Error(GONE);
-  return address;
+  const address = (streams && (await streamOf(path))) || (await readLocalMedia(path));
+  if (address) return address;
+  if (!copy) throw new Error(GONE);
+  return webAddress(copy, options);
+}
+
+async function webAddress(url: string, { asked = false }: Asked): Promise<string | null> {
+  if (asked || !/^http/i.test(url)) return url;
+  return (await readStoredFile(url, 1, { asked })) && url;
 }
 
 async function streamOf(path: string): Promise<string | null> {

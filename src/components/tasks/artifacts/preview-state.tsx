@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { subscribeLocalMedia } from '@/src/components/common/local-media';
-import { cn, Skeleton } from '@/src/components/kit';
+import { Button, cn, Skeleton } from '@/src/components/kit';
 import { localPathOf, type PreviewedFile, type Reading, reasonOf } from './preview-content';
 
 export interface PreviewProps {
@@ -30,7 +30,7 @@ export function usePreview<T>(
   useEffect(() => {
     const own = localPathOf(url);
     if (own === null) return;
-    return subscribeLocalMedia((path) => path === own && setWritten((count) => count + 1));
+    return subscribeLocalMedia((path = own) => path === own && setWritten((count) => count + 1));
   }, [url]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is read
@@ -66,6 +66,21 @@ export function Unshown({ reason }: { reason: string }) {
   return instead ? instead(reason) : <PreviewNote>{reason}</PreviewNote>;
 }
 
+/** Shows a file after all that isn't read before somebody asks for it. */
+export const AskForPreview = createContext<(() => void) | null>(null);
+
+function Held() {
+  const ask = useContext(AskForPreview);
+  if (!ask) return <PreviewNote>Open this file to see it.</PreviewNote>;
+  return (
+    <div className="grid size-full min-h-16 place-items-center">
+      <Button size="sm" variant="outline" onClick={ask}>
+        Show this file
+      </Button>
+    </div>
+  );
+}
+
 /** What was read, as soon as it is there, or why it isn't. */
 export function Read<T>({
   reading,
@@ -76,7 +91,6 @@ export function Read<T>({
 }) {
   if (reading.state === 'loading') return <Skeleton className="size-full min-h-16 rounded-none" />;
   if (reading.state === 'failed') return <Unshown reason={reading.reason} />;
-  if (reading.value === null)
-    return <PreviewNote>This is kept outside Brimlet. Open it to see it.</PreviewNote>;
+  if (reading.value === null) return <Held />;
   return children(reading.value);
 }

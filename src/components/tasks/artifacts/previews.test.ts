@@ -8,8 +8,12 @@ import {
   openLocalArtifact,
 } from './local-artifacts';
 import { buildPreviewArtifact, isPreviewableArtifact } from './preview-builders';
-import { readText } from './preview-content';
+import { mediaAddress, readText } from './preview-content';
 
+vi.mock('@/src/actions/storage', () => ({
+  readStoredFile: async (url: string, _: number, { asked }: { asked: boolean }) =>
+    asked || url.startsWith('https://own.example/') ? { base64: '', whole: true } : null,
+}));
 afterEach(() => vi.unstubAllGlobals());
 
 /** A computer with these files. */
@@ -60,6 +64,18 @@ it('reads the beginning of a text in whatever letters it was written, and its co
   await expect(read('file:///gone.txt', 9)).rejects.toThrow('moved');
   await expect(read('data:;base64,AAA=', 9)).rejects.toThrow('can’t show this kind of file');
   await expect(read('', 9)).rejects.toThrow('moved');
+});
+
+it('asks no stranger for a picture before somebody opens it', async () => {
+  const [own, far, here] = [
+    'https://own.example/a.png',
+    'https://far.example/?told=secret',
+    'file:///gone.png',
+  ];
+  const find = (url: string, asked: boolean, copy?: string) =>
+    mediaAddress({ name: 'a', url, copy }, { asked });
+  expect([await find(own, false), await find(far, false), await find(far, true)]).toEqual([own, null, far]);
+  expect([await find(here, false, far), await find(here, true, far)]).toEqual([null, far]);
 });
 
 const made = (more: Partial<TaskArtifact>) =>

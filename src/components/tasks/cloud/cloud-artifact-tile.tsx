@@ -2,16 +2,16 @@
 
 import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
-import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { cn } from '@/src/components/kit';
-import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import {
   isLocalArtifact,
   type LocalArtifact,
   type MergedArtifact,
 } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+import { mediaAddress } from '@/src/components/tasks/artifacts/preview-content';
+import { usePreview } from '@/src/components/tasks/artifacts/preview-state';
 import { artifactKindMeta } from '@/src/components/tasks/steps/kind-meta';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
@@ -64,12 +64,12 @@ export function CloudArtifactTile({
 }) {
   const [broken, setBroken] = useState(false);
   const { name, url, kind } = artifact;
-  const path = pathOfFileAddress(url);
   const opens = Boolean(onOpen) && !isNowhere(artifact);
   const pictured = isPictured(artifact);
-  const here = useLocalMedia(pictured ? path : null);
-  const picture = path === null ? url : (here ?? copy);
-  const isPicture = pictured && Boolean(picture) && !broken;
+  const reading = usePreview({ artifact: { name, url, copy } }, async () =>
+    pictured ? mediaAddress({ name, url, copy }) : null,
+  );
+  const picture = reading.state === 'ready' && !broken ? reading.value : null;
   return (
     <button
       type="button"
@@ -81,7 +81,7 @@ export function CloudArtifactTile({
         active && 'border-primary/60',
       )}
     >
-      {isPicture ? (
+      {picture ? (
         // biome-ignore lint/performance/noImgElement: a picture of the task
         <img
           src={picture}
@@ -91,7 +91,7 @@ export function CloudArtifactTile({
         />
       ) : null}
       <span className="flex items-center gap-2.5 px-3 py-2">
-        {isPicture ? null : kind === 'url' ? (
+        {picture ? null : kind === 'url' ? (
           <Globe aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
         ) : (
           getFileIcon(name)
@@ -100,7 +100,7 @@ export function CloudArtifactTile({
           <span className="block truncate font-medium">{name}</span>
           <span className="block text-faint text-xs">{captionOf(artifact)}</span>
         </span>
-        {isPicture || !opens ? null : (
+        {picture || !opens ? null : (
           <ArrowUpRight aria-hidden="true" className="size-4 shrink-0 text-faint" />
         )}
       </span>

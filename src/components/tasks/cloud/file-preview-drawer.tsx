@@ -4,6 +4,7 @@ import { ArrowLeft, Download, ExternalLink, FolderOpen, X } from 'lucide-react';
 import { toast } from 'sonner';
 import { type ArtifactViewer, artifactViewer, viewerRenders } from '@/common/files/open-rules.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
+import { previewKindOf } from '@/common/files/preview-kind.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
@@ -35,7 +36,9 @@ const previewed = (file: PreviewedFile): PreviewContent => ({
 
 /** Whether a press on it leads out of the app: there is nothing of it to show here. */
 export const isLink = (file: PreviewedFile) =>
-  pathOfFileAddress(file.url) === null && !viewerRenders(viewerOf(file));
+  pathOfFileAddress(file.url) === null &&
+  !viewerRenders(viewerOf(file)) &&
+  previewKindOf({ name: file.name }) !== 'pptx';
 
 /** A thing that a task made, beside the task; with `within`, in place of all that is there. */
 export function FilePreviewDrawer({

@@ -5,7 +5,6 @@ import { type ComponentProps, createContext, Fragment, type ReactNode, useContex
 import { recordOf } from '@/common/daemon/json.pure';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import { Button, CopyButton, cn, StatusPill, type Tone } from '@/src/components/kit';
-import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 import { records, text } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
 
@@ -279,10 +278,18 @@ export function CardPicture({
 /** Names the card on show, for what it keeps. */
 export const CardId = createContext<string | undefined>(undefined);
 
-/** What somebody entered in a card and hasn't sent; it outlives the card's place on the page. */
+const entered = new Map<string, unknown>();
+
+/** What somebody entered in a card and hasn't sent. It is still there after a look at another page. */
 export function useCardState<T>(name: string, initial: T): [T, (value: T) => void] {
   const id = useContext(CardId);
-  return useKeptState(id && `card:${id}:${name}`, initial);
+  const key = `${id}:${name}`;
+  const [state, setState] = useState<T>(() => (id && entered.has(key) ? (entered.get(key) as T) : initial));
+  const set = (value: T) => {
+    if (id) entered.set(key, value);
+    setState(value);
+  };
+  return [state, set];
 }
 
 /**
