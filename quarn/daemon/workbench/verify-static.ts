@@ -229,11 +229,15 @@ function routeDeclaration(path: string, methods: readonly string[]): RegExp {
   const verbs = `(?:${methods.map((name) => `${name.toLowerCase()}|${name}`).join('|')}|all)`;
   const marks = methods.map((name) => `[${name[0]}${name[0]?.toLowerCase()}]${name.slice(1).toLowerCase()}`);
   const bare = literal(path.replace(/^\/+/, ''));
+  const named = `[^)]*\\bmethods\\s*=[^)]*['"](?:${methods.join('|')})['"]`;
+  const unnamed = methods.includes('GET') ? '|(?![^)]*\\bmethods\\b)' : '';
   return new RegExp(
     [
       // A request to a server is written the same way, but nothing answers in it.
       `(?<!\\b(?:axios|got|ky|superagent|https?|\\w*[cC]lient)\\s*)\\.\\s*${verbs}\\(\\s*(['"\`])/${bare}\\1\\s*,`,
       `@(?:\\w+\\.)*(?:${marks.join('|')})\\(\\s*(['"\`])/?${bare}\\2`,
+      // A mark of any method, which answers GET unless it names others.
+      `@\\w+\\.route\\(\\s*(['"])/${bare}\\3(?:${named}${unnamed})`,
     ].join('|'),
   );
 }

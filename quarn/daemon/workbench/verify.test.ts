@@ -123,7 +123,11 @@ const CODE: Files = {
     await client.get('/orders', {}); fetch('https://other.example/status'); // app.get('/status', x)`,
   'src/users.controller.ts': `@Get('users')`,
   'src/app/(shop)/cart/route.ts': 'export async function GET() {}',
-  'main.py': `"""Reads os.environ["QUEUE"]."""\nkey = os.environ.get("API_KEY")`,
+  'main.py': `"""Reads os.environ["QUEUE"]."""\nkey = os.environ.get("API_KEY")
+@app.route('/menu')
+def menu(): ...
+@app.route('/pay', methods=['POST'])
+def pay(): ...`,
   'README.md': 'Set process.env.QUEUE.',
   'node_modules/x/index.js': 'process.env.QUEUE',
   'agent/instructions.md': 'Be {{TONE}}.',
@@ -140,6 +144,7 @@ test('believes of an app’s code only what it sees', () => {
     { rule: 'package-dep', name: 'vitest' },
     { rule: 'env-read', keys: ['PORT', 'SECRET', 'DATABASE_URL', 'API_KEY'] },
     ...[route('/health', 'get'), route('/hook', 'POST'), route('/users', 'GET'), route('/cart')],
+    ...[route('/menu', 'GET'), route('/pay', 'POST')],
     ...[grep('postgres://', '**/*.{ts,js}'), grep('TONE', undefined, true)],
   ];
   for (const check of passes)
@@ -151,6 +156,8 @@ test('believes of an app’s code only what it sees', () => {
     [{ rule: 'package-dep', name: 'toString' }, 'toString'],
     [{ rule: 'env-read', keys: ['PORT', 'MAIL_KEY', 'QUEUE', 'DATABASE'] }, 'MAIL_KEY, QUEUE, DATABASE'],
     [route('/hook', 'GET'), 'GET /hook'],
+    [route('/pay', 'GET'), 'GET /pay'],
+    [route('/menu', 'POST'), 'POST /menu'],
     [route('/orders'), '/orders'],
     [route('/status'), '/status'],
     [grep('process\\.env', 'src/*.ts'), 'must NOT appear, but does in src/index.ts'],
