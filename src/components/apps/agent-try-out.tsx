@@ -32,6 +32,7 @@ interface DirectReply {
   raw?: string;
   error?: string;
   activity?: { name: string }[];
+  where: 'local' | 'deployed';
 }
 
 interface ChannelReply {
@@ -133,13 +134,15 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
         post<DirectReply>(
           '/agent-chat',
           { webAppId: appId, message },
-          ({ ok, reply, raw, error, activity }) => ({
+          ({ ok, reply, raw, error, activity, where }) => ({
             ...(ok
               ? reply
                 ? { text: reply, form: 'markdown' }
                 : readable(raw ?? '')
               : { error: error || 'It didn’t answer.' }),
             tools: activity?.map((tool) => tool.name),
+            // The copy on this computer comes first, also while one looks at the published one.
+            facts: [where === 'local' ? 'Answered on this computer' : 'Answered where it is published'],
           }),
         ),
       );
