@@ -30,13 +30,22 @@ function connection(slug: string, via: StepConnection['via'], action = ''): Step
 const ofAction = (toolkit: string, action: string) =>
   connection(toolkit, 'connection', plainWords(action.toLowerCase().slice(toolkit.length)));
 
-export function stepConnection({
-  type,
-  input,
-}: {
+interface Step {
   type: string;
   input?: Record<string, unknown> | null;
-}): StepConnection | undefined {
+}
+
+/** The apps that some steps worked with, each once. */
+export function connectionsOf(steps: readonly Step[]): StepConnection[] {
+  const found = new Map<string, StepConnection>();
+  for (const step of steps) {
+    const used = stepConnection(step);
+    if (used && !found.has(used.slug)) found.set(used.slug, used);
+  }
+  return [...found.values()];
+}
+
+export function stepConnection({ type, input }: Step): StepConnection | undefined {
   const toolkit = textOf(input?.toolkit);
   if (toolkit) return connection(toolkit.toLowerCase(), 'connection');
 

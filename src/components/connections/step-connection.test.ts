@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { stepConnection } from './step-connection.pure';
+import { connectionsOf, stepConnection } from './step-connection.pure';
 
 it('finds the app behind a step', () => {
   const found = (input: Record<string, unknown>, type = 'tool_call') => {
@@ -28,4 +28,12 @@ it('finds the app behind a step', () => {
     ['Slack', 'send message', 'connection'],
     none,
   ]);
+});
+
+it('names each app of a row of steps once', () => {
+  const steps = ['GMAIL_SEND_EMAIL', 'SLACK_SEND_MESSAGE', 'gmail_fetch_emails', 'unknown'].map((tool) => ({
+    type: 'tool_call',
+    input: { tool },
+  }));
+  expect(connectionsOf(steps).map(({ name }) => name)).toEqual(['Gmail', 'Slack']);
 });

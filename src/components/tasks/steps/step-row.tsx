@@ -53,7 +53,7 @@ export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDet
             open && 'text-foreground',
           )}
         >
-          <span aria-hidden="true" title={stepTypeMeta(step.type).label} className="shrink-0">
+          <span aria-hidden="true" title={stepTypeMeta(step.type).label} className="flex shrink-0">
             <StepIcon step={step} />
           </span>
           <span className={cn('truncate', failed && 'text-foreground')}>{displayStepTitle(step)}</span>

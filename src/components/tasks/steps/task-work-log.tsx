@@ -5,6 +5,8 @@ import { memo, type ReactNode, useMemo } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { MarkdownView } from '@/src/components/common/markdown-view';
+import { ConnectionMark } from '@/src/components/connections/connection-mark';
+import { connectionsOf } from '@/src/components/connections/step-connection.pure';
 import { cn } from '@/src/components/kit';
 import { useKeptState } from './kept-state';
 import { WORK_ICON } from './kind-meta';
@@ -54,7 +56,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const sole = redundantSoleGroup(entries, summary);
   return (
     <section className="mt-1.5 max-w-[40rem]">
-      <Fold open={open} onToggle={() => setChosen(!open)}>
+      <Fold open={open} onToggle={() => setChosen(!open)} steps={steps}>
         {heading}
       </Fold>
       {open ? (
@@ -108,6 +110,7 @@ export function StepGroup({
             <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
           )
         }
+        steps={steps}
       >
         {label}
       </Fold>
@@ -149,11 +152,14 @@ function Fold({
   open,
   onToggle,
   icon,
+  steps,
   children,
 }: {
   open: boolean;
   onToggle: () => void;
   icon?: ReactNode;
+  /** What is folded away. */
+  steps: readonly ConversationStep[];
   children: ReactNode;
 }) {
   return (
@@ -165,6 +171,7 @@ function Fold({
     >
       {icon}
       <span className="truncate">{children}</span>
+      {open ? null : <UsedApps steps={steps} />}
       <ChevronRight
         aria-hidden="true"
         className={cn(
@@ -175,4 +182,12 @@ function Fold({
       />
     </button>
   );
+}
+
+/** More would take the place of the words. */
+const SHOWN_APPS = 3;
+
+function UsedApps({ steps }: { steps: readonly ConversationStep[] }) {
+  const apps = useMemo(() => connectionsOf(steps), [steps]);
+  return apps.slice(0, SHOWN_APPS).map((app) => <ConnectionMark key={app.slug} connection={app} />);
 }
