@@ -95,7 +95,9 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
 
 test('a goal is followed up and a job begins once, also when the app was killed in between', async () => {
   const first = await launchApp();
-  const { project } = await first.signUp();
+  const { project, page: cloud } = await first.signUp();
+  // Whichever agents the computer has: only one in the cloud is followed up at once.
+  await cloud(`PATCH /projects/${project}`, { default_model: 'moonshotai/kimi-k2.5' });
   await first.page.getByRole('button', { name: 'Skip for now' }).click();
   await first.page.goto(new URL('/workspace/goals', first.page.url()).href);
   const { page } = first;
