@@ -7,6 +7,7 @@ import {
   records,
   text,
   texts,
+  told,
 } from '@/src/components/tasks/genui/card-data.pure';
 
 /** What the richer kinds of requests bring along. Every part may be missing. */
@@ -35,7 +36,7 @@ const readOptions = record({
   content_preview: record({
     type: text,
     columns: texts,
-    rows: (value) => entries(value).map(texts),
+    rows: (value) => entries(value).map((row) => entries(row).map(told)),
     truncated: flag,
     shown_items: number,
     expand_label: text,
@@ -45,7 +46,7 @@ const readOptions = record({
     attachments: records({ type: text, ...PICTURE }),
   }),
   what_to_do: text,
-  task_summary: maybe(record({ label: text, details: records({ key: text, value: text }) })),
+  task_summary: maybe(record({ label: text, details: records({ key: text, value: told }) })),
   screenshot: maybe(record({ ...PICTURE, highlight: record({ description: text }) })),
   error_details: maybe(record({ http_status: text, error_type: text, url: text, expected_element: text })),
   suggestion: text,
@@ -60,7 +61,7 @@ const readOptions = record({
   }),
   result_summary: maybe(
     record({
-      stats: records({ label: text, value: text }),
+      stats: records({ label: text, value: told }),
       proof_screenshots: records({ label: text, ...PICTURE }),
     }),
   ),

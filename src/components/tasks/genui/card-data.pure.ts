@@ -1,4 +1,4 @@
-import { recordOf } from '@/common/daemon/json.pure';
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
 
 /**
  * Agents write the data of their cards freely. These readers make of any value one that can be drawn: what is absent
@@ -10,6 +10,14 @@ type Read<S extends Shape> = { [K in keyof S]: ReturnType<S[K]> };
 
 export const text: Reader<string> = (value) =>
   typeof value === 'string' ? value : typeof value === 'number' ? String(value) : '';
+
+/** A figure or finding: data of any kind is told as it is. */
+export const told: Reader<string> = (value) =>
+  typeof value === 'boolean'
+    ? String(value)
+    : isRecord(value) || Array.isArray(value)
+      ? JSON.stringify(value)
+      : text(value);
 
 export const flag: Reader<boolean> = (value) => value === true;
 

@@ -166,6 +166,9 @@ test('a changed answer that can’t be recorded stays open, too', async () => {
   submit.mockResolvedValueOnce({ success: false, error: 'The cloud rests.' });
   await press('Submit');
   await screen.findByText('The cloud rests.');
+  submit.mockResolvedValueOnce({ success: false, isConflict: true, error: 'Already answered' });
+  await press('Submit');
+  await screen.findByText(/can’t be changed any more/);
   expect(screen.getByLabelText<HTMLInputElement>('City').value).toBe('Romeford');
   await press('Submit');
   await screen.findByText('Romeford');

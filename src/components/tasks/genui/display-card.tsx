@@ -11,7 +11,7 @@ import {
   TriangleAlert,
 } from 'lucide-react';
 import { cn, Hairline } from '@/src/components/kit';
-import { flag, record, records, text } from './card-data.pure';
+import { flag, record, records, text, told } from './card-data.pure';
 import {
   CardLink,
   CardPicture,
@@ -38,7 +38,7 @@ const readCard = record({
     url: text,
     alt: text,
     caption: text,
-    pairs: records({ key: text, value: text }),
+    pairs: records({ key: text, value: told }),
     variant: text,
     text,
     links: records({ url: text, label: text, description: text }),

@@ -105,9 +105,10 @@ export function GenUIRenderer({
     const result = await submitGenUIAction(taskId, step.id, type, data, waitpoint, shown).catch(
       (error: Error) => ({ success: false as const, isConflict: false, error: error.message }),
     );
-    if (!result.success && !result.isConflict) {
+    // Who comes second with a first answer sees the other one. A changed answer must not vanish like that.
+    if (!result.success && (!result.isConflict || state)) {
       setKnown(own);
-      setProblem({ message: result.error || 'Failed to submit action' });
+      setProblem({ message: result.isConflict ? SETTLED : result.error || 'Failed to submit action' });
       return false;
     }
     const updated = 'updatedStep' in result ? result.updatedStep : undefined;
@@ -163,6 +164,8 @@ export function GenUIRenderer({
 
 export const GenUIStepRenderer = GenUIRenderer;
 
+const SETTLED =
+  'This answer can’t be changed any more. Tell the agent in the conversation what is different.';
 const UNHEARD = 'Your answer is recorded, but the agent that waits for it couldn’t be reached.';
 
 export const GenUILoading = ({ glass = false }: { glass?: boolean }) => (

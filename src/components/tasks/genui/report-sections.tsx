@@ -4,7 +4,7 @@ import { ArrowDown, ArrowUp, Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { CopyButton, cn } from '@/src/components/kit';
-import { anything, flag, number, numbers, record, records, text } from './card-data.pure';
+import { anything, flag, number, numbers, record, records, text, told } from './card-data.pure';
 import { CodePanel, Pairs } from './card-kit';
 import { DataTableSection } from './report-table';
 
@@ -20,7 +20,7 @@ export const readSection = {
   columns: number,
   metrics: records({
     label: text,
-    value: text,
+    value: told,
     unit: text,
     status: text,
     trend: text,
@@ -33,7 +33,7 @@ export const readSection = {
   line_numbers: flag,
   highlights: numbers,
   max_height: anything,
-  pairs: records({ key: text, value: text, copyable: flag }),
+  pairs: records({ key: text, value: told, copyable: flag }),
   data: anything,
 };
 const read = record(readSection);

@@ -20,6 +20,8 @@ import {
 import { toDeliverable } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import { PreviewCard } from '@/src/components/tasks/artifacts/preview-card';
+import { mediaAddress } from '@/src/components/tasks/artifacts/preview-content';
+import { usePreview } from '@/src/components/tasks/artifacts/preview-state';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 
@@ -129,10 +131,13 @@ function PictureTile({
 }) {
   const { local_path, cloud_url } = artifact;
   const local = useLocalMedia(local_path ? localArtifactPath(local_path, cwd) : null);
+  const headline = artifactHeadline(artifact);
+  const far = { name: headline, url: (!local_path && cloud_url) || '' };
+  const reading = usePreview({ artifact: far }, () => mediaAddress(far));
+  const remote = reading.state === 'ready' ? reading.value : reading.state === 'failed' ? null : undefined;
   const [broken, setBroken] = useState<string | null>(null);
   // The copy of this computer is what the agent saw. Another one in its place could be an older picture.
-  const address = local_path ? local : cloud_url;
-  const headline = artifactHeadline(artifact);
+  const address = local_path ? local : remote;
 
   if (address === undefined) return <Skeleton className="h-36 w-52 rounded-lg" />;
   if (!address || address === broken) {
