@@ -8,9 +8,9 @@ import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import {
   devServerOutput,
-  expectedAppPort,
   getDevServer,
   listDevServers,
+  resolveAppPort,
 } from '@/quarn/daemon/apps/dev-servers';
 import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { setRunningServers } from '@/quarn/daemon/console/console-payload';
@@ -58,7 +58,8 @@ export function connectAreas(): void {
     latestDecision: latestDecisionForConversation,
     skillIndex: skillsForTurn,
     managerBriefing,
-    appPort: expectedAppPort,
+    // An agent may start the app itself: where it was told to, the app must be looked for ever after.
+    appPort: resolveAppPort,
     syncPull: ({ folder: cwd, webAppId: target, projectId }, signal) =>
       syncPull({ upstream: upstreamUntil(signal, getUpstream()), projectId, cwd, target }),
     syncPush: ({ folder: cwd, webAppId: target, projectId }) =>

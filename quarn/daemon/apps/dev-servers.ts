@@ -1,5 +1,5 @@
 /** The apps that run on this computer: what others use of them. */
-export { expectedAppPort } from './app-port';
+export { expectedAppPort, resolveAppPort } from './app-port';
 export { hasTunnelDependency, installTunnelDependency } from './dev-installs';
 export {
   devServerOutput,

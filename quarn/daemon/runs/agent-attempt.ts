@@ -20,6 +20,7 @@ import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
 import { startManaged } from './managed-turn';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
 import { noteTurnSpend } from './spend-ledger';
+import { turnServices } from './turn-services';
 
 /** One start of an agent: which tool, with which settings, to do what. */
 export interface AttemptSettings {
@@ -67,6 +68,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     program = opencode.path;
   }
   await ensureCliFlags(adapter.binary, base);
+  const appPort = opts.webAppId ? await turnServices.appPort?.(opts.webAppId) : undefined;
   const identity = { runKey: turn.key, agentType: adapter.id, model };
   const { prompt, cleanup } = await promptFor(adapter, settings.prompt);
   const args = adapter.buildArgs(prompt, {
@@ -84,7 +86,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     if (isHalted(control)) return { hadOutput: false, worked: false };
     const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
       cwd: opts.cwd || undefined,
-      env: { ...agentEnvironment(base, opts, identity, { wiring, credential }), [MARK]: mark },
+      env: { ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }), [MARK]: mark },
     });
     return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {

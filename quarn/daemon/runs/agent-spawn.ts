@@ -6,7 +6,6 @@ import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { roleEnv } from '@/quarn/daemon/context/role-capabilities';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import type { RunTurnOpts } from './turn-options';
-import { turnServices } from './turn-services';
 
 /** What stands beside the turn's own options in the environment of its agent. */
 export interface AgentIdentity {
@@ -36,11 +35,10 @@ export function agentEnvironment(
   base: NodeJS.Dict<string>,
   opts: RunTurnOpts,
   identity: AgentIdentity,
-  { wiring, credential }: { wiring?: McpWiring; credential?: string } = {},
+  { wiring, credential, appPort }: { wiring?: McpWiring; credential?: string; appPort?: number } = {},
 ): NodeJS.Dict<string> {
   const role = opts.cliRole || opts.role;
   const delegated = role === 'pm' && !opts.subtaskId && opts.projectChannelId && opts.projectChannelMessageId;
-  const port = opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined;
   const env: NodeJS.Dict<string> = {
     ...base,
     ...withoutIdentity(opts.roleConfig?.advanced?.env ?? {}),
@@ -61,7 +59,7 @@ export function agentEnvironment(
     BRIMLET_OWNER_DELEGATED_APPROVAL: delegated ? '1' : '',
     BRIMLET_AGENT_TYPE: identity.agentType,
     BRIMLET_AGENT_MODEL: identity.model?.trim() || 'Agent default',
-    ...(port && { PORT: String(port), BRIMLET_APP_PORT: String(port) }),
+    ...(appPort && { PORT: String(appPort), BRIMLET_APP_PORT: String(appPort) }),
   };
   const config = mergeOpencodeConfig(credential ?? env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
   return config ? { ...env, OPENCODE_CONFIG_CONTENT: config } : env;

@@ -78,8 +78,9 @@ export interface Briefing {
 export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing> {
   const folder = opts.cwd || undefined;
   const isManager = managesWork(opts);
-  const [projectMemory, agents, manager] = await Promise.all([
+  const [projectMemory, appPort, agents, manager] = await Promise.all([
     folder && projectMemoryBlock(folder),
+    opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined,
     opts.subtaskId ? detectAgents() : [],
     isManager ? turnServices.managerBriefing?.(opts).catch(() => undefined) : undefined,
   ]);
@@ -92,7 +93,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
     businessContext: opts.businessContext,
     workingDirectory: folder,
     projectApps: listAppsAround(folder),
-    appPort: opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined,
+    appPort,
     ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
     connectedAgents: agents
       .filter(({ installed }) => installed)

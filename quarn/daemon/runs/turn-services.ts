@@ -8,8 +8,8 @@ import type { RunTurnOpts } from './turn-options';
  * together; where one is absent the turn leaves that part out, and claims nothing in its place.
  */
 export interface TurnServices {
-  /** The port on which an app's dev server is expected. */
-  appPort?(webAppId: string): number | undefined;
+  /** The port on which an app's dev server is expected, kept for it from then on. */
+  appPort?(webAppId: string): number | Promise<number>;
   /** Where an app that runs on this computer shows its page; nothing for one that has none. */
   localAppUrl?(webAppId: string): string | undefined;
 
