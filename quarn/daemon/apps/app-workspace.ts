@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import {
   AGENT_MARKER,
@@ -7,6 +7,7 @@ import {
   readMarker,
   UNKNOWN_ORG,
 } from '@/quarn/daemon/server/folder-markers';
+import { writeWholeFileSync } from '@/system/whole-file';
 import { namedSegment, segment, shortId } from './folder-names.pure';
 import { defaultTargetState, type FolderTargetState } from './folder-target.pure';
 
@@ -154,6 +155,17 @@ export function findAppFolder(projectFolder: string, appId: string | null | unde
   return subfolders(projectFolder).find((folder) => readAppMarker(folder)?.appId === appId);
 }
 
+/** The folder that says it is the app's, in whichever project. */
+export function findMarkedApp(home: Home, appId: string): string | undefined {
+  for (const outer of subfolders(rootOf(home))) {
+    for (const project of [outer, ...subfolders(outer)]) {
+      const folder = findAppFolder(project, appId);
+      if (folder) return folder;
+    }
+  }
+  return undefined;
+}
+
 export const appFolderState = (target: string) => targetState(target, APP_MARKER);
 
 /** Makes an app's folder. One that holds somebody else's files is refused unless the owner said to `adopt` it. */
@@ -161,7 +173,8 @@ export const prepareAppFolder = (target: string, names: FolderNames = {}, adopt 
   prepareManaged(target, APP_MARKER, adopt, () => {
     const old = readAppMarker(target);
     if (!names.appId) {
-      if (!existsSync(join(target, APP_MARKER))) writeFileSync(join(target, APP_MARKER), PROSE_APP_MARKER);
+      if (!existsSync(join(target, APP_MARKER)))
+        writeWholeFileSync(join(target, APP_MARKER), PROSE_APP_MARKER);
       return;
     }
     if (old?.appId && old.appId !== names.appId) return;
@@ -274,7 +287,7 @@ function writeMarker(
     note: NOTES[marker],
   };
   if (old && JSON.stringify(old) === JSON.stringify(record)) return;
-  writeFileSync(join(folder, marker), `${JSON.stringify(record, null, 2)}\n`);
+  writeWholeFileSync(join(folder, marker), `${JSON.stringify(record, null, 2)}\n`);
 }
 
 // Reading

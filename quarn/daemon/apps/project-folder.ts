@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { basename, dirname } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
-import { UNKNOWN_ORG } from '@/quarn/daemon/server/folder-markers';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { PROJECT_MARKER, readMarker, UNKNOWN_ORG } from '@/quarn/daemon/server/folder-markers';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -55,7 +55,7 @@ export async function projectTarget(
   const found = findProjectFolder({ home }, projectId);
   const names: FolderNames =
     found && !hasNoOrg(found)
-      ? { projectId, projectName: projectName || null }
+      ? markedNames(found, projectId, projectName)
       : await lookupProject(context, projectId, projectName);
   const target = found ?? defaultProjectFolder({ home }, names);
   if (!names.orgId && hasNoOrg(target)) {
@@ -64,6 +64,12 @@ export async function projectTarget(
     return { ok: false, message };
   }
   return { ok: true, path: target, names };
+}
+
+/** What an app's own marker takes over, so that it says whose it is also outside the project's folder. */
+function markedNames(folder: string, projectId: string, projectName: string): FolderNames {
+  const marker = readMarker(folder, PROJECT_MARKER);
+  return { projectId, projectName: projectName || textOf(marker?.projectName), orgId: textOf(marker?.orgId) };
 }
 
 const hasNoOrg = (folder: string) => basename(dirname(folder)) === UNKNOWN_ORG;

@@ -1,9 +1,10 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';
+import { prepareAppFolder } from './app-workspace';
+import { resolveAppFolder, resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';
 
 const backend = (apps: string[], folders: [appId: string | null, path: string][] | 'down') => ({
   upstream: {
@@ -42,6 +43,21 @@ it('refuses rather than guesses, unless there is only one app', async () => {
   expect(await resolveAppForFolder(backend([], two), 'p', options)).toEqual({
     error: 'This project has no app yet.',
   });
+});
+
+it('knows where an app lies also while the cloud is away, and never takes another folder for it', async () => {
+  expect(await resolveAppFolder(backend([], two), 'api')).toBe('/p/web/api');
+  expect(await resolveAppFolder(backend([], two), 'blog')).toBeUndefined();
+
+  const home = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
+  vi.stubEnv('HOME', home);
+  const path = join(home, 'brimlet/org/shop/renamed');
+  prepareAppFolder(path, { appId: 'web' });
+  const away = { upstream: { call: async () => ({ ok: false, errorMessage: "Couldn't reach Brimlet." }) } };
+  expect(await resolveAppFolder(away as never, 'web')).toBe(path);
+  expect(await resolveAppFolder(away as never, 'api')).toBeUndefined();
+  expect(await resolveAppForFolder(away as never, 'p')).toEqual({ error: "Couldn't reach Brimlet." });
+  vi.unstubAllEnvs();
 });
 
 it('finds the project beside its apps', async () => {

@@ -2,12 +2,13 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { readAppRecord } from '@/common/apps/app-record';
+import { isRecord } from '@/common/daemon/json.pure';
 import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { appOfFolder, folderRowsOf } from './app-folder-rows.pure';
-import { findProjectFolder } from './app-workspace';
+import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
+import { findMarkedApp, findProjectFolder } from './app-workspace';
 
 /**
  * Which app a folder is, and where an app or a project lies on this computer. A wrong answer would write into
@@ -36,12 +37,14 @@ export async function resolveAppForFolder(
   if (named) return { webAppId: named };
 
   if (cwd) {
-    const standing = appOfFolder(await readFolders(upstream, { project: projectId }), cwd);
+    const standing = appOfFolder((await readFolders(upstream, { project: projectId })) ?? [], cwd);
     if (standing) return { webAppId: standing };
   }
 
   const answer = await upstream.call({ path: '/apps', query: { project: projectId } });
-  const apps = answer.ok && Array.isArray(answer.data) ? (answer.data as { id?: string }[]) : [];
+  if (!answer.ok) return { error: answer.errorMessage };
+  const rows = isRecord(answer.data) ? answer.data.apps : answer.data;
+  const apps: { id?: string }[] = Array.isArray(rows) ? rows : [];
   const [only] = apps;
   if (apps.length === 1 && only?.id) return { webAppId: only.id };
   if (apps.length === 0) return { error: 'This project has no app yet.' };
@@ -54,9 +57,10 @@ export async function resolveAppFolder(
   appId: string,
 ): Promise<string | undefined> {
   const rows = await readFolders(upstream, { webAppId: appId });
-  // Never another app's: it would be written into, or shipped, in this one's place.
-  const own = rows.find((row) => row.web_app_id === appId) ?? rows.find((row) => !row.web_app_id);
-  return own?.local_path || undefined;
+  // While the cloud is away, the folder itself says whose it is.
+  if (!rows) return findMarkedApp({ home: homedir() }, appId);
+  // Never another's, nor the project's: it would be written into, or shipped, in this app's place.
+  return rows.find((row) => row.web_app_id === appId)?.local_path || undefined;
 }
 
 /** The project an app is in, which need not be the one that is open. That one stands in when the cloud doesn't answer. */
@@ -76,7 +80,7 @@ export interface AppOnDisk {
 /** The apps of a project that lie on this computer. A link outlives a folder that was deleted by hand. */
 export async function appsOnDisk({ upstream }: WithUpstream, projectId: string): Promise<AppOnDisk[]> {
   const found = new Map<string, AppOnDisk>();
-  for (const row of await readFolders(upstream, { project: projectId })) {
+  for (const row of (await readFolders(upstream, { project: projectId })) ?? []) {
     const webAppId = row.web_app_id?.trim();
     const folder = row.local_path?.trim();
     if (webAppId && folder && !found.has(webAppId) && existsSync(folder)) {
@@ -92,7 +96,7 @@ export async function resolveProjectWorkspace(
   projectId: string | null | undefined,
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
-  const rows = await readFolders(upstream, { project: projectId });
+  const rows = (await readFolders(upstream, { project: projectId })) ?? [];
   const parents = new Set(
     rows.flatMap(({ local_path: path }) => (path && isAbsolute(path) ? [dirname(path)] : [])),
   );
@@ -103,11 +107,15 @@ export async function resolveProjectWorkspace(
   return findProjectFolder({ home: homedir() }, projectId);
 }
 
-async function readFolders(upstream: UpstreamLike, query: Record<string, string>) {
+/** Nothing when the cloud didn't say; that is not the same as none. */
+async function readFolders(
+  upstream: UpstreamLike,
+  query: Record<string, string>,
+): Promise<AppFolderRow[] | undefined> {
   try {
     const answer = await upstream.call({ path: '/app-folders', query });
-    return answer.ok ? folderRowsOf(answer.data) : [];
+    return answer.ok ? folderRowsOf(answer.data) : undefined;
   } catch {
-    return [];
+    return undefined;
   }
 }
