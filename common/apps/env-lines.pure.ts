@@ -60,8 +60,11 @@ function readLine(line: string): EnvLine | undefined {
   return key === undefined ? undefined : { key, exported: prefix !== undefined, ...readValue(raw.trim()) };
 }
 
+/** A quoted value with a comment behind it. */
+const WITH_NOTE = /^(["'])((?:(?!\1)[^\\]|\\.)*)\1\s+#/;
+
 function readValue(raw: string): Pick<EnvLine, 'value' | 'isSingleQuoted'> {
-  const [, quote, inner = ''] = /^(["'])(.*)\1$/s.exec(raw) ?? [];
+  const [, quote, inner = ''] = WITH_NOTE.exec(raw) ?? /^(["'])(.*)\1$/s.exec(raw) ?? [];
   if (quote === "'") return { value: inner, isSingleQuoted: true };
   // In one pass: one after the other, the first half of an escaped backslash would be taken for the next escape.
   if (quote)

@@ -7,6 +7,7 @@ test('lines read as their owner meant them', () => {
   const cases: [line: string, value: string | undefined][] = [
     ['KEY=value # note', 'value'],
     ['KEY=a#b', 'a#b'],
+    ['KEY="a b" # "note"', 'a b'],
     ['KEY="line1\\nline2"', 'line1\nline2'],
     ["KEY='line1\\nline2'", 'line1\\nline2'],
     ['KEY=\r', ''],

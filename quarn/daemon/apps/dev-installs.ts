@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import { serialQueue } from '@/system/serial-queue';
 import { spawnDevProcess } from './dev-process';
 import {
   commandExists,
@@ -37,10 +38,18 @@ export const TUNNEL_PACKAGE = '@expo/ngrok';
  * Installs what the folder's manifest names, unless that is there already. With `requireBin`, `node_modules` only counts
  * when that program is in it: an install that was broken off leaves the folder behind.
  */
-export async function ensureDependencies(
-  cwd: string,
-  { requireBin, signal }: { requireBin?: string | null; signal?: AbortSignal } = {},
-): Promise<InstallResult> {
+export const ensureDependencies = (cwd: string, options: InstallOptions = {}): Promise<InstallResult> =>
+  queue(resolve(cwd), () => install(cwd, options));
+
+interface InstallOptions {
+  requireBin?: string | null;
+  signal?: AbortSignal;
+}
+
+// A start and a check may ask at one moment, and two installs in one folder spoil each other.
+const queue = serialQueue();
+
+async function install(cwd: string, { requireBin, signal }: InstallOptions): Promise<InstallResult> {
   try {
     if (existsSync(join(cwd, 'package.json'))) {
       const isComplete = !requireBin || binInstalled(cwd, requireBin);

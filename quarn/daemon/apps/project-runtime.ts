@@ -63,7 +63,12 @@ export function systemRuntimeEnv(): Record<string, string> {
 /** What a program of an app runs with: the app's own settings, and none of Brimlet's. */
 export const appRuntimeEnv = (folder: string): Record<string, string> => ({
   ...systemRuntimeEnv(),
-  ...Object.fromEntries(readAppEnv(folder).map(({ key, value }) => [key, value])),
+  ...Object.fromEntries(
+    readAppEnv(folder)
+      // One that goes on over several lines, as keys do: its first line would hide the whole from the app.
+      .filter(({ value }) => !/^["']/.test(value))
+      .map(({ key, value }) => [key, value]),
+  ),
 });
 
 /** Whether this computer can run the named program. */
