@@ -172,6 +172,23 @@ test('a conversation goes on in its session until the owner wants a new one; a s
   expect(texts.filter(Boolean)).toEqual(['Hello.', 'Working.', 'There.', 'Hello.']);
 });
 
+test('an agent that comes in later, or comes back, is told what was said without it', async () => {
+  const { id } = (await daemon.post('/v1/conversations', {})).body.data;
+  const path = `/v1/conversations/${id}/turn`;
+  const ask = async (tool: 'claude' | 'codex', prompt: string) => {
+    agents.turn(tool, [say(`${prompt}? Done.`)], { when: prompt });
+    await daemon.post(path, { prompt, cwd: folder, agentType: tool === 'claude' ? 'claude_code' : tool });
+    await untilIdle(path);
+    return agents.calls(tool).findLast(({ input }) => input)?.prompt;
+  };
+  expect(await ask('claude', 'Hang it up')).not.toContain('What was said');
+  expect(await ask('codex', 'Lower')).toMatch(
+    /before:\n\nUser: Hang it up\n\npm: Hang it up\? Done\.\n\nLower$/,
+  );
+  expect(await ask('claude', 'Higher')).toMatch(/last turn:\n\nUser: Lower\n\npm: Lower\? Done\.\n\nHigher$/);
+  expect(await ask('claude', 'Perfect')).not.toContain('What was said');
+});
+
 test('a turn that is stopped while it is got ready never begins', async () => {
   const { id } = (await daemon.post('/v1/conversations', {})).body.data;
   const before = turns().length;

@@ -124,8 +124,7 @@ async function prepare(
     verify: body.verify !== false,
     ...(isElsewhere && { keepsSession: false }),
     resumeSessionId,
-    // A new session was asked for when there is none here. One that is lost, or left to the backup, was not.
-    taskHistory: isElsewhere || resumeSessionId ? talk : undefined,
+    ...retell(talk, !isElsewhere && !resumeSessionId, agentType, agentRole),
     businessContext,
     connectedApps,
   };
@@ -139,17 +138,37 @@ async function readConversation(
   return isRecord(answer.data) ? (answer.data as StoredConversation) : undefined;
 }
 
-/** What was said so far, for an agent that wasn't there. */
-async function readTalk({ upstream }: RouteContext, conversationId: string): Promise<string | undefined> {
+/** The latest messages, as those of a channel are told. */
+async function readTalk({ upstream }: RouteContext, conversationId: string) {
   const path = upstreamPath('conversations', conversationId, 'messages');
   const { data } = await upstream.call({ path, query: { limit: 20 } });
-  const messages = (Array.isArray(data) ? data.filter(isRecord) : []).map((message) => ({
+  const messages = (Array.isArray(data) ? data.filter(isRecord) : []).filter(({ role }) => role !== 'system');
+  return messages.map((message) => ({
     content: message.content,
     authorKind: message.role === 'assistant' ? 'agent' : 'user',
-    agentRole: message.agent_role,
+    agentRole: textOf(message.agent_role) ?? 'pm',
+    agentType: message.sender,
   }));
-  const talk = formatProjectChannelHistory(messages, '');
-  return talk && `What was said in this conversation before:\n\n${talk}`;
+}
+
+type Talk = Awaited<ReturnType<typeof readTalk>>;
+
+/**
+ * What an agent is told when it has to begin anew, and when it goes on in its session. One that has spoken here and has no
+ * session left (`isFresh`) was given a new start on purpose.
+ */
+function retell(talk: Talk, isFresh: boolean, agentType: string, agentRole = 'pm') {
+  const last = talk.findLastIndex((said) => said.agentType === agentType && said.agentRole === agentRole);
+  const since = talk.slice(last + 1);
+  const isMissing = since.some(({ authorKind }) => authorKind === 'agent');
+  const tell = (when: string, said: Talk) => {
+    const text = formatProjectChannelHistory(said, '');
+    return text && `What was said in this conversation ${when}:\n\n${text}`;
+  };
+  return {
+    taskHistory: isFresh && last >= 0 ? undefined : tell('before', talk),
+    missedTalk: isMissing ? tell('since your last turn', since) : undefined,
+  };
 }
 
 /**
