@@ -20,7 +20,7 @@ const PLAIN_ENV_FRAMEWORKS: ReadonlySet<string> = new Set([
  * The file to write. An unknown framework gets the one that templates keep out of git: an app that doesn't read it is
  * noticed at once, a secret that was published isn't.
  */
-export const envWriteFile = (framework?: string | null): string =>
+export const envWriteFile = (framework?: string | null): (typeof ENV_FILE_ORDER)[number] =>
   PLAIN_ENV_FRAMEWORKS.has(framework?.trim().toLowerCase() ?? '') ? ENV_WRITE_FILE_PLAIN : ENV_WRITE_FILE;
 
 export interface AppEnvEntry {
@@ -64,18 +64,26 @@ export function writeAppEnv(
   options: { framework?: string | null; skipExisting?: boolean } = {},
 ): WrittenEnv {
   const file = envWriteFile(options.framework);
-  const path = join(folder, file);
   const defined = new Set(options.skipExisting ? readAppEnv(folder).map(({ key }) => key) : []);
   const isWanted = ({ key }: EnvUpdate) => isEnvKey(key) && !defined.has(key);
   const wanted = updates.filter(isWanted);
-  const text = wanted.reduce(
-    (text, { key, value }) => setEnvLine(text, key, value),
-    existsSync(path) ? readFileSync(path, 'utf8') : '',
-  );
-  // Only its owner may read it, also when it was there before with wider rights.
-  writeWholeFileSync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
+  write(join(folder, file), wanted);
+  // What a later file says would still hold.
+  for (const later of ENV_FILE_ORDER.slice(ENV_FILE_ORDER.indexOf(file) + 1)) {
+    const path = join(folder, later);
+    const there = new Set(parseEnvText(readIfPossible(path)).map(({ key }) => key));
+    const shadowing = wanted.filter(({ key }) => there.has(key));
+    if (shadowing.length > 0) write(path, shadowing);
+  }
   const skipped = updates.filter((update) => !isWanted(update)).map(({ key }) => key);
   return { file, written: wanted.length, skipped };
+}
+
+function write(path: string, updates: readonly EnvUpdate[]): void {
+  const before = existsSync(path) ? readFileSync(path, 'utf8') : '';
+  const text = updates.reduce((text, { key, value }) => setEnvLine(text, key, value), before);
+  // Only its owner may read it, also when it was there before with wider rights.
+  writeWholeFileSync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
 }
 
 /** Takes the key out of every file: a definition that is left would come back as if nothing had happened. */

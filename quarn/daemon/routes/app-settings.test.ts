@@ -54,6 +54,7 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect(await look()).toMatchObject({ server: { port: server.port }, expectedPort: server.port });
   expect(statSync(join(folder, '.env.local')).mode & 0o777).toBe(0o600);
 
+  writeFileSync(join(folder, '.env.development.local'), 'GREETING=Here\n');
   const vars = [{ key: ' GREETING ', value: 'Good day' }, { key: ' ' }];
   const saved = (await daemon.post('/v1/app-env', { webAppId, projectId, vars })).body.data;
   expect(saved).toEqual({ file: '.env.local', written: 1, skipped: [], restarted: true });
@@ -74,7 +75,7 @@ test('an app starts in its own folder with its settings, and again when they cha
   await daemon.remove(`/v1/dev-server?webAppId=${webAppId}`);
   expect((await look()).server).toBe(null);
   const removed = (await daemon.remove(`${at}&key=GREETING`)).body.data;
-  expect(removed).toEqual({ removedFrom: ['.env.local'], restarted: false });
+  expect(removed).toEqual({ removedFrom: ['.env.local', '.env.development.local'], restarted: false });
   expect(readFileSync(join(folder, '.env.local'), 'utf8')).not.toContain('GREETING');
   expect((await daemon.post('/v1/app-env', { webAppId, vars: [{ key: 'A\nB', value: '' }] })).status).toBe(
     400,
