@@ -1,20 +1,18 @@
 'use client';
 
-import { ChevronRight, FileText, FolderClosed, Plus } from 'lucide-react';
-import Link from 'next/link';
+import { FolderClosed, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
 import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
-import { trackContinueOpened } from '@/src/components/common/analytics';
 import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
-import { Button, Skeleton, StatusDot } from '@/src/components/kit';
+import { Button, Skeleton } from '@/src/components/kit';
 import { AttentionCards } from '@/src/components/projects/home/attention-cards';
 import { Section } from '@/src/components/projects/home/section';
 import { useOpenProject, useOrganizationProjects } from '@/src/components/shell/project-switcher';
-import { type RecentItem, useRecentWork } from '@/src/components/shell/recent-work';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
 import { useAppFolders } from '@/src/quarn-client/use-app-folders';
@@ -22,9 +20,9 @@ import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { AgentsOnThisComputer } from './agents-on-this-computer';
+import { ContinueList, LIST, Onward, ROW } from './continue-list';
 import type { HomeMode } from './home-modes';
-
-const LIST = 'rounded-lg border bg-raised';
+import { QuarnBanner } from './quarn-banner';
 
 /** What is under way. Each section shows what there is; one that has nothing to show takes no space. */
 export function HomeSections({ mode }: { mode: HomeMode }) {
@@ -36,6 +34,7 @@ export function HomeSections({ mode }: { mode: HomeMode }) {
       <ActiveGoalsSection />
       <ProjectsSection />
       <FirstSteps />
+      <QuarnBanner />
     </div>
   );
 }
@@ -114,65 +113,31 @@ function HomeAppsPanel({ heading }: { heading: string }) {
   );
 }
 
-const MOST_WORK = 6;
-
-function ContinueList() {
-  const { items } = useRecentWork();
-  const work = items.filter(({ kind }) => kind === 'work').slice(0, MOST_WORK);
-  if (work.length === 0) return null;
-  return (
-    <Section title="Continue">
-      <ul className={`${LIST} divide-y`}>
-        {work.map((item) => (
-          <li key={item.id}>
-            <ContinueRow item={item} />
-          </li>
-        ))}
-      </ul>
-    </Section>
-  );
-}
-
-const ROW = 'bm-focus group flex h-11 items-center gap-3 rounded-lg px-3.5 hover:bg-accent';
-const Onward = () => (
-  <ChevronRight aria-hidden="true" className="size-4 shrink-0 text-faint group-hover:text-foreground" />
-);
-
-function ContinueRow({ item }: { item: RecentItem }) {
-  return (
-    <Link href={item.href} onClick={() => trackContinueOpened({ kind: item.kind })} className={ROW}>
-      <FileText aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
-      <span className="min-w-0 flex-1 truncate font-medium">{item.title}</span>
-      <span className="flex shrink-0 items-center gap-1.5 text-muted-foreground text-xs">
-        {item.status === 'idle' ? null : <StatusDot status={item.status} size={6} />}
-        {item.detail}
-      </span>
-      <Onward />
-    </Link>
-  );
-}
-
 type ActiveGoal = Goal & { project_id: string; projectName?: string | null };
 
 function ActiveGoalsSection() {
   const router = useRouter();
-  const { data } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', {
+  const { data, loading } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', {
     query: { limit: 4 },
     refreshMs: 30_000,
   });
-  if (!data?.length) return null;
+  if (!data?.length && !loading) return null;
   return (
     <Section title="What you're building">
-      <div className={`${LIST} p-1.5`}>
-        {data.map((goal) => (
-          <GoalLine
-            key={goal.id}
-            goal={goal}
-            projectName={goal.projectName}
-            onOpen={() => router.push(projectHref(goal.project_id))}
-          />
-        ))}
-      </div>
+      {data?.length ? (
+        <div className={`${LIST} p-1.5`}>
+          {data.map((goal) => (
+            <GoalLine
+              key={goal.id}
+              goal={goal}
+              projectName={goal.projectName}
+              onOpen={() => router.push(projectHref(goal.project_id))}
+            />
+          ))}
+        </div>
+      ) : (
+        <Skeleton className="h-14" />
+      )}
     </Section>
   );
 }

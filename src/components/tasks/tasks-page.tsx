@@ -2,11 +2,16 @@
 
 import { ListChecks } from 'lucide-react';
 import Link from 'next/link';
+import { useRouter } from 'next/navigation';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { STATUS_LABEL, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { cloudTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { ContinueList } from '@/src/components/home/continue-list';
 import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import { Section } from '@/src/components/projects/home/section';
+import { useRecentWork } from '@/src/components/shell/recent-work';
+import { FollowUpComposer } from './cloud/follow-up-composer';
 import { TaskPage } from './task-page';
 import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { STATE_DOT } from './task-state-dot';
@@ -26,24 +31,38 @@ export function TasksPage({ projectId, taskId }: { projectId: string; taskId?: s
 
 function TaskList({ projectId }: { projectId: string }) {
   const { tasks, loading, error, reload } = useBoardTasks(projectId);
+  const { reloadTasks } = useRecentWork();
+  const router = useRouter();
   const failure = tasks.length === 0 ? panelFailure(error) : null;
   return (
-    <div className="mx-auto w-full max-w-4xl px-8 py-8">
-      <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
-      {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
-      {loading ? <Skeleton className="h-40" /> : null}
-      {!loading && !failure && tasks.length === 0 ? (
-        <EmptyState icon={<ListChecks />} title="No tasks yet">
-          Ask for something in a channel. What the team takes on appears here.
-        </EmptyState>
-      ) : null}
-      <ul className="divide-y rounded-lg border bg-raised empty:hidden">
-        {tasks.map((task) => (
-          <li key={task.id}>
-            <Row task={task} href={taskHref(task, projectId)} />
-          </li>
-        ))}
-      </ul>
+    <div className="mx-auto w-full max-w-4xl space-y-7 px-8 py-8">
+      <div>
+        <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
+        <FollowUpComposer
+          projectId={projectId}
+          onSubtaskCreated={({ id }) => {
+            reloadTasks();
+            router.push(cloudTaskHref(id));
+          }}
+        />
+      </div>
+      <ContinueList />
+      <Section title="Your team">
+        {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+        {loading ? <Skeleton className="h-40" /> : null}
+        {!loading && !failure && tasks.length === 0 ? (
+          <EmptyState icon={<ListChecks />} title="No tasks yet">
+            Ask for something in a channel. What the team takes on appears here.
+          </EmptyState>
+        ) : null}
+        <ul className="divide-y rounded-lg border bg-raised empty:hidden">
+          {tasks.map((task) => (
+            <li key={task.id}>
+              <Row task={task} href={taskHref(task, projectId)} />
+            </li>
+          ))}
+        </ul>
+      </Section>
     </div>
   );
 }

@@ -19,6 +19,7 @@ import {
   PromptInputProvider,
 } from '@/src/components/tasks/composer/prompt-input';
 import { useUpload } from '@/src/components/tasks/composer/use-upload';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { promptOf, startCloudTask } from './start-cloud-task';
@@ -26,8 +27,8 @@ import { promptOf, startCloudTask } from './start-cloud-task';
 const LONGEST = 10_000;
 
 export interface FollowUpComposerProps {
-  /** The first task of the thread. */
-  taskId: string;
+  /** The first task of the thread; without one, what is sent begins a thread. */
+  taskId?: string;
   projectId: string;
   running?: boolean;
   /** What the thread runs on; without one the team's own choice. */
@@ -39,7 +40,7 @@ export interface FollowUpComposerProps {
   env?: string;
 }
 
-/** Asks for more in the thread of a cloud task: a further task, done by whoever is chosen. */
+/** Asks for a task in the cloud, or for more in the thread of one, done by whoever is chosen. */
 export function FollowUpComposer({
   taskId,
   projectId,
@@ -56,6 +57,7 @@ export function FollowUpComposer({
   const model = useDefaultModel(chosen ?? usualModel) ?? '';
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
+  const { status: bridge } = useBridgeStatus();
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 
@@ -68,7 +70,10 @@ export function FollowUpComposer({
       });
       return task as unknown as AiAgentTask;
     }
-    const request = { ...written, projectId, model, files, primaryTaskId: taskId };
+    const request = {
+      ...{ ...written, projectId, model, files, primaryTaskId: taskId },
+      ...(!taskId && { deviceId: bridge?.deviceId }),
+    };
     let created: AiAgentTask | undefined;
     try {
       return await startCloudTask(call, request, (task) => {
@@ -95,10 +100,11 @@ export function FollowUpComposer({
       }));
       const task = await start(prompt, given);
       trackTaskCreated({
-        ...{ task_id: task.id, project_id: projectId, is_followup: true },
+        ...{ task_id: task.id, project_id: projectId, is_followup: taskId !== undefined },
         ...{ has_files: files.length > 0, has_context_tags: tags.length > 0, model },
       });
-      if (!isLocalAgentModel(model) || employeeAiAgentId) toast.success('Follow-up task created!');
+      if (taskId && (!isLocalAgentModel(model) || employeeAiAgentId))
+        toast.success('Follow-up task created!');
       setTags([]);
       onSubtaskCreated?.(task);
     } catch (failure) {
@@ -107,13 +113,13 @@ export function FollowUpComposer({
     }
   };
   return (
-    <PromptInputProvider draft={`cloud-task:${taskId}`}>
+    <PromptInputProvider draft={taskId ? `cloud-task:${taskId}` : `tasks:${projectId}`}>
       <PromptInput
         early
         convert={upload}
         onSubmit={send}
         onError={({ message }) => setError(message)}
-        aria-label="Follow-up"
+        aria-label={taskId ? 'Follow-up' : 'New task'}
         className={COMPOSER_BOX}
       >
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
@@ -121,7 +127,11 @@ export function FollowUpComposer({
           projectId={projectId}
           contextTags={tags}
           running={running}
-          placeholder="Ask for a change, or for what comes next"
+          placeholder={
+            taskId
+              ? 'Ask for a change, or for what comes next'
+              : 'Describe a task for an agent to do right away'
+          }
         />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
         <ComposerToolbar running={running} onStop={onCancelTask}>
