@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import { APP_TYPE_BLURB, appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
-import { ErrorNote, Input, Modal, PrimaryAction, QuietAction } from '@/src/components/kit';
+import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type ManifestEntry, type NewAppChoice, newAppChoices } from './app-catalog.pure';
@@ -21,17 +21,26 @@ export interface AppManifestChoice {
 export interface NewAppDialogProps {
   onClose: () => void;
   /** The choice is made. The dialog stays until the caller takes it away, and shows how far the app is. */
-  onCreate: (type: string, manifest: AppManifestChoice | undefined, name: string) => void;
+  onCreate: (type: string, manifest: AppManifestChoice | undefined, name: string, request: string) => void;
+  /** Also asks what the app should do, as the first request to the team. It may stay empty. */
+  asksForRequest?: boolean;
   confirmLabel?: string;
   progress?: CreateAppState | null;
 }
 
 /** Asks what kind of app is wanted, then what it is called. Making it is up to the caller. */
-export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progress }: NewAppDialogProps) {
+export function NewAppDialog({
+  onClose,
+  onCreate,
+  asksForRequest = false,
+  confirmLabel = 'Create',
+  progress,
+}: NewAppDialogProps) {
   const { types } = useAppTypeCatalog();
   const { data } = useQuarnFetch<{ manifests?: ManifestEntry[] }>('/manifests');
   const [chosen, setChosen] = useState<NewAppChoice | null>(null);
   const [name, setName] = useState('');
+  const [request, setRequest] = useState('');
   const [setAside, putAside] = useState<CreateAppState | null>(null);
   const current = progress === setAside ? null : progress;
 
@@ -62,17 +71,26 @@ export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progr
   const { type, label, manifestId, framework, stackId } = chosen;
   const confirm = () => {
     if (!name.trim()) return;
-    onCreate(type, type === 'web' ? undefined : { manifestId, framework, stackId }, name.trim());
+    const manifest = type === 'web' ? undefined : { manifestId, framework, stackId };
+    onCreate(type, manifest, name.trim(), request.trim());
   };
   // Without an app yet there is nothing to go on from, and another name may be what it takes.
   const refused = current?.phase === 'error' && !current.appId ? current.message : null;
   if (current && refused === null) {
-    return <AppInTheMaking {...{ name, onClose }} progress={current} onRetry={confirm} />;
+    return (
+      <AppInTheMaking
+        {...{ name, onClose }}
+        progress={current}
+        withRequest={request.trim() !== ''}
+        onRetry={confirm}
+      />
+    );
   }
   return (
     <Modal
       title={`Name your ${label.toLowerCase()}`}
       description="This is what you'll see in the sidebar, in its folder name, and above every conversation about it."
+      filled={request !== ''}
       onClose={onClose}
       footer={
         <>
@@ -107,21 +125,44 @@ export function NewAppDialog({ onClose, onCreate, confirmLabel = 'Create', progr
           onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
+        {asksForRequest ? (
+          <Field
+            className="mt-4"
+            label="What should it do?"
+            hint="Your team starts on it once the app is there."
+          >
+            {(control) => (
+              <Textarea
+                {...control}
+                rows={3}
+                className="max-h-60"
+                placeholder="Leave it empty to begin later."
+                value={request}
+                onChange={(event) => setRequest(event.target.value)}
+              />
+            )}
+          </Field>
+        ) : null}
         {refused === null ? null : <ErrorNote className="mt-3" reason={refused} />}
       </form>
     </Modal>
   );
 }
 
+const stepOf = ({ phase }: CreateAppState, withRequest: boolean) =>
+  phase === 'infra' ? 'infra' : phase === 'done' && withRequest ? 'agent' : 'code';
+
 /** Follows the app until it is there. Where only its code failed to come, it says so and goes on from there. */
 function AppInTheMaking({
   name,
   progress,
+  withRequest,
   onClose,
   onRetry,
 }: {
   name: string;
   progress: CreateAppState;
+  withRequest: boolean;
   onClose: () => void;
   onRetry: () => void;
 }) {
@@ -150,7 +191,7 @@ function AppInTheMaking({
         ) : null
       }
     >
-      <CreateAppSteps at={progress.phase === 'infra' ? 'infra' : 'code'} failed={failed} />
+      <CreateAppSteps at={stepOf(progress, withRequest)} failed={failed} withRequest={withRequest} />
       {failed ? <ErrorNote className="mt-3" reason={failure} /> : null}
     </Modal>
   );

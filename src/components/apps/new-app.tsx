@@ -1,30 +1,47 @@
 'use client';
 
 import { useRouter } from 'next/navigation';
+import { toast } from 'sonner';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { keepDraft } from '@/src/components/tasks/composer/drafts';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NewAppDialog } from './new-app-dialog';
+import { startAppConversation } from './start-app-conversation';
 import { useCreateApp } from './use-create-app';
 
-/** From the wish for an app to its page. Show it while it is wanted. */
+/** From the wish for an app to the talk about it, or to its page. Show it while it is wanted. */
 export function NewApp({ projectId, onClose }: { projectId: string; onClose: () => void }) {
   const router = useRouter();
+  const call = useQuarnAction();
   const { reload } = useProjectApps(projectId);
   const { state, create } = useCreateApp();
   const made = state?.phase === 'error' ? state.appId : undefined;
 
+  /** Where the team answers. What can't be sent waits in the field on the app's page. */
+  const ask = async (id: string, name: string, type: string, task: string) => {
+    const href = await startAppConversation(call, { projectId, app: { id, name, type }, task }).catch(
+      () => null,
+    );
+    if (href) return href;
+    keepDraft(`app:${id}`, task);
+    toast.error('The app is there, but your request couldn’t be sent. Send it from here.');
+    return null;
+  };
   return (
     <NewAppDialog
+      asksForRequest
       onClose={onClose}
       progress={state}
-      onCreate={async (type, manifest, name) => {
+      onCreate={async (type, manifest, name, request) => {
         const { manifestId, variantId: manifestVariant, framework } = manifest ?? {};
         const app = { projectId, type, name, manifestId, manifestVariant, framework };
         const end = await create(app, made);
         if ('appId' in end) reload();
         if (end.phase !== 'done') return;
+        const talk = request ? await ask(end.appId, name, type, request) : null;
         onClose();
-        router.push(quarnAppHref(end.appId, { projectId }));
+        router.push(talk ?? quarnAppHref(end.appId, { projectId }));
       }}
     />
   );
