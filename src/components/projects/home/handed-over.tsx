@@ -9,9 +9,9 @@ import { plural } from '@/common/text/title-case.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
 import { Button, cn, ErrorNote, Skeleton } from '@/src/components/kit';
 import { dedupeArtifacts } from '@/src/components/tasks/artifacts/deliverables.pure';
-import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
 import { useBoardTasks, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { Deliverables } from './deliverables';
 
 const PAGE = 5;
 const HANDED_OVER = ['checking', 'ready', 'accepted'];
@@ -102,11 +102,7 @@ function DeliverablesCard({
           <Link href={taskHref(task, projectId)}>Open</Link>
         </Button>
       </header>
-      {open ? (
-        <div className="px-4 pb-4 pl-9">
-          <SubtaskArtifacts variant="cards" artifacts={handed} cwd={cwd} />
-        </div>
-      ) : null}
+      {open ? <Deliverables artifacts={handed} cwd={cwd} /> : null}
     </section>
   );
 }

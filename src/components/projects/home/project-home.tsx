@@ -1,11 +1,15 @@
 'use client';
 
+import { PanelRight } from 'lucide-react';
+import dynamic from 'next/dynamic';
 import { useRouter } from 'next/navigation';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { buildQuarnAppMentionValue, writeMention } from '@/common/mentions/mention-tokens.pure';
 import { channelGoalHref, projectHref } from '@/src/components/common/page-links.pure';
+import { IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import type { ComposerHandle } from '@/src/components/tasks/composer/task-composer';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import { isOpenGoal } from '@/src/components/tasks/goals/goal-sentences.pure';
@@ -15,10 +19,19 @@ import { ProjectApps } from './project-apps';
 import { Section } from './section';
 import { WorkTabs } from './work-tabs';
 
+const AppPreviewPanel = dynamic(
+  () => import('@/src/components/apps/app-preview-panel').then((module) => module.AppPreviewPanel),
+  { loading: () => <Spinner label="Opening…" className="p-4" /> },
+);
+
 /** Where a project begins: what it has, what its team should do next, and what needs its owner. */
 export function ProjectHome({ projectId }: { projectId: string }) {
   const name = useProjectStore((project) => project.name);
+  const { apps } = useRecentWork();
   const composer = useRef<ComposerHandle>(null);
+  const pane = useResizablePane('brimlet-home-pane');
+  /** The app that runs beside the page. */
+  const [beside, setBeside] = useState<string | null>(null);
   // Whoever comes here mostly wants to ask for something.
   useEffect(() => composer.current?.greet(), []);
 
@@ -26,14 +39,37 @@ export function ProjectHome({ projectId }: { projectId: string }) {
     const label = (name ?? '').replace(/[[\]()]/g, '').trim() || 'app';
     const value = buildQuarnAppMentionValue(id, '', type ?? '', framework ?? '');
     composer.current?.insert(writeMention({ type: 'quarn_app', label, value }));
+    if (beside) setBeside(id);
   };
   return (
-    <div className="mx-auto w-full max-w-[56rem] space-y-7 px-8 pt-8 pb-12">
-      <h1 className="truncate font-semibold text-2xl">{name || 'Project'}</h1>
-      <ProjectApps projectId={projectId} onPick={mention} />
-      <ProjectComposer ref={composer} projectId={projectId} />
-      <Goals projectId={projectId} />
-      <WorkTabs projectId={projectId} />
+    <div ref={pane.containerRef} className="flex h-full min-h-0 max-[1000px]:flex-col">
+      <div className="min-h-0 min-w-0 flex-1 overflow-y-auto">
+        <div className="mx-auto w-full max-w-[56rem] space-y-7 px-8 pt-8 pb-12">
+          <header className="flex items-center gap-4">
+            <h1 className="min-w-0 flex-1 truncate font-semibold text-2xl">{name || 'Project'}</h1>
+            {apps[0] ? (
+              <IconButton
+                size="md"
+                label={beside ? 'Hide the app' : 'Show the app beside this page'}
+                aria-pressed={beside !== null}
+                onClick={() => setBeside(beside ? null : apps[0]!.id)}
+                className="-mr-1.5 size-8"
+              >
+                <PanelRight />
+              </IconButton>
+            ) : null}
+          </header>
+          <ProjectApps projectId={projectId} onPick={mention} />
+          <ProjectComposer ref={composer} projectId={projectId} />
+          <Goals projectId={projectId} />
+          <WorkTabs projectId={projectId} />
+        </div>
+      </div>
+      {beside ? (
+        <SidePane stacks label="The app" pane={pane}>
+          <AppPreviewPanel key={beside} projectId={projectId} appId={beside} />
+        </SidePane>
+      ) : null}
     </div>
   );
 }

@@ -49,9 +49,7 @@ export function WorkTabs({ projectId }: { projectId: string }) {
           onChange={setChosen}
           options={TABS.map((value) => ({
             value,
-            // Not everything that is handed over brought something to show: a number would promise more.
-            label:
-              count[value] > 0 && value !== 'handed-over' ? `${LABEL[value]} ${count[value]}` : LABEL[value],
+            label: count[value] > 0 ? `${LABEL[value]} ${count[value]}` : LABEL[value],
           }))}
         />
         <SectionLink href={projectHref(projectId, 'boards')} label="Manage project" />

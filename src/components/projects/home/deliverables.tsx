@@ -1,0 +1,119 @@
+'use client';
+
+import { Download, ExternalLink } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { getFileIcon } from '@/src/components/common/file-icons';
+import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
+import { Button, Chip, Mono } from '@/src/components/kit';
+import { previewedFile, revealArtifact } from '@/src/components/tasks/artifacts/artifact-open';
+import {
+  type Deliverable,
+  fileNameFor,
+  isFileBackedKind,
+  orderDeliverables,
+  toDeliverable,
+} from '@/src/components/tasks/artifacts/deliverables.pure';
+import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail';
+import { readBeginning } from '@/src/components/tasks/artifacts/preview-content';
+import { artifactKindIcon } from '@/src/components/tasks/artifacts/subtask-artifacts';
+import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
+
+/** What was handed over for one task, the most important first. */
+export function Deliverables({
+  artifacts,
+  cwd,
+}: {
+  artifacts: readonly ConversationArtifact[];
+  cwd: string | null;
+}) {
+  const cards = useMemo(() => orderDeliverables(artifacts.map(toDeliverable)), [artifacts]);
+  const { open, dialogs } = useArtifactChoice({ cwd });
+  return (
+    <ul className="divide-y border-t pl-9">
+      {cards.map((card) => (
+        <Row
+          key={card.id}
+          card={card}
+          cwd={cwd}
+          onOpen={() => open(artifacts.find(({ id }) => id === card.id)!)}
+        />
+      ))}
+      {dialogs}
+    </ul>
+  );
+}
+
+function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onOpen: () => void }) {
+  const { title, note, chips, kind, href, local, action } = card;
+  return (
+    <li className="flex items-start gap-3 py-2.5 pr-3">
+      <span className="grid size-5 shrink-0 place-items-center">
+        {isFileBackedKind(kind) ? getFileIcon(fileNameFor(card)) : artifactKindIcon(kind)}
+      </span>
+      <div className="min-w-0 flex-1">
+        <button
+          type="button"
+          onClick={onOpen}
+          className="bm-focus block max-w-full truncate rounded-sm text-left font-medium hover:underline"
+        >
+          {title}
+        </button>
+        {chips.length > 0 ? (
+          <p className="mt-1 flex flex-wrap gap-1">
+            {chips.map((chip) => (
+              <Chip key={chip}>
+                <Mono>{chip}</Mono>
+              </Chip>
+            ))}
+          </p>
+        ) : null}
+        {note ? <p className="mt-0.5 line-clamp-3 text-muted-foreground">{note}</p> : null}
+      </div>
+      {kind === 'image' && local && href ? (
+        <LocalThumbnail path={href} alt={title} className="h-12 w-20" onOpen={onOpen} />
+      ) : null}
+      {action === 'open' ? (
+        <Button variant="ghost" size="xs" aria-label={`Open ${title}`} onClick={() => openExternalUrl(href)}>
+          <ExternalLink aria-hidden="true" />
+          Open
+        </Button>
+      ) : null}
+      {action === 'download' ? <SaveCopy card={card} cwd={cwd} /> : null}
+    </li>
+  );
+}
+
+/** What is larger is shown where it lies instead. */
+const MOST_BYTES = 100 * 1024 * 1024;
+
+/** Puts a copy of a file among the downloads: the original lies somewhere in the project's folder. */
+function SaveCopy({ card, cwd }: { card: Deliverable; cwd: string | null }) {
+  const [saving, setSaving] = useState(false);
+  const file = previewedFile(card, cwd);
+  if (!file) return null;
+  const save = async () => {
+    setSaving(true);
+    try {
+      const read = await readBeginning(file, MOST_BYTES, { asked: true });
+      if (read?.whole) saveAsFile(new Blob([read.bytes]), fileNameFor(card));
+      else await revealArtifact(card, cwd);
+    } catch (failure) {
+      toast.error((failure as Error).message);
+    }
+    setSaving(false);
+  };
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      aria-label={`Download ${card.title}`}
+      disabled={saving}
+      onClick={() => void save()}
+    >
+      <Download aria-hidden="true" />
+      Download
+    </Button>
+  );
+}
