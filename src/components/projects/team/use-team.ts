@@ -7,13 +7,16 @@ import { announceAgentSetupChanged } from '@/src/components/agents/use-default-m
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
 
+/** Changes that wait to be saved, by project: their owner may look at something else meanwhile. */
+const unsaved = new Map<string, TeamMember[]>();
+
 /** A project's team while its owner changes it. Nothing is sent before they save. */
 export function useTeam(projectId: string) {
   const call = useQuarnAction();
   const stored = useQuarnFetch<AgentConfig>('/agent-config', { query: { projectId } });
   const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [edited, setEdited] = useState<TeamMember[] | null>(null);
+  const [edited, setEdited] = useState(unsaved.get(projectId) ?? null);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
@@ -23,6 +26,11 @@ export function useTeam(projectId: string) {
     [config, packs.data],
   );
   const team = edited ?? built;
+  const edit = (next: TeamMember[] | null) => {
+    if (next) unsaved.set(projectId, next);
+    else unsaved.delete(projectId);
+    setEdited(next);
+  };
 
   const save = async () => {
     if (!config || !team) return;
@@ -34,7 +42,8 @@ export function useTeam(projectId: string) {
     setError(reply.ok ? null : reply.error?.message || 'The team couldn’t be saved. Try again.');
     if (!reply.ok) return;
     setSaved(body);
-    setEdited(null);
+    // What was changed while it was being saved still waits.
+    if (unsaved.get(projectId) === (edited ?? undefined)) edit(null);
     stored.reload();
     announceAgentSetupChanged();
   };
@@ -46,9 +55,9 @@ export function useTeam(projectId: string) {
     /** By hand; a team that was never saved is `dirty` from the start. */
     changed: edited !== null,
     dirty: team !== null && config !== null && isDirty(team, config.roles),
-    setTeam: setEdited,
+    setTeam: edit,
     change: (id: string, changes: Partial<TeamMember>) =>
-      team && setEdited(team.map((member) => (member.id === id ? { ...member, ...changes } : member))),
+      team && edit(team.map((member) => (member.id === id ? { ...member, ...changes } : member))),
     ...{ save, saving, error },
   };
 }
