@@ -89,6 +89,7 @@ export function NewTaskDialog({
       }
       onClose={onClose}
       busy={creating}
+      filled={title !== initialTitle || context !== '' || category !== null || targetCount > 0}
       footer={
         <>
           {error ? <ErrorNote compact className="mr-auto" reason={error} /> : null}

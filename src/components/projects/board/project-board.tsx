@@ -135,7 +135,7 @@ function Column({ id, tasks, projectId, carried }: ColumnProps) {
       <h2
         className={cn(
           'flex shrink-0 items-center gap-2 font-medium text-xs',
-          empty ? 'py-3 text-faint [writing-mode:vertical-rl]' : 'h-10 px-3',
+          empty ? 'px-3 text-faint [writing-mode:vertical-rl]' : 'h-10 px-3',
         )}
       >
         <Icon aria-hidden="true" className={cn('size-3.5 shrink-0', empty ? 'text-faint' : colour)} />

@@ -89,7 +89,11 @@ export function TaskCard({
           <TargetChip key={`${target.kind}:${target.appId ?? target.ref}`} target={target} />
         ))}
         {task.labels.slice(0, MOST_LABELS).map((label) => (
-          <Chip key={label} style={labelChipStyle(labelColor(label))}>
+          <Chip
+            key={label}
+            style={labelChipStyle(labelColor(label))}
+            icon={<span aria-hidden="true" className="size-1.5 shrink-0 rounded-full bg-current" />}
+          >
             {label}
           </Chip>
         ))}

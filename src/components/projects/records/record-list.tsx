@@ -288,6 +288,7 @@ export function RecordTagFilter({
     <>
       <span className="flex items-center gap-1.5 pr-1 text-faint text-xs">
         <Tag aria-hidden="true" className="size-3.5" /> Tags
+        <span className="tabular-nums">{tags.length}</span>
       </span>
       <button type="button" aria-pressed={!value} onClick={() => onPick(undefined)} className={FILTER}>
         All

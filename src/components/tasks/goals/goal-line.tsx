@@ -33,8 +33,8 @@ export function GoalLine({
 const RADIUS = 7;
 const ROUND = 2 * Math.PI * RADIUS;
 
-/** How much of a goal's work is done. */
-export function ProgressRing({ goal }: { goal: Goal }) {
+/** How much of the work on a goal or a plan is done. */
+export function ProgressRing({ goal }: { goal: Pick<Goal, 'taskDone' | 'taskTotal'> }) {
   const fraction = goalFraction(goal) ?? 0;
   const circle = { cx: 9, cy: 9, r: RADIUS, fill: 'none', strokeWidth: 2.5 };
   return (

@@ -101,7 +101,7 @@ export function SubtaskControls({
           )}
         >
           {icon(<Trash2 aria-hidden="true" />)}
-          {asks ? 'Remove it?' : null}
+          {asks ? 'Remove it?' : 'Remove'}
         </Button>
       ) : null}
     </div>

@@ -12,6 +12,7 @@ import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
 import { appsAmong, type PanelTab, screenOf, scriptsOf, serviceOf } from './panel-tabs.pure';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
+import { TaskPropertiesPanel } from './task-properties';
 
 export interface ArtifactContentProps
   extends Omit<SubtaskListProps, 'subtasks' | 'approvalState' | 'steps'>,
@@ -195,7 +196,10 @@ export function TaskArtifactContent({
       );
     default:
       return (
-        <SubtaskList subtasks={task.subtasks} approvalState={task.approvalState} steps={steps} {...plan} />
+        <>
+          <SubtaskList subtasks={task.subtasks} approvalState={task.approvalState} steps={steps} {...plan} />
+          <TaskPropertiesPanel stacked task={task} agentType={task.agentType ?? plan.willRunOn?.agentType} />
+        </>
       );
   }
 }
