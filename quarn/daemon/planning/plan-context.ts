@@ -86,7 +86,8 @@ export async function moveAndTell(
   return ok;
 }
 
-const RETRY_DELAYS_MS = [1_000, 5_000, 20_000, 60_000, 300_000, 900_000];
+/** Soon at first, then every half minute for half an hour. */
+const RETRY_DELAYS_MS = [1_000, 5_000, 20_000, ...Array<number>(60).fill(30_000)];
 
 /** Tries again while the cloud is out of reach: a lost verdict would leave the step "working" for ever. */
 export async function insist<T>(call: () => Promise<UpstreamResult<T>>): Promise<UpstreamResult<T>> {
