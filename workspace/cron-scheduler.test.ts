@@ -156,11 +156,20 @@ test('a goal is followed up at once, then at its interval, and a restart changes
     'task-1',
   ]);
 
+  // What failed is tried again at the next start, not an interval later.
+  authToken = undefined;
+  await pass(30);
+  await recorded(4);
+  authToken = 'bridge';
+  await restart();
+  await recorded(5);
+  expect(tasks).toHaveLength(4);
+
   // Paused behind the clock's back.
   await updateGoalStatus('p', 'g', 'paused');
   await pass(30);
   await vi.waitFor(() => expect(scheduler.getStatus().jobCount).toBe(0));
-  expect(tasks).toHaveLength(3);
+  expect(tasks).toHaveLength(4);
 });
 
 test('an agent of this computer does its turns here, and is left alone while it is still at one', async () => {

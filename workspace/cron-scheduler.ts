@@ -62,13 +62,19 @@ export class CronScheduler {
 
   constructor(private readonly ports: SchedulePorts) {}
 
-  /** At the start of the app. A goal that was followed up a while ago waits for its next turn. */
+  /**
+   * At the start of the app. A goal that was followed up a while ago waits for its next turn; when that failed, such as
+   * without a network, it has its turn now.
+   */
   async loadJobs(projectId: string): Promise<void> {
     const jobs = (await store.listCronJobs(projectId)).filter(({ enabled }) => enabled);
     const goals = (await store.listGoals(projectId)).filter(({ status }) => status === 'active');
     for (const job of jobs) this.scheduleJob({ ...job, projectId });
-    for (const goal of goals)
-      this.scheduleGoal({ ...goal, projectId }, Date.parse(goal.history[0]?.timestamp ?? ''));
+    for (const goal of goals) {
+      const last = goal.history[0];
+      const followedUp = last?.status === 'success' ? last.timestamp : '';
+      this.scheduleGoal({ ...goal, projectId }, Date.parse(followedUp));
+    }
     console.log(`${TAG} Loaded`, jobs.length, 'jobs and', goals.length, 'goals for project', projectId);
   }
 
