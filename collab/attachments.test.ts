@@ -31,6 +31,9 @@ test('saves pasted bytes and shows pictures, and takes nothing that only looks l
     userData,
   );
   expect(new Set(saved.map(({ path }) => path)).size).toBe(2);
+  // As long as the system lets names be, before anything is put to it.
+  const [long] = await saveAttachmentBytes([{ name: `${'報'.repeat(83)}.pdf`, bytes }], userData);
+  expect(long?.name).toMatch(/^報+-\d+-0\.pdf$/);
   expect(saved[0]!.dataUrl).toBe('data:image/png;base64,AQID');
   expect([...readFileSync(saved[0]!.path)]).toEqual([1, 2, 3]);
 });

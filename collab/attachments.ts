@@ -3,6 +3,7 @@ import { basename, extname, join, resolve } from 'node:path';
 import type { AttachmentDescription } from '@/common/channels/shell';
 import { app } from '@/main/desktop';
 import { pageChannels } from '@/system/page-channels';
+import { shortName } from '@/system/safe-path';
 import { validateReadPath } from './access-roots';
 import { grantFileForRead } from './read-grants';
 
@@ -43,7 +44,7 @@ async function previewOf(path: string): Promise<string | null> {
 
 /** A pasted file's name comes from the page: only a plain name is left of it, and it is always new. */
 export function safePastedName(suggested: string, index: number, now: number): string {
-  const name = basename(suggested).replace(/[/\\]/g, '');
+  const name = shortName(basename(suggested).replace(/[/\\]/g, ''));
   const dot = name.lastIndexOf('.');
   const stem = (dot < 0 ? name : name.slice(0, dot)).replace(/^\.+/, '') || 'pasted';
   const extension = dot < 0 ? '.png' : name.slice(dot);

@@ -2,6 +2,7 @@ import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/prom
 import { dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
+import { writeWholeFile } from '@/system/whole-file';
 import { validateEntry, validatePath, validateReadPath } from './access-roots';
 
 const MB = 1024 * 1024;
@@ -95,7 +96,7 @@ async function write(path: string, bytes: Buffer, what: string): Promise<Done> {
     return { success: false, error: tooLarge(what, bytes.length, MAX_WRITE_SIZE) };
   }
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes);
+  await writeWholeFile(path, bytes);
   return { success: true };
 }
 

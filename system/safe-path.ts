@@ -1,6 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 
 /** Whether `child` is `parent` or lies below it, going by the texts alone. */
 export function isInside(parent: string, child: string): boolean {
@@ -65,5 +65,18 @@ async function nearestReal(path: string): Promise<string | undefined> {
 /** A single file or folder name made of outside text, or nothing when none is left. */
 export function safeLeafName(name: string): string | undefined {
   const leaf = name.replace(/[\\/:*?"<>|\0-\x1f]+/g, '-').replace(/^[.\s-]+|[.\s]+$/g, '');
-  return leaf === '' ? undefined : leaf.slice(0, 200);
+  return leaf === '' ? undefined : shortName(leaf);
+}
+
+/** Systems take names of 255 bytes, and something may be put around this one. */
+const MAX_NAME_BYTES = 200;
+
+/** Cuts a long file name before its ending, which says what the file is. */
+export function shortName(name: string): string {
+  if (Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
+  const ending = parse(name).ext;
+  const kept = ending.length <= 16 ? ending : '';
+  const room = MAX_NAME_BYTES - Buffer.byteLength(kept);
+  // As a stream, so that a letter cut in two is left out.
+  return new TextDecoder().decode(Buffer.from(name).subarray(0, room), { stream: true }) + kept;
 }

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
-import { dirname, win32 } from 'node:path';
+import { dirname } from 'node:path';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import {
   isPriority,
   isStatus,
@@ -128,7 +129,7 @@ function knowsWords(response: ServerResponse, fields: Fields): boolean {
 
 async function attach(response: ServerResponse, { id }: WorkItemRow, fields: Fields): Promise<true> {
   // The caller names the file, never where it goes.
-  const fileName = win32.basename(textField(fields.fileName)?.trim() ?? '');
+  const fileName = fileNameOf(textField(fields.fileName)?.trim() ?? '');
   const data = textField(fields.dataBase64);
   if (!fileName || !data) return refuse(response, '`fileName` and `dataBase64` are required.');
   const bytes = Buffer.from(data, 'base64');
