@@ -164,8 +164,9 @@ export async function deleteArchitectureDecision(id: string, cwd?: string): Prom
 /** The reasoning behind a change, among the latest decisions. */
 export async function latestDecisionForConversation(
   conversationId: string,
+  projectId?: string,
 ): Promise<ArchitectureDecisionRow | undefined> {
-  const rows = await list(DECISIONS, undefined, {});
+  const rows = await list(DECISIONS, projectId, {});
   return rows.find((row) => row.conversationId === conversationId);
 }
 

@@ -24,7 +24,10 @@ export interface TurnServices {
   verify?(folder: string, webAppId: string | undefined, signal: AbortSignal): Promise<VerifyResult>;
   checkPage?(url: string, signal: AbortSignal): Promise<PageCheckResult>;
 
-  latestDecision?(conversationId: string): Promise<{ id: string; title: string } | undefined>;
+  latestDecision?(
+    conversationId: string,
+    projectId?: string,
+  ): Promise<{ id: string; title: string } | undefined>;
   /** Descriptions of installed skills, by name. */
   skillIndex?(names: readonly string[], folder?: string): Promise<SkillEntry[]>;
   /** What a turn that plans and hands out work is taught about it. */

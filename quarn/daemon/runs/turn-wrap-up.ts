@@ -173,8 +173,9 @@ async function emitChangeSummary(
   const { opts, run, sink } = turn;
   const { verify, page } = gate ?? {};
   if (main) {
-    const decision = opts.conversationId
-      ? await patiently(async () => turnServices.latestDecision?.(opts.conversationId ?? ''))
+    const { conversationId, projectId } = opts;
+    const decision = conversationId
+      ? await patiently(async () => turnServices.latestDecision?.(conversationId, projectId))
       : undefined;
     await recordChangeSummary(sink, main.folder, { point: main.point, diff, verify, page, decision });
   }
