@@ -203,7 +203,7 @@ async function collect(
   const place = await realpath(join(root, at));
   if (above.includes(place)) return;
   for (const name of (await readdir(place)).filter(isListed)) {
-    const relativePath = join(at, name);
+    const relativePath = at ? `${at}/${name}` : name;
     const entry = await stat(join(root, relativePath)).catch(() => undefined);
     if (!entry) continue;
     const isDirectory = entry.isDirectory();

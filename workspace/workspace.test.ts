@@ -100,14 +100,7 @@ test('shows the files of the workspace', async () => {
   write(join(project, 'binary'), 'a\0b');
   write(join(project, 'large'), 'x'.repeat(3 * 1024 * 1024));
   const names = (await listDirectoryFiles('~/Brimlet/projects/p')).map(({ relativePath }) => relativePath);
-  expect(names).toEqual([
-    'skills',
-    join('skills', 'pdf'),
-    'a.txt',
-    'binary',
-    'large',
-    join('skills', 'pdf', 'SKILL.md'),
-  ]);
+  expect(names).toEqual(['skills', 'skills/pdf', 'a.txt', 'binary', 'large', 'skills/pdf/SKILL.md']);
   expect(await readFileContent('~/Brimlet/projects/p/a.txt')).toBe('hello');
   expect(await readFileContent(join(project, 'binary'))).toBe('// Binary file — cannot display');
   expect(await readFileContent(join(project, 'large'))).toBe('// File too large to display (3.0 MB)');

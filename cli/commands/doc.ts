@@ -76,8 +76,7 @@ new one, whole.`,
       options: {
         '--markdown <text>': 'its text',
         ...FILING,
-        '--work-item <id>':
-          'the card of the board it belongs to; it is then read there, not among the documents',
+        '--work-item <id>': 'the card of the board it belongs to; a card has one document at most',
       },
       run: (input, desk) =>
         tellCreated(
