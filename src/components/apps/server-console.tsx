@@ -9,6 +9,7 @@ import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
 export function ServerConsole({
   running,
   starting,
+  isElsewhere = false,
   output,
   error,
   onStart,
@@ -16,6 +17,8 @@ export function ServerConsole({
 }: {
   running: boolean;
   starting: boolean;
+  /** It runs in somebody's terminal, where its output goes. */
+  isElsewhere?: boolean;
   /** As it was printed. */
   output: string;
   error: string | null;
@@ -58,7 +61,11 @@ export function ServerConsole({
       >
         {text || (
           <span className="text-[#8a8a8a]">
-            {running || starting ? 'Waiting for output…' : 'Nothing running. Start it to see what it says.'}
+            {isElsewhere
+              ? 'It was started by an agent or in a terminal, and what it says shows only there.'
+              : running || starting
+                ? 'Waiting for output…'
+                : 'Nothing running. Start it to see what it says.'}
           </span>
         )}
       </pre>

@@ -107,13 +107,15 @@ function Variable({
   const [shown, setShown] = useState(!isSecretSetting(name, value));
   const Icon = shown ? EyeOff : Eye;
   return (
-    <li className="flex min-h-10 items-center gap-3 py-1">
-      <Mono className="w-2/5 shrink-0 truncate" title={`${name} — ${file}`}>
-        {name}
-      </Mono>
-      <Mono className={cn('min-w-0 flex-1 text-muted-foreground', shown ? 'break-all' : 'select-none')}>
-        {shown ? value : '••••••••'}
-      </Mono>
+    <li className="flex items-start gap-2 py-2.5">
+      <div className="min-w-0 flex-1">
+        <Mono className="block truncate" title={`${name} — ${file}`}>
+          {name}
+        </Mono>
+        <Mono className={cn('mt-1 block text-muted-foreground', shown ? 'break-all' : 'select-none')}>
+          {shown ? value : '••••••••'}
+        </Mono>
+      </div>
       <Button
         size="icon-xs"
         variant="ghost"

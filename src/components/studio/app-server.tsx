@@ -12,6 +12,7 @@ export function AppServer({ projectId, app }: { projectId: string; app: AppRecor
   return (
     <ServerConsole
       running={server !== null}
+      isElsewhere={server?.adopted}
       {...{ starting, output, error }}
       onStart={() => void start()}
       onStop={busy ? undefined : () => void stop()}
