@@ -17,7 +17,7 @@ let other: string;
 vi.setConfig({ testTimeout: 30_000 });
 
 beforeAll(async () => {
-  agents = fakeAgents();
+  agents = fakeAgents({ only: ['claude'] });
   items = `/v1/projects/${account.project}/work-items`;
   const next = await account.page('POST /projects', { name: 'Next', organization_id: account.organization });
   other = `/v1/projects/${next.id}`;
@@ -103,6 +103,11 @@ test('an agent works on a card and writes down what it learned', async () => {
 
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
+  const at = `${items}/${card.id}`;
+  await daemon.patch(at, { delegateAgentType: 'codex' });
+  expect((await daemon.post(`${at}/dispatch`)).body.error.message).toMatch(/^Codex isn’t ready/);
+  expect((await daemon.patch(at, { delegateAgentType: null })).body.data.status).toBe('backlog');
+
   const tool = join(home, 'brimlet.cjs');
   const options = { bundle: true, platform: 'node', format: 'cjs' } as const;
   await build({ ...options, entryPoints: ['cli/index.ts'], outfile: tool });

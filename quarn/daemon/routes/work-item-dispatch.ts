@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { agentProductName } from '@/common/agents/agent-catalogue';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { WorkItemRow } from '@/common/tasks/work-items.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
@@ -8,7 +9,7 @@ import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
-import { teamForTurn, teamOf } from './turn-team';
+import { canRunHere, replaceMissing, teamForTurn, teamOf } from './turn-team';
 
 const MAX_LABEL = 120;
 
@@ -35,7 +36,15 @@ export async function dispatchWorkItem(
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
   ]);
-  const runsOn = teamForTurn(team, { agentType: delegateAgentType || undefined });
+  const chosen = teamForTurn(team, { agentType: delegateAgentType || undefined });
+  const runsOn = delegateAgentType ? chosen : await replaceMissing(chosen);
+  // Nobody watches this run: one that can't begin would leave the card in progress for ever.
+  if (!(await canRunHere(runsOn))) {
+    const agent = agentProductName(runsOn.agentType ?? 'claude_code');
+    const message = `${agent} isn’t ready on this computer. Connect it or choose another agent for this card.`;
+    sendError(response, 'bad_request', message);
+    return true;
+  }
 
   const scopeLabel = title.slice(0, MAX_LABEL);
   const body = { projectId, scopeType: 'project', scopeLabel, agentType: runsOn.agentType };
