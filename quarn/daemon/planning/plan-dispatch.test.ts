@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
@@ -10,6 +10,9 @@ vi.mock('@/quarn/cli/agent-detector', () => ({
 }));
 
 type Row = Record<string, unknown> & { id: string; status: string };
+
+// The first load takes long on a busy machine.
+beforeAll(() => import('./project-task-runner'), 120_000);
 
 let home: string;
 let planner: typeof import('./project-task-runner');
