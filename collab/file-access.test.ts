@@ -121,6 +121,10 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   await writeBase64(join(app, 'new/icon.bin'), 'AAEC');
   await expect(readText(join(app, 'new/icon.bin'))).rejects.toThrow('Cannot read binary file');
   await expect(readText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
+  const old = join(app, 'old.csv');
+  writeFileSync(old, 'Köln;2', 'latin1');
+  const spoilt = await writeText(old, `${await readText(old)}\n`);
+  expect([spoilt.success, readFileSync(old, 'latin1')]).toEqual([false, 'Köln;2']);
   expect(await createFile(join(app, 'empty.txt'))).toEqual({ success: true });
   for (const taken of [path, join(app, 'new')]) {
     expect(await createFile(taken, 'x')).toEqual({ success: false, error: 'File already exists' });

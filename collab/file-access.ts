@@ -1,5 +1,6 @@
+import { isUtf8 } from 'node:buffer';
 import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { writeWholeFile } from '@/system/whole-file';
@@ -27,8 +28,16 @@ export async function readAsDataUrl(target: string, most?: number): Promise<stri
 }
 
 export async function writeText(target: string, text: string): Promise<Done> {
-  return write(await validatePath(target), Buffer.from(text), 'Content');
+  const path = await validatePath(target);
+  if (text.includes('\uFFFD') && !(await holdsUtf8(path))) {
+    const error = `${basename(path)} isn’t written in UTF-8, so its special letters can’t be kept here. Convert it with another program first.`;
+    return { success: false, error };
+  }
+  return write(path, Buffer.from(text), 'Content');
 }
+
+/** What another encoding wrote is read with marks in place of letters, and saving those would lose the letters. */
+const holdsUtf8 = (path: string) => readFile(path).then(isUtf8, () => true);
 
 /** For pictures, fonts and all else that turning into text would spoil. */
 export async function writeBase64(target: string, base64: string): Promise<Done> {
