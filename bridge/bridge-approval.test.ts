@@ -53,6 +53,10 @@ test('"Allow Always" covers the same request and no other', async () => {
   expect(await requestApproval(listing)).toBe('allow_always');
   expect(await requestApproval(command({ cwd: '/x', args: ['-la'], command: 'ls' }, 2))).toBe('allow_once');
   expect(box).toHaveBeenCalledTimes(1);
+  // Who wants to confirm each time is asked all the same, and not offered what wouldn't hold.
+  box.mockResolvedValueOnce(DENY);
+  expect(await requestApproval(listing, true)).toBe('deny');
+  expect(box.mock.lastCall![0].buttons).toEqual(['Deny', 'Allow Once']);
   const others = [
     { command: 'ls' },
     { command: 'ls', args: ['-la'], cwd: '/y' },

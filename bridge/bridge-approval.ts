@@ -15,17 +15,21 @@ export type ApprovalDecision = (typeof DECISIONS)[number];
 /** What needs no question any more: exactly these requests, never a whole kind of them. */
 const rules = new Set<string>();
 
-export async function requestApproval(request: CapabilityRequest): Promise<ApprovalDecision> {
-  if (isAlwaysAllowed(request)) return 'allow_once';
+/** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
+export async function requestApproval(
+  request: CapabilityRequest,
+  everyTime = false,
+): Promise<ApprovalDecision> {
+  if (!everyTime && isAlwaysAllowed(request)) return 'allow_once';
   let timer: NodeJS.Timeout | undefined;
   const deadline = new Promise<ApprovalDecision>((done) => {
     timer = setTimeout(done, DIALOG_TIMEOUT_MS, 'deny');
   });
-  return Promise.race([ask(request), deadline]).finally(() => clearTimeout(timer));
+  return Promise.race([ask(request, everyTime), deadline]).finally(() => clearTimeout(timer));
 }
 
 /** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
-async function ask(request: CapabilityRequest): Promise<ApprovalDecision> {
+async function ask(request: CapabilityRequest, everyTime: boolean): Promise<ApprovalDecision> {
   try {
     const button = await showBox({
       type: 'warning',
@@ -36,7 +40,7 @@ async function ask(request: CapabilityRequest): Promise<ApprovalDecision> {
         `Capability: ${request.capability}.${request.method}`,
         'Do you want to allow this action?',
       ].join('\n\n'),
-      buttons: BUTTONS,
+      buttons: everyTime ? BUTTONS.slice(0, 2) : BUTTONS,
       defaultId: 0,
       cancelId: 0,
       noLink: true,

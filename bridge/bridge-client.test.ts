@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -323,6 +323,28 @@ test('the owner says how large a file may be that agents read or write', () => {
   ]);
 });
 
+test('no folder is taken away with what is protected in it', () => {
+  start({}, { filesystem: { moveFile: echo, deleteFile: echo, organizeFiles: echo, listDirectory: echo } });
+  const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
+  const work = join(folder, 'work');
+  const reason = (tool: string, params: object) => {
+    const call = client.resolveToolCall(tool, { ...params });
+    return call.status === 'error' ? call.reason : undefined;
+  };
+  const reasons = () => [
+    reason('moveFile', { source: work, destination: join(folder, 'open') }),
+    reason('deleteFile', { path: folder }),
+    reason('organizeFiles', { path: work }),
+  ];
+  const pattern = join(work, '.env*');
+  void client.updateSecurity({ allowedPaths: [], blockedPaths: [pattern] });
+  mkdirSync(work);
+  expect(reasons()).toEqual([undefined, undefined, undefined]);
+  writeFileSync(join(work, '.env.local'), '');
+  expect(reasons()).toEqual(Array(3).fill(`This folder holds what is protected: ${pattern}`));
+  expect(reason('listDirectory', { path: work })).toBeUndefined();
+});
+
 test('a local agent needs no leave for a plain call of the brimlet tool, and for nothing that looks like one', () => {
   start(
     {},
@@ -347,12 +369,15 @@ test('a local agent needs no leave for a plain call of the brimlet tool, and for
     ['clickOnRef', { ref: 'e1' }],
     ['searchFiles', { path: '~/Documents/a' }],
     ['openApplication', { appName: '\\\\host\\share\\setup.exe' }],
+    ['openApplication', { appName: 'tail' }],
   ] as const) {
     expect(client.resolveToolCall(name, params)).toMatchObject({ params, requiresApproval: true });
   }
   expect(client.resolveToolCall('openApplication', { appName: 'Notes' })).toMatchObject({
     requiresApproval: false,
   });
+  void client.updateSecurity({ blockedCommands: ['tail'] });
+  expect(client.resolveToolCall('openApplication', { appName: 'tail' })).toMatchObject({ status: 'error' });
 });
 
 test('no agent moves the mouse while the owner is being asked', async () => {

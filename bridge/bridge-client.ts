@@ -320,9 +320,10 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
       return;
     }
     if (!command) return;
+    const { userId } = this.config;
     const { answer, entry } = await runCommand(command, this.workshop);
-    // The socket may have been replaced meanwhile; the cloud matches answers by their id.
-    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(answer);
+    // The socket may have been replaced meanwhile; the cloud matches answers by their id. Another account gets none.
+    if (this.socket?.readyState === WebSocket.OPEN && this.config.userId === userId) this.socket.send(answer);
     const kept = this.recordActivity(entry);
     try {
       recordBridgeActivity(kept);

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, normalize, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
@@ -47,6 +47,17 @@ export class BridgeSecurity {
   /** Whether a folder is protected, and with it all that a command finds there without a path. */
   isProtected(folder: string): boolean {
     return this.blockingPattern(folder) !== undefined;
+  }
+
+  /** What lies in a folder, however deep, and is protected. */
+  protectedInside(folder: string): string | undefined {
+    const path = resolvePath(folder);
+    const roots = [path, realForm(path) ?? path].map((root) => join(root, sep));
+    return this.policy.blockedPaths
+      .map(readPattern)
+      .find(({ prefix, realPrefix = prefix }) =>
+        [prefix, realPrefix].some((place) => roots.some((root) => place.startsWith(root)) && isTaken(place)),
+      )?.text;
   }
 
   /** For shell command lines and for the source text of scripts. `folder` is where they run. */
@@ -187,6 +198,16 @@ function realForm(path: string): string | undefined {
     }
     if (isLink(at) || dirname(at) === at) return undefined;
     missing.unshift(basename(at));
+  }
+}
+
+/** Whether anything there has a path that begins so. */
+function isTaken(prefix: string): boolean {
+  if (prefix.endsWith(sep)) return existsSync(prefix);
+  try {
+    return readdirSync(dirname(prefix)).some((name) => name.startsWith(basename(prefix)));
+  } catch {
+    return false;
   }
 }
 

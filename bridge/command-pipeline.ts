@@ -12,6 +12,7 @@ import { listPendingApprovals } from '@/quarn/daemon/server/approvals';
 import type * as approvalBox from './bridge-approval';
 import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
+import { namesCommand } from './capabilities/linux-menu';
 import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
 import type { ProjectSettings } from './capabilities/types';
@@ -112,7 +113,8 @@ export async function runCommand(command: BridgeCommand, workshop: Workshop): Pr
     if (refusal) return denied(refusal);
 
     if (needsQuestion(request, workshop)) {
-      const decision = await approvals.requestApproval(request);
+      const everyTime = asksEachTime(workshop.settingsOf(), request.capability);
+      const decision = await approvals.requestApproval(request, everyTime);
       outcome.approvalAction = APPROVAL_ACTIONS[decision];
       if (decision === 'deny') {
         outcome.result = 'denied';
@@ -216,22 +218,31 @@ const SAME_AS: Readonly<Record<string, readonly [capability: string, method: str
   'browser.nativeMessage': ['browser', 'evalJs'],
 };
 
-/** The parameters that name an application. One given as a path or an address opens anything at all. */
+/** The parameters that name an application. */
 const APPLICATION_NAME: Readonly<Record<string, string>> = {
   'system.openApplication': 'appName',
   'window-context.launchApp': 'name',
 };
 
-function requiresApproval(
-  { capability, method, params }: Omit<CapabilityRequest, 'id'>,
-  security: BridgeSecurity,
-): boolean {
-  const key = `${capability}.${method}`;
-  const name = APPLICATION_NAME[key];
-  const opensAnything = name !== undefined && /[\\/:]/.test(String(params[name]));
-  const twin = opensAnything ? (['process-manager', 'openPath'] as const) : SAME_AS[key];
+function applicationIn({ capability, method, params }: Omit<CapabilityRequest, 'id'>): string | undefined {
+  const parameter = APPLICATION_NAME[`${capability}.${method}`];
+  return parameter && String(params[parameter] ?? '');
+}
+
+/** An application given as a path or an address opens anything at all, and some names are those of commands. */
+function twinOf(
+  request: Omit<CapabilityRequest, 'id'>,
+): readonly [capability: string, method: string] | undefined {
+  const application = applicationIn(request);
+  if (application === undefined) return SAME_AS[`${request.capability}.${request.method}`];
+  if (/[\\/:]/.test(application)) return ['process-manager', 'openPath'];
+  return namesCommand(application) ? ['shell', 'runCommand'] : undefined;
+}
+
+function requiresApproval(request: Omit<CapabilityRequest, 'id'>, security: BridgeSecurity): boolean {
+  const twin = twinOf(request);
   return (
-    security.requiresApproval(capability, method) ||
+    security.requiresApproval(request.capability, request.method) ||
     (twin !== undefined && security.requiresApproval(...twin))
   );
 }
@@ -245,11 +256,16 @@ function refusalOf(
   const { capability, method, params } = request;
   const security = securityIn(policy, settings);
   const paths = extractFilePaths(capability, params);
-  const text = capability === 'shell' ? extractCommandText(method, params) : undefined;
+  const application = applicationIn(request);
+  const command = application !== undefined && namesCommand(application) ? application : undefined;
+  const text = capability === 'shell' ? extractCommandText(method, params) : command;
   for (const path of paths) {
     const verdict = security.validateFilePath(path);
     if (!verdict.valid) return verdict.reason;
   }
+  const moved = params[MOVES_ALL_OF[`${capability}.${method}`] ?? ''];
+  const kept = typeof moved === 'string' ? security.protectedInside(moved) : undefined;
+  if (kept !== undefined) return `This folder holds what is protected: ${kept}`;
   const refusal = refusalIn(settings, request, paths, text, policy);
   if (refusal) return refusal;
   if (capability === 'filesystem') {
@@ -257,12 +273,19 @@ function refusalOf(
     const instead = method === 'readFile' ? '. Read the part that you need with shell.runCommand.' : '';
     return verdict.valid ? undefined : verdict.reason + instead;
   }
-  if (capability !== 'shell') return undefined;
+  if (capability !== 'shell' && command === undefined) return undefined;
   const folder = folderIn(method === 'runCommand' ? params : {}, settings);
   if (security.isProtected(folder)) return `Command runs in a protected folder: ${folder}`;
   if (text === undefined) return undefined;
   return security.validateCommand(text, folder).reason ?? emptyListRefusal(settings, policy);
 }
+
+/** What takes a whole folder elsewhere would take protected files out of their protection, or destroy them. */
+const MOVES_ALL_OF: Readonly<Record<string, string>> = {
+  'filesystem.deleteFile': 'path',
+  'filesystem.moveFile': 'source',
+  'filesystem.organizeFiles': 'path',
+};
 
 /** The parameters that name files of this computer. A file that a page is given leaves it. */
 const PATH_PARAMETERS: Readonly<Record<string, readonly string[]>> = {

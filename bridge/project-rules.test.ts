@@ -89,7 +89,11 @@ test('keeps file operations to the project’s folders, and changes to those it 
   const { filesystem } = await page('allowFolder', ada, '~/Work');
   expect(filesystem.allowedDirectories.map(({ path }) => path)).toContain(at('Documents'));
   const folder = (path: string, permission: 'read_only' | 'read_write') => ({ id: path, path, permission });
-  const allowedDirectories = [folder('~/Work', 'read_write'), folder(at('Work/kept'), 'read_only')];
+  const allowedDirectories = [
+    folder('~/Work', 'read_write'),
+    folder(at('Work/kept'), 'read_only'),
+    folder(at('Work/shop/archive'), 'read_only'),
+  ];
   await page('save', ada, {
     filesystem: { storage: { tempDirectory: '', maxFileSizeMb: 1 }, allowedDirectories },
   });
@@ -103,6 +107,7 @@ test('keeps file operations to the project’s folders, and changes to those it 
     ['listDirectory', { path: '~/Work' }, undefined],
     ['writeFile', { path: at('Work/new/a'), content: '' }, undefined],
     ['deleteFile', { path: at('Work') }, /it stays/],
+    ['moveFile', { source: at('Work/shop'), destination: at('Work/new') }, /it stays: .*archive/],
     ['readFile', { path: at('Work/kept/a') }, undefined],
     ['moveFile', { source: at('Work/kept/a'), destination: at('Work/a') }, /only read here/],
     ['readFile', { path: at('Work/link/id') }, /Path is blocked/],

@@ -89,7 +89,7 @@ const SUDO = /(?<![\w.-])sudo(?![\w.-])/;
 const ELEVATED = /(?<![\w.-])(?:su|doas|pkexec|runas)(?=\s)|with administrator privileges|-verb\s+runas/i;
 
 const WRITES = new Set(['writeFile', 'createDirectory', 'deleteFile', 'moveFile', 'organizeFiles']);
-/** With the folder itself its name would be free for anything else. */
+/** With such a folder, or one around it, its name would be free for anything else. */
 const TAKES_AWAY = new Set(['deleteFile', 'moveFile']);
 
 function folderRefusal(
@@ -110,8 +110,9 @@ function folderRefusal(
     resolvePath(other.path).length > resolvePath(one.path).length ? other : one,
   );
   if (nearest.permission === 'read_only') return `The owner lets agents only read here: ${nearest.path}`;
-  return TAKES_AWAY.has(method) && resolvePath(nearest.path) === path
-    ? `This folder is where agents may work, so it stays: ${nearest.path}`
+  const inside = folders.find((folder) => resolveInsideSync(path, resolvePath(folder.path)) !== undefined);
+  return TAKES_AWAY.has(method) && inside
+    ? `This folder is where agents may work, so it stays: ${inside.path}`
     : undefined;
 }
 

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { readApps } from './applications';
 import { displayOfWindow, orderDisplays, screenLabel } from './display-order.pure';
-import { readMenuEntry } from './installed-programs';
 import { resolveKeys } from './key-names.pure';
+import { readMenuEntry } from './linux-menu';
 import { missingPermission } from './platform/macos-desktop';
 import { findUIAElementByRef, flattenUIATree, type UiaTreeNode } from './platform/uia-tree.pure';
 import { listedWindows, readWindowRows } from './platform/window-list.pure';
@@ -71,7 +71,7 @@ test('lists applications as a person knows them', () => {
   expect(readApps(JSON.stringify(running)).map(({ name }) => name)).toEqual(['Mail', 'Safari', 'Zed']);
   const entry =
     '[Desktop Entry]\nName=Edit\nName[de]=Text\nExec="/opt/my editor" %F\n[Desktop Action new]\nName=New';
-  expect(readMenuEntry(entry)).toMatchObject({ name: 'Edit', path: '/opt/my editor' });
+  expect(readMenuEntry(entry)).toMatchObject({ name: 'Edit', program: '/opt/my editor' });
   expect(readMenuEntry(entry.replace('\n', '\nNoDisplay=true\n'))).toBeUndefined();
 });
 

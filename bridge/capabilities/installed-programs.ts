@@ -1,10 +1,11 @@
 import type { Dirent } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, extname, join, parse } from 'node:path';
 import type { ExecutableEntry } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
+import { menuEntries } from './linux-menu';
 import { iconOf, isWebShellApp } from './platform/app-icons';
 import { powershell } from './platform/powershell';
 
@@ -53,39 +54,8 @@ async function windowsApps(): Promise<ExecutableEntry[]> {
     .map(({ Name, AppID }) => entry('app', String(Name), String(AppID)));
 }
 
-/** Where Linux desktops look for the applications of their menus; the user's own come first and win. */
-async function linuxApps(): Promise<ExecutableEntry[]> {
-  const { XDG_DATA_HOME, XDG_DATA_DIRS } = process.env;
-  const roots = [
-    XDG_DATA_HOME || join(homedir(), '.local/share'),
-    ...(XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':'),
-  ];
-  const found = new Map<string, ExecutableEntry | undefined>();
-  for (const root of roots) {
-    const folder = join(root, 'applications');
-    for (const { name } of await filesIn(folder)) {
-      if (extname(name) !== '.desktop' || found.has(name)) continue;
-      found.set(name, readMenuEntry(await readFile(join(folder, name), 'utf8').catch(() => '')));
-    }
-  }
-  return [...found.values()].filter((app) => app !== undefined);
-}
-
-/** Nothing for entries that menus don't show. */
-export function readMenuEntry(text: string): ExecutableEntry | undefined {
-  const [, section = ''] = text.split(/^\[Desktop Entry\]\s*$/m);
-  const values = new Map(
-    section
-      .split(/^\[/m)[0]!
-      .split('\n')
-      .map((line) => line.split(/\s*=\s*(.*)/s, 2) as [string, string]),
-  );
-  const is = (key: string) => values.get(key)?.trim() === 'true';
-  const name = values.get('Name')?.trim();
-  const program = values.get('Exec')?.match(/^"([^"]+)"|^\S+/);
-  if (!name || !program || is('NoDisplay') || is('Hidden')) return undefined;
-  return entry('app', name, program[1] ?? program[0], values.get('Comment')?.trim());
-}
+const linuxApps = async () =>
+  menuEntries().map(({ name, program, comment }) => entry('app', name, program, comment));
 
 /** The system's own folders hold thousands of programs that nobody would name to an agent. */
 const SYSTEM_FOLDERS = /^(\/usr)?\/s?bin\/?$|^[a-z]:\\windows/i;

@@ -79,7 +79,7 @@ async function permit(tool: string, given: CapabilityParams): Promise<void> {
   const request = { id: null, capability, method, params };
   if (!call.requiresApproval || (!call.everyTime && isAlwaysAllowed(request)))
     return log({ result: 'success' });
-  const decision = await requestApproval(request);
+  const decision = await requestApproval(request, call.everyTime);
   if (decision === 'deny') {
     log({ result: 'denied', approvalAction: 'denied' });
     throw new Error('The user did not allow this.');
