@@ -1,20 +1,34 @@
 import { readdirSync } from 'node:fs';
 import { AGENT_MARKER, APP_MARKER } from '@/quarn/daemon/server/folder-markers';
-import { ENV_FILE_ORDER } from './env-file';
+
+/** Every kind of environment file but the examples, which have no values in them. */
+export const SECRETS: readonly string[] = [
+  ...['.env', '.env.local', '.env.*.local', '.env.dev', '.env.development', '.env.test', '.env.staging'],
+  ...['.env.preview', '.env.prod', '.env.production', '.env.bak', '.env.backup', '.env.old'],
+];
+
+/**
+ * What lies in an app's folder without being its code, as git names it: what is installed or built from it, and the
+ * secrets of this computer. None of it is ever committed, sent, or touched when other code comes in.
+ */
+export const NEVER_BUNDLE: readonly string[] = [
+  ...['node_modules/', '.pnpm-store/', '.venv/', 'venv/', '__pycache__/'],
+  ...['.next/', '.nuxt/', '.svelte-kit/', '.output/', '.expo/', '.turbo/', 'dist/'],
+  ...[...SECRETS, '*.log', '.DS_Store'],
+];
 
 /** What getting an app's folder ready leaves in it, also when its code could not be fetched. */
-const NOT_SOURCE: ReadonlySet<string> = new Set([
-  '.git',
-  APP_MARKER,
-  AGENT_MARKER,
-  '.brimlet',
-  'AGENTS.md',
-  '.claude',
-  ...ENV_FILE_ORDER,
-]);
+const OWN_FILES: readonly string[] = ['.git', APP_MARKER, AGENT_MARKER, '.brimlet', 'AGENTS.md', '.claude'];
+
+const NOT_SOURCE = new RegExp(
+  `^(${[...OWN_FILES, ...NEVER_BUNDLE]
+    .map((pattern) => pattern.replace(/\/$/, '').replaceAll('.', '\\.').replaceAll('*', '.*'))
+    .join('|')})$`,
+);
 
 /** Whether any of a folder's entries is code. */
-export const isAppSource = (names: readonly string[]): boolean => names.some((name) => !NOT_SOURCE.has(name));
+export const isAppSource = (names: readonly string[]): boolean =>
+  names.some((name) => !NOT_SOURCE.test(name));
 
 /** Whether a folder holds an app's code. Without any, there is nothing to start, publish or work on. */
 export function hasAppSource(folder: string): boolean {

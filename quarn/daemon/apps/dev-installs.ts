@@ -44,19 +44,22 @@ export const ensureDependencies = (cwd: string, options: InstallOptions = {}): P
 interface InstallOptions {
   requireBin?: string | null;
   signal?: AbortSignal;
+  onOutput?(text: string): void;
 }
 
 // A start and a check may ask at one moment, and two installs in one folder spoil each other.
 const queue = serialQueue();
 
-async function install(cwd: string, { requireBin, signal }: InstallOptions): Promise<InstallResult> {
+async function install(cwd: string, options: InstallOptions): Promise<InstallResult> {
+  const { requireBin } = options;
   try {
     if (existsSync(join(cwd, 'package.json'))) {
       const isComplete = !requireBin || binInstalled(cwd, requireBin);
       if (isComplete && existsSync(join(cwd, 'node_modules'))) return { ran: false, ok: true };
-      return await withPackageManager(cwd, ['install'], signal);
+      return await withPackageManager(cwd, ['install'], options);
     }
-    if (existsSync(join(cwd, 'requirements.txt'))) return { ...(await installPython(cwd)), tool: 'pip' };
+    if (existsSync(join(cwd, 'requirements.txt')))
+      return { ...(await installPython(cwd, options)), tool: 'pip' };
   } catch (error) {
     // The app's own start says best what it misses.
     console.warn('[Brimlet Code] Could not see what an app needs:', error);
@@ -102,16 +105,16 @@ export const installTunnelDependency = (cwd: string): Promise<InstallResult> =>
 async function withPackageManager(
   cwd: string,
   args: readonly string[],
-  signal?: AbortSignal,
+  options?: InstallOptions,
 ): Promise<InstallResult> {
   await ensureLoginShellPath();
   const tool = packageManager(cwd);
   if (!commandExists(tool)) return { ran: false, ok: false, missingRuntime: 'node', tool };
-  return { ...(await runInstall(tool, args, cwd, signal)), tool };
+  return { ...(await runInstall(tool, args, cwd, options)), tool };
 }
 
 /** Python has no folder per project that shows an install, so the list that was installed is remembered. */
-async function installPython(cwd: string): Promise<InstallResult> {
+async function installPython(cwd: string, options: InstallOptions): Promise<InstallResult> {
   await ensureLoginShellPath();
   if (!commandExists('python3')) return { ran: false, ok: false, missingRuntime: 'python' };
   const wanted = join(cwd, 'requirements.txt');
@@ -121,11 +124,12 @@ async function installPython(cwd: string): Promise<InstallResult> {
 
   let before = '';
   if (pythonExecutable(cwd) === 'python3') {
-    const made = await runInstall('python3', ['-m', 'venv', '.venv'], cwd);
+    const made = await runInstall('python3', ['-m', 'venv', '.venv'], cwd, options);
     if (!made.ok) return made;
     before = made.log ?? '';
   }
-  const result = await runInstall(pythonExecutable(cwd), ['-m', 'pip', 'install', '-r', wanted], cwd);
+  const args = ['-m', 'pip', 'install', '-r', wanted];
+  const result = await runInstall(pythonExecutable(cwd), args, cwd, options);
   // Without the stamp the next start only installs once more.
   if (result.ok) await writeJsonFile(stamp, { hash }, { indent: 0 }).catch(() => {});
   return { ...result, log: `${before}\n${result.log ?? ''}`.trim() };
@@ -136,13 +140,14 @@ export async function runInstall(
   command: string,
   args: readonly string[],
   cwd: string,
-  signal?: AbortSignal,
+  { signal, onOutput }: InstallOptions = {},
 ): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'>> {
   let log = '';
   try {
     const child = await spawnDevProcess(command, args, { cwd, env: systemRuntimeEnv() });
     child.onOutput((text) => {
       log = (log + text).slice(-MAX_LOG);
+      onOutput?.(text);
     });
     const ok = await new Promise<boolean>((done) => {
       const stop = () => void child.kill().then(() => done(false));

@@ -99,6 +99,14 @@ export function noteStarting(entry: DevServerEntry): void {
   starting.set(entry.webAppId, entry);
 }
 
+/** False once somebody has stopped it. */
+export const isStarting = (entry: DevServerEntry) => starting.get(entry.webAppId) === entry;
+
+/** However the start has ended. */
+export function endStarting(entry: DevServerEntry): void {
+  if (isStarting(entry)) starting.delete(entry.webAppId);
+}
+
 export function register(entry: DevServerEntry): DevServer {
   starting.delete(entry.webAppId);
   entry.lastUsedAt = Date.now();
@@ -163,7 +171,7 @@ export const reapOrphanDevServers = () => reapOrphans({ listeners: listenerPids 
 
 function takeOff(entry: DevServerEntry): void {
   if (isRegistered(entry)) servers.delete(entry.webAppId);
-  if (starting.get(entry.webAppId) === entry) starting.delete(entry.webAppId);
+  endStarting(entry);
   refreshConsoleFeed();
 }
 

@@ -85,6 +85,14 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   expect(failed).toMatchObject({ ok: false, error: expect.stringContaining('Error: 42') });
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
 
+  // What its packages lack is the reason, and the server itself only says that it is not there.
+  const incomplete = appFolder({
+    'package.json': { scripts: { dev: 'lost-server' }, dependencies: { lost: 'file:./lost.tgz' } },
+  });
+  const lost = await startDevServer({ webAppId: 'lost', kind: 'web', cwd: incomplete });
+  expect(lost).toMatchObject({ ok: false, error: expect.stringMatching(/lost\.tgz.*not found/s) });
+  expect(devServerOutput('lost')).toBe('');
+
   const webAppId = randomUUID();
   const cwd = appFolder({});
   expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });

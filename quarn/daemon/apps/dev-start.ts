@@ -11,9 +11,11 @@ import { remember } from './dev-server-registry';
 import {
   type DevServerEntry,
   dropDead,
+  endStarting,
   evictForNewServer,
   getLiveDevServer,
   isRegistered,
+  isStarting,
   noteStarting,
   portOpen,
   register,
@@ -43,7 +45,7 @@ const READY_TIMEOUT_MS = 120_000;
 const POLL_INTERVAL_MS = 250;
 /** A server reports every request for hours. */
 const MAX_OUTPUT = 4_000;
-const SHOWN_LINES = 12;
+const SHOWN_LINES = 20;
 
 const queue = serialQueue();
 
@@ -81,10 +83,31 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
       error: "There is nothing to run in this app's folder yet. Ask your agent to build the app first.",
     };
   }
+  const entry = entryFor(options, plan, port);
+  noteStarting(entry);
+  try {
+    const result = await launch(entry, plan);
+    const elsewhere = result.ok ? null : runningElsewhereFrom(entry.output);
+    return elsewhere && (await portOpen(elsewhere.port)) ? adopt(elsewhere) : result;
+  } finally {
+    endStarting(entry);
+  }
+}
+
+const STOPPED: DevServerStartResult = {
+  ok: false,
+  error: 'This app was stopped before it had started.',
+};
+
+async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevServerStartResult> {
+  const { webAppId, cwd, port } = entry;
   // An app opened from the desktop only finds the package manager on the PATH of the user's shell.
   await ensureLoginShellPath();
   const command = scriptsIn(cwd)[plan.script];
-  const installed = await ensureDependencies(cwd, { requireBin: command && scriptBinary(command) });
+  const installed = await ensureDependencies(cwd, {
+    requireBin: command && scriptBinary(command),
+    onOutput: (text) => addOutput(entry, text),
+  });
   const missingRuntime = installed.missingRuntime ?? missingFor(plan);
   if (missingRuntime) {
     const name = missingRuntime === 'node' ? 'Node.js' : 'Python';
@@ -95,14 +118,20 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
     };
   }
 
+  if (!isStarting(entry)) return STOPPED;
+
+  // An install that failed says best why the server doesn't come up.
+  if (installed.ok) entry.output = '';
   evictForNewServer(webAppId);
-  const entry = entryFor(options, plan, port);
   const proc = await spawnDevProcess(plan.command, plan.args, {
     cwd,
     env: { ...appRuntimeEnv(cwd), ...plan.env },
   });
+  if (!isStarting(entry)) {
+    await proc.kill();
+    return STOPPED;
+  }
   entry.proc = proc;
-  noteStarting(entry);
   proc.onOutput((text) => addOutput(entry, text));
   await note(entry, proc.pid);
   if (await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS)) {
@@ -113,8 +142,6 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   }
 
   await stopDevServer(webAppId);
-  const elsewhere = runningElsewhereFrom(entry.output);
-  if (elsewhere && (await portOpen(elsewhere.port))) return adopt(elsewhere);
   const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
   return { ok: false, error: `This app did not start.${said && ` It said:\n${said}`}` };
 }
