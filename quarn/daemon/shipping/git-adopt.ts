@@ -20,6 +20,9 @@ export const SERVER_REFS = 'refs/remotes/brimlet';
 /** What this folder last sent, also when another version has taken its place there. */
 export const LAST_SENT = 'refs/brimlet/sent';
 
+/** The server's last commit that was brought in here, or kept where that couldn't be. */
+export const LAST_MET = 'refs/brimlet/met';
+
 /**
  * Puts a commit under the files of a folder. What is missing comes from it; what is there stays, as a change that isn't
  * committed yet. The branch moves last: after a stop halfway the next try goes on, and nothing counts as deleted.

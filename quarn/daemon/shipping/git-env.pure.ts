@@ -50,6 +50,9 @@ const hostileConfigOverrides = (neutral: NeutralTargets): [key: string, value: s
   ['core.excludesFile', neutral.excludes],
   ['core.attributesFile', neutral.attributes],
   ['core.autocrlf', 'false'],
+  ['core.safecrlf', 'false'],
+  // New files count as changes, also for somebody who doesn't want to see theirs.
+  ['status.showUntrackedFiles', 'normal'],
   // What is committed and written back are the bytes on disk, also where large-file storage is set up globally.
   ['filter.lfs.clean', 'cat'],
   ['filter.lfs.smudge', 'cat'],

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -8,7 +7,7 @@ import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
-import { layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
+import { LAST_MET, layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
 import { keepLocalFilesOut } from './own-files';
 import {
   commitAt,
@@ -20,6 +19,8 @@ import {
   ignoredInTheWay,
   joinCommits,
   namesIn,
+  unfinishedWork,
+  withOwnIndex,
 } from './repository';
 import { commitAll, keepVersion } from './undo';
 
@@ -73,7 +74,12 @@ export async function readSource(copy: ServerCopy, branch?: string) {
 export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
   try {
     const fetched = await fetchBranch(copy, cwd, branch);
-    return fetched ? await withFolderLock(cwd, () => bringIn(cwd, fetched)) : EMPTY;
+    if (!fetched) return EMPTY;
+    return await withFolderLock(cwd, async () => {
+      const result = await bringIn(cwd, fetched);
+      await gitDo(cwd, ['update-ref', LAST_MET, fetched.commit]);
+      return result;
+    });
   } catch (error) {
     // Such as a full disk.
     const isExpected = error instanceof GitSourceError || (error as NodeJS.ErrnoException).code;
@@ -141,6 +147,8 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
   if (existsSync(join(folder, '.git/index.lock'))) {
     throw new GitSourceError('Another program is saving in this folder. Try again in a minute.');
   }
+  const unfinished = await unfinishedWork(folder);
+  if (unfinished) throw new GitSourceError(unfinished);
   const isMerging = existsSync(join(folder, '.git/MERGE_HEAD'));
   if (isMerging) await commitAll(folder, 'Brimlet: bring two versions together');
   const ours = await headSha(folder);
@@ -188,25 +196,12 @@ async function fastForward(folder: string, from: string, to: string): Promise<bo
  * every computer by itself.
  */
 async function stageSameFiles(folder: string, from: string, to: string): Promise<void> {
-  const index = join(tmpdir(), `brimlet-index-${randomUUID()}`);
-  const env = { GIT_INDEX_FILE: index };
-  try {
+  const differs = await withOwnIndex(async (env) => {
     await gitDo(folder, ['read-tree', to], { env });
-    const different = await git(folder, ['diff', '--name-only', '-z'], { env });
-    const coming = await git(folder, [
-      'diff',
-      '--name-only',
-      '--no-renames',
-      '--diff-filter=d',
-      '-z',
-      from,
-      to,
-    ]);
-    const differs = new Set(namesIn(different.stdout));
-    const same = namesIn(coming.stdout).filter((path) => !differs.has(path));
-    const input = same.map((path) => `${path}\0`).join('');
-    await git(folder, ['update-index', '--add', '-z', '--stdin'], { input });
-  } finally {
-    await rm(index, { force: true });
-  }
+    return new Set(namesIn((await git(folder, ['diff', '--name-only', '-z'], { env })).stdout));
+  });
+  const args = ['diff', '--name-only', '--no-renames', '--diff-filter=d', '-z', from, to];
+  const same = namesIn((await git(folder, args)).stdout).filter((path) => !differs.has(path));
+  const input = same.map((path) => `${path}\0`).join('');
+  await git(folder, ['update-index', '--add', '-z', '--stdin'], { input });
 }

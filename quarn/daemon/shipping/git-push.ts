@@ -4,7 +4,7 @@ import { LAST_SENT, SERVER_REFS } from './git-adopt';
 import { cleanupBundle, createBundle, noteSent } from './git-bundle';
 import { readSource, type ServerCopy, sourcePath } from './git-pull';
 import { materializeLocalGit } from './git-source';
-import { commitAt, FULL_ID, GitSourceError, git, isPartOf } from './repository';
+import { FULL_ID, GitSourceError, git, isPartOf } from './repository';
 
 /**
  * Makes the server's branch what the folder is. It replaces other work only after that has been here, where it stays among
@@ -23,7 +23,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   const server = reply.data ?? {};
   const head = FULL_ID.test(server.head ?? '') ? server.head!.toLowerCase() : undefined;
   const { ref, bundle, baseSha } = await withFolderLock(cwd, async () => {
-    if (head && !(await commitAt(cwd, head))) {
+    if (head && !(await hasMet(cwd, head))) {
       throw new GitSourceError(
         "Brimlet's copy of this app has changes that this folder doesn't know yet. Bring them in with `brimlet sync`, which also sends yours.",
       );
@@ -47,6 +47,15 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   } finally {
     await cleanupBundle(bundle.bundlePath);
   }
+}
+
+/**
+ * Whether nothing is lost here when a commit of the server is replaced. To have fetched it is not enough: bringing it in may
+ * have failed.
+ */
+async function hasMet(folder: string, commit: string): Promise<boolean> {
+  const args = ['for-each-ref', '--count=1', `--contains=${commit}`, 'refs/heads', 'refs/brimlet'];
+  return (await git(folder, args)).stdout !== '' || (await isPartOf(folder, commit));
 }
 
 /** Whether the folder still is what came from the server, or went there. */

@@ -38,7 +38,11 @@ function commit(cwd: string): string {
   return git(cwd, 'rev-parse', 'HEAD');
 }
 
-const NEW_FOLDER = { '.brimlet-app': '{}', 'AGENTS.md': 'Mine', '.env.local': 'KEY=mine' };
+/** Its owner has looked into it, and started it too early. */
+const NEW_FOLDER = {
+  ...{ '.brimlet-app': '{}', 'AGENTS.md': 'Mine', '.env.local': 'KEY=mine' },
+  ...{ '.DS_Store': '', 'node_modules/a/index.js': '' },
+};
 
 /** A generated app as a server has it, with all that one has been seen to hold. */
 function generated(): string {

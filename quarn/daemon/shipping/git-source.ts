@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { keepLocalFilesOut, stageAll } from './own-files';
-import { ensureRepository, GitSourceError, git, gitWords, headSha } from './repository';
+import { ensureRepository, GitSourceError, git, gitWords, headSha, unfinishedWork } from './repository';
 
 /** An app's folder as one commit. */
 export interface SourceSnapshot {
@@ -34,6 +34,8 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
     );
   }
   await ensureRepository(repoPath);
+  const unfinished = await unfinishedWork(repoPath);
+  if (unfinished) throw new GitSourceError(unfinished);
   await keepLocalFilesOut(repoPath);
   const added = await stageAll(repoPath);
   if (!added.ok) throw new GitSourceError(`git add failed: ${gitWords(added)}`);

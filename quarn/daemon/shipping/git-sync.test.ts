@@ -121,6 +121,8 @@ test('a folder that nobody touched is not sent, nor taken for a version of its o
   desktop.write('.git/index.lock', '');
   expect(await desktop.pull()).toMatchObject({ ok: false, state: 'error' });
   rmSync(join(desktop.cwd, '.git/index.lock'));
+  // What was fetched and couldn't be brought in is not this computer's to replace.
+  await expect(desktop.push()).rejects.toThrow(/changes that this folder doesn't know/);
 
   // Commits without a change, and the same change on both sides, leave nothing to settle.
   git(desktop.cwd, 'commit', '-q', '--allow-empty', '-m', 'Nothing');
@@ -166,6 +168,10 @@ test('two versions that an agent has brought together stay together', async () =
   const points = await listRestorePoints(laptop.cwd);
   const other = points.find(({ label }) => label !== 'Bring them together');
   expect(() => git(laptop.cwd, ...AS_ADA, 'merge', '-q', other!.ref)).toThrow();
+  // The agent was stopped halfway: its next turn goes on from there, and nobody else gets a file with both sides in it.
+  await expect(laptop.push()).rejects.toThrow(/a\.txt isn't settled yet/);
+  const halfway = await markRestorePoint(laptop.cwd, 'Go on');
+  expect(git(laptop.cwd, 'show', `${halfway!.ref}:a.txt`)).toContain('<<<<<<<');
   laptop.write('a.txt', 'both');
   expect(await laptop.sync()).toEqual({ ok: true, state: 'synced' });
   expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
@@ -192,11 +198,15 @@ test('what isn’t committed stays with the branch it was made on', async () => 
     message: expect.stringMatching(/no branch "idea"/),
   });
   git(laptop.cwd, 'branch', 'idea');
+  laptop.write('.env', 'KEY=1');
+  git(laptop.cwd, 'add', '-f', '.env');
+  git(laptop.cwd, ...AS_ADA, 'commit', '-qm', 'Everything');
   laptop.write('a.txt', 'dev');
   expect(await laptop.switchTo('idea')).toMatchObject({ ok: true });
   expect(existsSync(join(laptop.cwd, 'a.txt'))).toBe(false);
+  expect(laptop.read('.env')).toBe('KEY=1');
   await laptop.switchTo('dev');
-  expect(laptop.read('a.txt')).toBe('dev');
+  expect([laptop.read('a.txt'), laptop.read('.env')]).toEqual(['dev', 'KEY=1']);
 });
 
 test('an app that can only be sent without its history stays one app on both computers', async () => {

@@ -10,6 +10,7 @@ import { layUnder, SERVER_REFS } from './git-adopt';
 import { fetchBranch, type ServerCopy, type SyncResult, syncPullRaw } from './git-pull';
 import { isUntouched, syncPushRaw } from './git-push';
 import { isProjectWorkspace } from './git-source';
+import { keepLocalFilesOut } from './own-files';
 import {
   commitAt,
   ensureRepository,
@@ -18,6 +19,7 @@ import {
   gitDo,
   headSha,
   ignoredInTheWay,
+  unfinishedWork,
 } from './repository';
 import { readLocalRef } from './ship-status';
 import { commitAll } from './undo';
@@ -95,6 +97,11 @@ export const switchBranch = (request: SyncRequest & { branch: string }): Promise
 /** Checks a branch out; one that is new here begins at a commit. */
 async function goTo(cwd: string, branch: string, start: string | undefined): Promise<void> {
   if (start && !(await headSha(cwd))) return layUnder(cwd, start, branch);
+  const unfinished = await unfinishedWork(cwd);
+  if (unfinished) throw new GitSourceError(unfinished);
+  // Secrets that were committed once would leave the disk with their branch.
+  await keepLocalFilesOut(cwd);
+  await git(cwd, ['commit', '--quiet', '-m', 'Brimlet: keep local files out']);
   await commitAll(cwd, `Brimlet: before "switching to ${branch}"`);
   const [replaced] = await ignoredInTheWay(cwd, 'HEAD', start ?? `refs/heads/${branch}`);
   if (replaced) {

@@ -29,7 +29,7 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   writeFileSync(join(home, 'ignore'), 'config/\n');
   writeFileSync(
     join(home, '.gitconfig'),
-    `[user]\nname=Someone\nemail=someone@example.com\n[commit]\ngpgsign=true\n[core]\nhooksPath=${hooks}\nexcludesFile=${home}/ignore\nautocrlf=true\n[filter "lfs"]\nclean=false\nrequired=true\n`,
+    `[user]\nname=Someone\nemail=someone@example.com\n[commit]\ngpgsign=true\n[core]\nhooksPath=${hooks}\nexcludesFile=${home}/ignore\nautocrlf=true\nsafecrlf=true\n[status]\nshowUntrackedFiles=no\n[filter "lfs"]\nclean=false\nrequired=true\n`,
   );
   vi.stubEnv('HOME', home);
   vi.stubEnv('GIT_AUTHOR_EMAIL', 'someone@example.com');
@@ -38,7 +38,8 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   const repository = join(folder, 'app');
   mkdirSync(join(repository, 'config'), { recursive: true });
   writeFileSync(join(repository, 'config/a.txt'), 'one\r\ntwo\r\n');
-  writeFileSync(join(repository, '.gitattributes'), '*.txt filter=lfs\n');
+  writeFileSync(join(repository, '.gitattributes'), '*.txt filter=lfs\n*.csv text\n');
+  writeFileSync(join(repository, 'b.csv'), 'one\r\n');
   for (const args of [
     ['init', '-q'],
     ['add', '-A'],
@@ -48,6 +49,8 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   }
   expect([join(home, 'hook-ran'), join(home, 'dotfiles.git')].filter(existsSync)).toEqual([]);
   expect((await runGit(repository, ['show', 'HEAD:config/a.txt'])).stdout).toBe('one\r\ntwo\r\n');
+  writeFileSync(join(repository, 'new.txt'), '');
+  expect((await runGit(repository, ['status', '--porcelain'])).stdout).toBe('?? new.txt\n');
   expect((await runGit(repository, ['log', '-1', '--format=%an %ae %ce'])).stdout.trim()).toBe(
     'Brimlet brimlet@localhost brimlet@localhost',
   );

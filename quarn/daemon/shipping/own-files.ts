@@ -1,26 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
+import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import type { RunResult } from '@/system/run-process';
 import { git, namesIn } from './repository';
 import type { GitOptions } from './run-git';
-
-/** Every kind of environment file but the examples, which have no values in them. */
-const SECRETS: readonly string[] = [
-  ...['.env', '.env.local', '.env.*.local', '.env.dev', '.env.development', '.env.test', '.env.staging'],
-  ...['.env.preview', '.env.prod', '.env.production', '.env.bak', '.env.backup', '.env.old'],
-];
-
-/**
- * What lies in an app's folder without being its code: what is installed or built from it, and the secrets of this
- * computer. None of it is ever committed, sent, or touched when other code comes in.
- */
-const NEVER_BUNDLE: readonly string[] = [
-  ...['node_modules/', '.pnpm-store/', '.venv/', 'venv/', '__pycache__/'],
-  ...['.next/', '.nuxt/', '.svelte-kit/', '.output/', '.expo/', '.turbo/', 'dist/'],
-  ...[...SECRETS, '*.log', '.DS_Store'],
-];
 
 /** It finds the block again that an earlier version wrote, so it never changes. */
 const EXCLUDE_HEADER = '# Managed by Brimlet: what is never part of an app’s code';
@@ -39,7 +24,7 @@ export const ownFiles = (root: string): string[] => [
   '--',
   '.',
   ...anywhere(NEVER_BUNDLE, 'exclude,glob'),
-  ...listProjectApps(root).map(({ path }) => `:(exclude)${relative(root, path)}`),
+  ...listProjectApps(root).map(({ path }) => `:(exclude,literal)${relative(root, path)}`),
 ];
 
 /**

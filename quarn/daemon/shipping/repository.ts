@@ -1,5 +1,7 @@
-import { lstatSync } from 'node:fs';
-import { realpath, rm, stat } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync } from 'node:fs';
+import { readFile, realpath, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
 import { NO_GIT_MESSAGE } from './git-bin';
@@ -85,6 +87,35 @@ export const isPartOf = async (folder: string, commit: string): Promise<boolean>
 export async function currentBranch(folder: string): Promise<string | undefined> {
   const { ok, stdout } = await git(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
   return ok ? stdout.trim() || undefined : undefined;
+}
+
+/** Lets git stage files without a change to what is staged in the folder. */
+export async function withOwnIndex<T>(task: (env: { GIT_INDEX_FILE: string }) => Promise<T>): Promise<T> {
+  const index = join(tmpdir(), `brimlet-index-${randomUUID()}`);
+  try {
+    return await task({ GIT_INDEX_FILE: index });
+  } finally {
+    await rm(index, { force: true });
+  }
+}
+
+const UNSETTLED = /^<{7} [\s\S]*^>{7} /m;
+
+/**
+ * What was begun with git in a folder and left halfway, as a sentence. Until it has been ended, the folder holds no version
+ * that anybody wants: files are missing, or have both sides of a conflict in them.
+ */
+export async function unfinishedWork(folder: string): Promise<string | undefined> {
+  const has = (name: string) => existsSync(join(folder, '.git', name));
+  if (has('rebase-merge') || has('rebase-apply')) {
+    return 'A rebase was begun in this folder and never ended. Ask your agent to finish it, then try again.';
+  }
+  const open = has('MERGE_HEAD') ? await git(folder, ['diff', '--name-only', '--diff-filter=U', '-z']) : null;
+  for (const path of namesIn(open?.stdout ?? '')) {
+    if (!UNSETTLED.test(await readFile(join(folder, path), 'utf8').catch(() => ''))) continue;
+    return `Two versions of this app are being brought together, and ${path} isn't settled yet. Ask your agent to finish that, then try again.`;
+  }
+  return undefined;
 }
 
 /** Names from output that separates them with NUL characters. */

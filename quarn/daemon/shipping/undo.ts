@@ -14,6 +14,8 @@ import {
   ignoredInTheWay,
   namesIn,
   removeOldLock,
+  unfinishedWork,
+  withOwnIndex,
 } from './repository';
 import { runGit } from './run-git';
 
@@ -167,6 +169,7 @@ export async function commitAll(
     if (!(await git('init', '-q')).ok) return null;
   }
   if (hasOwn()) await ignoreLocalFiles(root);
+  if (await unfinishedWork(root)) return saveBeside(root, message).catch(() => null);
   if (!(await stageAll(root, options)).ok) return null;
   const files = ownFiles(root);
   const status = await git('status', '--porcelain=v2', '--branch', ...files);
@@ -181,4 +184,16 @@ export async function commitAll(
   if (!(await git('commit', '-q', '-m', message, ...(isMerging ? [] : files))).ok) return null;
   const ref = await headSha(root);
   return ref ? { ref, isNew: true } : null;
+}
+
+/** A commit that git doesn't take for the end of what was begun. */
+async function saveBeside(root: string, message: string): Promise<{ ref: string; isNew: boolean }> {
+  const tree = await withOwnIndex(async (env) => {
+    await gitDo(root, ['read-tree', 'HEAD'], { env });
+    await stageAll(root, { env });
+    return gitDo(root, ['write-tree'], { env });
+  });
+  const ref = await gitDo(root, ['commit-tree', tree, '-p', 'HEAD', '-m', message]);
+  await gitDo(root, ['update-ref', `${OWN_POINTS}/${ref}`, ref]);
+  return { ref, isNew: true };
 }
