@@ -20,6 +20,12 @@ export interface FolderFilter {
 
 export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<UpstreamResult> {
   const answer = await upstream.call({ path: '/app-folders', query: { ...filter } });
+  if (!answer.ok && answer.status >= 500 && filter.project) {
+    // While the cloud is away, the folders themselves say whose they are.
+    const here = markedFolders(filter.project, filter.webAppId);
+    const rows = here.map(({ appId, path }) => ({ web_app_id: appId, local_path: path }));
+    return rows.length > 0 ? { ok: true, status: 200, data: withLocalState(rows) } : answer;
+  }
   if (!answer.ok || !Array.isArray(answer.data)) return answer;
   const rows = folderRowsOf(answer.data);
   const found = filter.project ? await relinkFolders(upstream, filter.project, rows, filter.webAppId) : [];
@@ -50,9 +56,7 @@ async function relinkFolders(
     const known = new Set(
       rows.filter(({ local_path }) => mayStillExist(local_path)).map((row) => row.web_app_id),
     );
-    const orphans = markedFolders(projectId).filter(
-      ({ appId }) => !known.has(appId) && (!onlyApp || appId === onlyApp),
-    );
+    const orphans = markedFolders(projectId, onlyApp).filter(({ appId }) => !known.has(appId));
     const live = orphans.length > 0 ? await liveAppIds(upstream, projectId) : undefined;
     for (const { appId, path } of orphans) {
       if (live && !live.has(appId)) {
@@ -77,7 +81,7 @@ async function relinkFolders(
   return linked;
 }
 
-function markedFolders(projectId: string): { appId: string; path: string }[] {
+function markedFolders(projectId: string, onlyApp?: string): { appId: string; path: string }[] {
   const folder = findProjectFolder({ home: homedir() }, projectId);
   if (!folder) return [];
   return readdirSync(folder)
@@ -85,7 +89,7 @@ function markedFolders(projectId: string): { appId: string; path: string }[] {
     .flatMap((name) => {
       const path = join(folder, name);
       const appId = appFolderOwner(path);
-      return appId ? [{ appId, path }] : [];
+      return appId && (!onlyApp || appId === onlyApp) ? [{ appId, path }] : [];
     });
 }
 

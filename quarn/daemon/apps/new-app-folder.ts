@@ -69,10 +69,11 @@ export async function makeAgentFolder(
   context: WithUpstream,
   agent: NewFolder & { agentId: string; agentName?: string },
 ): Promise<{ ok: true; path: string; created: boolean } | Refused> {
-  const project = await ensureProjectFolder(context, agent.projectId, agent.projectName);
+  const { projectId, projectName, agentId, agentName } = agent;
+  const ready = await ensureProjectFolder(context, projectId, projectName);
+  const project = ready.ok ? await projectTarget(context, projectId, projectName) : ready;
   if (!project.ok) return project;
-  const { projectId, agentId, agentName } = agent;
-  const names = { projectId, projectName: agent.projectName, agentId, agentName };
+  const names = { ...project.names, agentId, agentName };
   const prepared = prepareAgentFolder(defaultAgentFolder({ home: homedir() }, names), names);
   return prepared.ok ? prepared : refusal(prepared);
 }

@@ -53,7 +53,9 @@ it('knows where an app lies also while the cloud is away, and never takes anothe
   vi.stubEnv('HOME', home);
   const path = join(home, 'brimlet/org/shop/renamed');
   prepareAppFolder(path, { appId: 'web' });
-  const away = { upstream: { call: async () => ({ ok: false, errorMessage: "Couldn't reach Brimlet." }) } };
+  const away = {
+    upstream: { call: async () => ({ ok: false, status: 502, errorMessage: "Couldn't reach Brimlet." }) },
+  };
   expect(await resolveAppFolder(away as never, 'web')).toBe(path);
   expect(await resolveAppFolder(away as never, 'api')).toBeUndefined();
   expect(await resolveAppForFolder(away as never, 'p')).toEqual({ error: "Couldn't reach Brimlet." });

@@ -107,14 +107,14 @@ export async function resolveProjectWorkspace(
   return findProjectFolder({ home: homedir() }, projectId);
 }
 
-/** Nothing when the cloud didn't say; that is not the same as none. */
+/** Nothing while the cloud is away; that is not the same as none. */
 async function readFolders(
   upstream: UpstreamLike,
   query: Record<string, string>,
 ): Promise<AppFolderRow[] | undefined> {
   try {
     const answer = await upstream.call({ path: '/app-folders', query });
-    return answer.ok ? folderRowsOf(answer.data) : undefined;
+    return answer.ok ? folderRowsOf(answer.data) : answer.status < 500 ? [] : undefined;
   } catch {
     return undefined;
   }

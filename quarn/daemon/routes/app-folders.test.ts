@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startComputer } from '@/test/computer';
 
-const { home, account, daemon } = await startComputer();
+const { home, cloud, account, daemon } = await startComputer();
 const projectId = account.project;
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -33,6 +33,9 @@ test('an app gets a folder with its notes, which is found again wherever its own
   const moved = join(dirname(proposed.path), 'my shop');
   renameSync(proposed.path, moved);
   expect(await listed()).toMatchObject([{ web_app_id: id, local_path: moved, exists: true }]);
+
+  cloud.faults.add({ path: '/quarn/app-folders', status: 503, times: 1 });
+  expect(await listed()).toMatchObject([{ web_app_id: id, local_path: moved, has_source: true }]);
 
   // A deleted app's folder stays as it is, and nobody is given it.
   await daemon.remove(`/v1/apps/${id}`);
