@@ -8,10 +8,7 @@ import {
 } from './bridge-approval';
 import { showBox } from './capabilities/platform/desktop-services';
 
-vi.mock('./capabilities/platform/desktop-services', () => ({
-  showBox: vi.fn(),
-  isBoxOpen: () => false,
-}));
+vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
 const box = vi.mocked(showBox);
 const [DENY, ONCE, ALWAYS] = [0, 1, 2];
 

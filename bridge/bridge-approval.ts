@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto';
 import type { CapabilityRequest } from '@/common/bridge/bridge-types';
 import { getHumanDescription } from '@/common/bridge/request-description.pure';
 import { isRecord } from '@/common/daemon/json.pure';
-import { isBoxOpen, showBox } from './capabilities/platform/desktop-services';
+import { isBoxOpen } from '@/system/hands-off';
+import { showBox } from './capabilities/platform/desktop-services';
 
 /** Asks the owner, in a box of the system, before a command of the cloud runs. Only a clear yes is a yes. */
 

@@ -2,6 +2,7 @@ import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
 import { isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
 
 const LOGIN_TIMEOUT_MS = 15_000;
+const LOGOUT_TIMEOUT_MS = 5_000;
 
 type Json = Record<string, unknown>;
 type SaveConfig = (config: BridgeConfig) => Promise<unknown>;
@@ -55,7 +56,10 @@ export class BridgeAuth {
   async logout(): Promise<void> {
     const { authToken, userId = '', projectId = '', deviceId } = this.config;
     if (authToken) {
-      await this.send('POST', '/bridge/logout', authToken, { userId, projectId, deviceId }).catch((error) =>
+      const body = { userId, projectId, deviceId };
+      // A cloud that never answers must not keep the owner signed in.
+      const limit = AbortSignal.timeout(LOGOUT_TIMEOUT_MS);
+      await this.send('POST', '/bridge/logout', authToken, body, limit).catch((error) =>
         console.warn('[BridgeAuth] Logout request failed:', error),
       );
     }

@@ -14,7 +14,6 @@ import { showBox } from './capabilities/platform/desktop-services';
 
 vi.mock('./capabilities/platform/desktop-services', () => ({
   showBox: vi.fn(),
-  isBoxOpen: () => false,
 }));
 
 /** Plays the pages: calls what is answered and collects what is pushed. */

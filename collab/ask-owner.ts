@@ -1,4 +1,5 @@
 import { BrowserWindow, dialog } from '@/main/desktop';
+import { withHandsOff } from '@/system/hands-off';
 
 interface Question {
   message: string;
@@ -31,8 +32,8 @@ async function ask({ message, detail, yes }: Question): Promise<boolean> {
     noLink: true,
   };
   const parent = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
-  const { response } = await (parent
-    ? dialog.showMessageBox(parent, options)
-    : dialog.showMessageBox(options));
+  const { response } = await withHandsOff(() =>
+    parent ? dialog.showMessageBox(parent, options) : dialog.showMessageBox(options),
+  );
   return response === 0;
 }

@@ -1,6 +1,6 @@
-import { takeHandsOff } from '@/bridge/capabilities/platform/hands-off';
 import type { ApprovalSurface } from '@/common/channels/shell';
 import type { ApprovalPresenter } from '@/quarn/daemon/server/approvals';
+import { takeHandsOff } from '@/system/hands-off';
 import { pageChannels } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { configManager } from './config-manager';

@@ -1,10 +1,10 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { agentsTurn } from '@/system/hands-off';
 import { keyList, resolveKeys } from './key-names.pure';
 import { handleNativeFileDialog, handleNativeFolderDialog, isNativeDialogOpen } from './native-dialogs';
 import { numberOr, requiredNumber, requiredText, textOr } from './params.pure';
 import { act } from './platform/desktop-automation';
 import type { Direction, MouseButton, Point } from './platform/desktop-types';
-import { agentsTurn } from './platform/hands-off';
 import {
   isPeekabooAvailable,
   peekaboo,

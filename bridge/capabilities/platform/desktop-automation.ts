@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { agentsTurn, takeHandsOff } from '@/system/hands-off';
 import type { Direction, InputDriver, MouseButton, Point, WindowSystem } from './desktop-types';
-import { agentsTurn, takeHandsOff } from './hands-off';
 
 /** Mouse, keyboard and windows of this computer, on every system in the same words. */
 

@@ -14,30 +14,20 @@ import {
   shell,
 } from '@/main/desktop';
 import { updateVoiceHudContent } from '@/main/voice-hud';
+import { withHandsOff } from '@/system/hands-off';
 import type { Area } from './desktop-types';
-import { takeHandsOff } from './hands-off';
 
 /** What the capabilities use of the desktop around them, so that they themselves run and are tested in plain Node. */
 
-let openBoxes = 0;
-
 /** Shows a box and answers the index of the button that was pressed. */
-export async function showBox(options: MessageBoxOptions): Promise<number> {
-  openBoxes += 1;
-  takeHandsOff();
-  try {
+export const showBox = (options: MessageBoxOptions): Promise<number> =>
+  withHandsOff(async () => {
     const window = BrowserWindow.getFocusedWindow();
     const { response } = await (window
       ? dialog.showMessageBox(window, options)
       : dialog.showMessageBox(options));
     return response;
-  } finally {
-    openBoxes -= 1;
-  }
-}
-
-/** Whether a box waits for the owner now. */
-export const isBoxOpen = () => openBoxes > 0;
+  });
 
 export type Urgency = 'normal' | 'critical' | 'low';
 

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { agentsTurn } from '@/system/hands-off';
 import { isCliAvailable, runCli, runCliJson, withTempFile } from './cli-runner';
 import type { Area, Direction, Point } from './desktop-types';
-import { agentsTurn } from './hands-off';
 import { cropPng, pngSize } from './image-tools';
 
 /** A tool that some have installed on their Mac: it sees and moves what is on the screen. */

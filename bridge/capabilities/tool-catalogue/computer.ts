@@ -17,10 +17,15 @@ export const fileSystemTools = group('file-system', [
     path: folder,
   }),
   tool('deleteFile', 'filesystem', 'Delete a file, or a folder with everything in it.', { path: file }),
-  tool('moveFile', 'filesystem', 'Move or rename a file or folder.', {
-    source: text('Absolute path of the file as it is'),
-    destination: text('Absolute path it gets'),
-  }),
+  tool(
+    'moveFile',
+    'filesystem',
+    'Move or rename a file or folder. Replaces a file that is at the new path.',
+    {
+      source: text('Absolute path of the file as it is'),
+      destination: text('Absolute path it gets'),
+    },
+  ),
   tool('fileInfo', 'filesystem', 'Get size, kind and dates of a file or folder.', {
     path: text('Absolute path'),
   }),
@@ -114,19 +119,24 @@ export const notificationTools = group('notifications', [
   tool(
     'showInputDialog',
     'notifications',
-    'Ask the user for a line of text in a box. Returns what was entered.',
+    'Ask the user to accept a value in a box. They can take it as it is or cancel, not change it.',
     {
       title: optional(text('Title of the box')),
-      message: text('What to enter'),
-      defaultValue: optional(text('Text that stands there already')),
+      message: text('What the value is for'),
+      defaultValue: optional(text('The value')),
     },
   ),
 ]);
 
 export const networkTools = group('network', [
-  tool('checkConnectivity', 'network', 'Check whether the internet can be reached.', {
-    url: optional(text('An address to try in place of the usual one')),
-  }),
+  tool(
+    'checkConnectivity',
+    'network',
+    'Check whether this computer is on a network, and whether an address answers.',
+    {
+      url: optional(text('The address to ask. Default: none')),
+    },
+  ),
   tool('resolveHost', 'network', 'Look up the addresses of a host name.', {
     hostname: text('The host name'),
   }),

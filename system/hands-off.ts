@@ -16,3 +16,19 @@ export function takeHandsOff(): void {
     ),
   );
 }
+
+let openBoxes = 0;
+
+/** Puts a question of the system to the owner. All who do it go through here, or an agent could press the button. */
+export async function withHandsOff<T>(box: () => Promise<T>): Promise<T> {
+  openBoxes += 1;
+  takeHandsOff();
+  try {
+    return await box();
+  } finally {
+    openBoxes -= 1;
+  }
+}
+
+/** Whether a box waits for the owner now. */
+export const isBoxOpen = () => openBoxes > 0;
