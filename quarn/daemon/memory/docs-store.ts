@@ -19,7 +19,7 @@ import {
   textOrNull,
   textsOf,
 } from './cloud-records';
-import { markdownToBlocks } from './markdown-blocks';
+import { markdownToBlocks, reviseBlocks } from './markdown-blocks';
 import { type MirrorFolder, readMirror, removeMirror, writeMirror } from './mirror-files';
 
 /**
@@ -129,7 +129,8 @@ async function change(
   if (!document) return undefined;
   if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
   const { title, contentJson, markdown, cwd } = changes;
-  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : markdownToBlocks(markdown));
+  const revised = (text: string) => reviseBlocks(readBlocks(document.contentJson) ?? [], text);
+  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : revised(markdown));
   const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, id, markdown);
   const body = given({ title, contentJson: blocks, filePath, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;

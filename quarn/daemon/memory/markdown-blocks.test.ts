@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
-import { markdownToBlocks } from './markdown-blocks';
+import { markdownToBlocks, reviseBlocks } from './markdown-blocks';
 
 /** A block as a line: its type, its distinguishing property, its runs with their marks. */
 function brief({ type, props, content }: EditorBlock): string {
@@ -87,4 +87,24 @@ a  b
   ).toBe(
     '- look [there](https://x.test)\n  - [x] done\n\n![A cat](a.png)\n\n| in a cell |\n| --- |\n\n**kept**',
   );
+});
+
+test('a revised document keeps the pictures, links and levels of what stayed', () => {
+  const text = (words: string) => ({ type: 'text', text: words, styles: {} });
+  const item = (words: string, children: object[] = []) => ({
+    ...{ id: words, type: 'bulletListItem', props: {}, content: [text(words)], children },
+  });
+  const link = { type: 'link', href: 'https://x.test', content: [text('there')] };
+  const linked = { id: 'l', type: 'paragraph', props: {}, content: [text('See '), link], children: [] };
+  const image = { id: 'i', type: 'image', props: { url: 'a.png', caption: 'A cat' }, children: [] };
+  const list = item('one', [item('two')]);
+  const before = [linked, image, list, item('old'), image];
+
+  const markdown = blocksToMarkdown(before).replace('old', 'new');
+  const [newItem] = markdownToBlocks('- new');
+  expect(reviseBlocks(before, `# Title\n\n${markdown}`)).toEqual([
+    ...markdownToBlocks('# Title'),
+    ...[linked, image, list, newItem, image],
+  ]);
+  expect(reviseBlocks([image], '![A cat](a.png)\n\n![A cat](a.png)')[1]).not.toBe(image);
 });

@@ -1,3 +1,4 @@
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
 
 /**
@@ -51,6 +52,27 @@ export function markdownToBlocks(markdown: string): EditorBlock[] {
   }
   flush();
   return blocks;
+}
+
+/**
+ * A document after somebody rewrote it as markdown. A block whose words stayed is taken as it was: its pictures, links
+ * and colours are more than markdown becomes here.
+ */
+export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
+  const lines = (text: string) =>
+    markdownToBlocks(text).map((block) => ({ block, text: JSON.stringify(block) }));
+  const next = lines(markdown);
+  const known = before.map((block) => ({ block, reads: lines(blocksToMarkdown([block])) }));
+  const revised: unknown[] = [];
+  for (let at = 0; at < next.length; ) {
+    const same = known.findIndex(
+      ({ reads }) => reads.length > 0 && reads.every(({ text }, i) => text === next[at + i]?.text),
+    );
+    const [kept] = same < 0 ? [] : known.splice(same, 1);
+    revised.push(kept ? kept.block : next[at]!.block);
+    at += kept ? kept.reads.length : 1;
+  }
+  return revised;
 }
 
 function lineBlock(line: string): EditorBlock | undefined {
