@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { type DocKind, docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { markdownOf } from '@/quarn/daemon/memory/docs-store';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -32,14 +33,6 @@ const MIN_EXCERPT = 400;
 const MAX_ARTIFACTS = 12;
 const DOCUMENTS_ASKED = 40;
 
-/** The documents that say how things are meant to work. */
-const SHAPES = new Map<unknown, string>([
-  ['architecture', 'Architecture'],
-  ['api-spec', 'API spec'],
-  ['flow', 'Flow'],
-  ['tech-spec', 'Tech spec'],
-]);
-
 export async function handoverBlock(options: HandoverOptions): Promise<string> {
   const parts = await Promise.all([documentsPart(options), artifactsPart(options)]);
   return parts.filter(Boolean).join('\n\n');
@@ -50,7 +43,9 @@ async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOpt
   const documents = await readRows(upstream, { path: '/documents', query });
   const isOwn = (row: Row) => Boolean(webAppId) && row.web_app_id === webAppId;
   const rows = documents
-    .filter((row) => SHAPES.has(row.doc_kind) && (!webAppId || !row.web_app_id || isOwn(row)))
+    .filter(
+      (row) => SHAPE_KINDS.includes(row.doc_kind as DocKind) && (!webAppId || !row.web_app_id || isOwn(row)),
+    )
     .sort(
       (a, b) => Number(isOwn(b)) - Number(isOwn(a)) || compare(textOf(b.updated_at), textOf(a.updated_at)),
     );
@@ -60,7 +55,7 @@ async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOpt
   for (const row of rows.slice(0, MAX_DOCS)) {
     const text = await readDesign(cwd, row);
     const id = textOf(row.id);
-    const heading = `--- ${SHAPES.get(row.doc_kind)}: ${textOf(row.title) || 'Untitled'} (brimlet doc show ${id}) ---`;
+    const heading = `--- ${docKindLabel(row.doc_kind as DocKind)}: ${textOf(row.title) || 'Untitled'} (brimlet doc show ${id}) ---`;
     const left = room - heading.length - 2;
     if (!text || left < MIN_EXCERPT) continue;
     const shown =
