@@ -76,6 +76,12 @@ export function getDevServer(webAppId: string): DevServer | null {
   return entry ? publicOf(entry) : null;
 }
 
+/** Also one that isn't up yet: it may have begun with settings that have changed since. */
+export function getBegunDevServer(webAppId: string): DevServer | null {
+  const entry = servers.get(webAppId) ?? starting.get(webAppId);
+  return entry ? publicOf(entry) : null;
+}
+
 export const listDevServers = (): DevServer[] => [...servers.values()].map(publicOf);
 
 export const devServerOutput = (webAppId: string): string =>

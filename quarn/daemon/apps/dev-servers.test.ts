@@ -108,6 +108,16 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   expect([await getLiveDevServer(webAppId), getDevServer(webAppId)]).toEqual([null, null]);
 });
 
+test('a start that is given up leaves nothing behind', async () => {
+  const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;
+  const cwd = appFolder({ 'package.json': { scripts: { dev } } });
+  const starting = startDevServer({ webAppId: 'slow', kind: 'web', cwd });
+  await vi.waitFor(() => expect(devServerOutput('slow')).toMatch(/^building/m), 30_000);
+  await stopDevServer('slow');
+  expect(await starting).toMatchObject({ ok: false, error: expect.stringContaining('was stopped') });
+  expect([listDevServers(), await listRecords()]).toEqual([[], []]);
+});
+
 test('a server in a terminal of its owner is found by its port and ended when the owner asks', async () => {
   const webAppId = randomUUID();
   const port = await resolveAppPort(webAppId);

@@ -3,6 +3,7 @@ export { expectedAppPort, resolveAppPort } from './app-port';
 export { hasTunnelDependency, installTunnelDependency } from './dev-installs';
 export {
   devServerOutput,
+  getBegunDevServer,
   getDevServer,
   getLiveDevServer,
   listDevServers,

@@ -141,6 +141,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
     return { ok: true, server, reused: false };
   }
 
+  if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
   const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
   return { ok: false, error: `This app did not start.${said && ` It said:\n${said}`}` };

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isEnvKey } from '@/common/apps/env-lines.pure';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { getDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
+import { getBegunDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
   deleteAppEnv,
   ENV_WRITE_FILE,
@@ -121,7 +121,7 @@ async function folderOf(
 
 /** An app that doesn't run is not started by a new setting. */
 async function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
-  const running = getDevServer(webAppId);
+  const running = getBegunDevServer(webAppId);
   if (!running) return false;
   await stopDevServer(webAppId);
   return (await startDevServer({ webAppId, cwd, kind: running.kind, tunnel: running.tunnel })).ok;
