@@ -11,11 +11,25 @@ import {
   markdownOf,
   updateDocument,
 } from '@/quarn/daemon/memory/docs-store';
+import { type ActiveRun, getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { aboutFields, clearableField, listFilters, sendNoRecord, textField } from './record-fields';
+
+/**
+ * The state in which each run last saw a document. An agent writes the whole text anew, long after it read it: what the
+ * owner wrote meanwhile must not go under.
+ */
+const seen = new WeakMap<ActiveRun, Map<string, string>>();
+
+function seenBy({ run }: RouteContext): Map<string, string> {
+  const active = run && getActiveRun(run.id);
+  const documents = (active && seen.get(active)) ?? new Map<string, string>();
+  if (active) seen.set(active, documents);
+  return documents;
+}
 
 /** The pages written about a project. Their markdown copies lie in the project's own folder, never in an app's. */
 export const handleDocuments: RouteHandler = async (request, response, context) => {
@@ -35,11 +49,9 @@ export const handleDocuments: RouteHandler = async (request, response, context) 
   }
   const cwd = await resolveProjectWorkspace(context, projectId);
   const workItemId = textField(fields.workItemId);
-  sendData(
-    response,
-    await createDocument({ ...documentFields(fields), projectId, title, workItemId, cwd }),
-    201,
-  );
+  const created = await createDocument({ ...documentFields(fields), projectId, title, workItemId, cwd });
+  seenBy(context).set(created.id, created.updatedAt);
+  sendData(response, created, 201);
   return true;
 };
 
@@ -65,6 +77,8 @@ async function answerOne(
 ): Promise<true> {
   const document = await getDocument(id);
   if (document?.projectId !== projectId) return sendNoRecord(response, 'document', id);
+  const known = seenBy(context);
+  if (context.method === 'GET') known.set(id, document.updatedAt);
   const asMarkdown = context.query.get('markdown') === '1';
   if (context.method === 'GET' && !asMarkdown) {
     sendData(response, document);
@@ -83,9 +97,12 @@ async function answerOne(
   }
   const fields = await readFields(request);
   const changes = { ...documentFields(fields), title: textField(fields.title)?.trim(), cwd };
+  const rewrites = changes.markdown !== undefined;
+  const basedOn = textField(fields.basedOn) ?? (rewrites ? known.get(id) : undefined);
   try {
-    const changed = await updateDocument(id, changes, textField(fields.basedOn));
+    const changed = await updateDocument(id, changes, basedOn);
     if (!changed) return sendNoRecord(response, 'document', id);
+    if (rewrites || known.get(id) === document.updatedAt) known.set(id, changed.updatedAt);
     sendData(response, changed);
   } catch (error) {
     if (!(error instanceof DocumentMovedOn)) throw error;

@@ -86,6 +86,21 @@ test('who writes on the state they read never writes over a newer one', async ()
   expect(refused!.body.error.details.document).toEqual(written!.body.data);
 });
 
+test('an agent rewrites a document only as long as it is what the agent read', async () => {
+  const { id } = (await daemon.post(`${own}/documents`, { title: 'Menu', markdown: 'Soup' })).body.data;
+  const at = `${own}/documents/${id}`;
+  activeRuns.set('writer', { projectId: account.project, cwd: home, startedAt: 0 } as ActiveRun);
+  const agent = daemon.as({ runId: 'writer' });
+  await agent.get(`${at}?markdown=1`);
+  await daemon.patch(at, { markdown: 'Soup and bread' });
+  const refused = await agent.patch(at, { markdown: 'Fish' });
+  expect([refused.status, refused.body.error.message]).toEqual([409, expect.stringMatching(/Read it again/)]);
+  await agent.get(`${at}?markdown=1`);
+  for (const change of [{ markdown: 'Fish and bread' }, { kind: 'note' }, { markdown: 'Bread' }]) {
+    expect((await agent.patch(at, change)).status).toBe(200);
+  }
+});
+
 test('documents are listed for the project that is asked about, not for the one that is open', async () => {
   await daemon.post(`${other}/documents`, { title: 'Theirs' });
   const [theirs, ...rest] = (await daemon.get(`${other}/documents?limit=abc&q=%20`)).body.data;
