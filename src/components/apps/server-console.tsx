@@ -62,7 +62,7 @@ export function ServerConsole({
         {text || (
           <span className="text-[#8a8a8a]">
             {isElsewhere
-              ? 'It was started by an agent or in a terminal, and what it says shows only there.'
+              ? 'It was started by an agent or in a terminal, so what it says doesn’t show here.'
               : running || starting
                 ? 'Waiting for output…'
                 : 'Nothing running. Start it to see what it says.'}
