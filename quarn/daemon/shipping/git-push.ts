@@ -61,7 +61,7 @@ async function hasMet(folder: string, commit: string): Promise<boolean> {
 /** Whether the folder still is what came from the server, or went there. */
 export async function isUntouched(folder: string): Promise<boolean> {
   const [changes, sent] = await Promise.all([
-    git(folder, ['status', '--porcelain']),
+    git(folder, ['status', '--porcelain', '--ignore-submodules=dirty']),
     git(folder, ['for-each-ref', '--points-at=HEAD', SERVER_REFS, LAST_SENT]),
   ]);
   return changes.ok && changes.stdout === '' && sent.stdout !== '';

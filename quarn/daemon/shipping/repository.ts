@@ -129,11 +129,19 @@ export async function ignoredInTheWay(
   files: readonly string[] = [],
 ): Promise<string[]> {
   const args = ['diff', '--name-only', '--relative', '--no-renames', '--diff-filter=A', '-z', from, to];
-  const isThere = (path: string) => lstatSync(join(folder, path), { throwIfNoEntry: false }) !== undefined;
-  const paths = namesIn(await gitDo(folder, [...args, ...files])).filter(isThere);
+  const paths = namesIn(await gitDo(folder, [...args, ...files])).filter((path) => !isFree(folder, path));
   if (paths.length === 0) return [];
   const input = paths.map((path) => `${path}\0`).join('');
   return namesIn((await git(folder, ['check-ignore', '-z', '--stdin'], { input })).stdout);
+}
+
+/** A file can also be in the way of a folder of its name. */
+function isFree(folder: string, path: string): boolean {
+  try {
+    return !lstatSync(join(folder, path));
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT';
+  }
 }
 
 export const FULL_ID = /^[0-9a-f]{40}$/i;

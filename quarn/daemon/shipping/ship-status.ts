@@ -95,7 +95,8 @@ function unlessReplaced(
 /** How the app's own repository stands. */
 export async function readLocalRef(folder: string | undefined): Promise<LocalRef> {
   if (!folder || !(await isGitRepo(folder))) return { linked: false };
-  const { stdout } = await runGit(folder, ['status', '--porcelain=v2', '--branch'], GIT_LIMITS);
+  const args = ['status', '--porcelain=v2', '--branch', '--ignore-submodules=dirty'];
+  const { stdout } = await runGit(folder, args, GIT_LIMITS);
   const lines = stdout.split('\n').filter(Boolean);
   const fact = (name: string) => new RegExp(`^# branch\\.${name} ([^(].*)$`, 'm').exec(stdout)?.[1];
   return {

@@ -69,7 +69,12 @@ test('the last change can be taken back also when all before it was committed al
   writeFileSync(join(app, 'page.txt'), 'three');
   await undoTo(app, (await lastRestorePoint(app))!.ref);
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
-  expect((await listRestorePoints(app)).map(({ label }) => label)).toEqual(['x'.repeat(60), 'First']);
+  // The last change stays the last one; what was there before going back is to be found as well.
+  expect((await lastRestorePoint(app))!.label).toBe('x'.repeat(60));
+  const points = await listRestorePoints(app);
+  expect(points.map(({ label }) => label).sort()).toEqual(['First', 'going back', 'x'.repeat(60)]);
+  await undoTo(app, points.find(({ label }) => label === 'going back')!.ref);
+  expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('three');
   expect(await listRestorePoints(app, 0)).toHaveLength(1);
 });
 
@@ -87,6 +92,22 @@ test('going back replaces nothing that wasn’t saved, also where git doesn’t 
   const undone = await undoTo(app, point!.ref);
   await undoTo(app, undone.ok ? undone.savedAs : '');
   expect(readFileSync(join(app, 'orders.db'), 'utf8')).toBe('many');
+});
+
+test('a file and a folder take each other’s place; code with a repository of its own comes back', async () => {
+  const app = appFolder('mail');
+  const point = await markRestorePoint(app, 'Grow');
+  rmSync(join(app, 'page.txt'));
+  mkdirSync(join(app, 'page.txt/web'), { recursive: true });
+  const web = join(app, 'page.txt/web');
+  writeFileSync(join(web, 'a.txt'), 'new');
+  execFileSync('git', ['init', '-q'], { cwd: web });
+  execFileSync('git', ['add', '-A'], { cwd: web });
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Made'], { cwd: web });
+  const undone = await undoTo(app, point!.ref);
+  expect(undone).toMatchObject({ ok: true });
+  await undoTo(app, undone.ok ? undone.savedAs : '');
+  expect(readFileSync(join(web, 'a.txt'), 'utf8')).toBe('new');
 });
 
 test('leaves folders alone that are not an app’s or a project’s', async () => {

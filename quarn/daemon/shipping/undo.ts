@@ -132,6 +132,8 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     if (!saved) {
       return { ok: false, error: "What is there now couldn't be saved, so nothing was put back. Try again." };
     }
+    // Whoever changes their mind tomorrow finds it as well.
+    if (saved.isNew) await keepVersion(root, saved.ref, 'going back');
     const files = ownFiles(root);
     const restored = await git(root, ['restore', `--source=${target}`, ...files]);
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
@@ -177,14 +179,22 @@ export async function commitAll(
   const lines = status.stdout.trim().split('\n');
   // Two versions that were brought together become one commit with both histories, also where one of them won.
   const isMerging = hasOwn() && existsSync(join(root, '.git/MERGE_HEAD'));
-  if (!isMerging && lines.every((line) => line.startsWith('#'))) {
+  if (!isMerging && !lines.some((line) => STAGED.test(line))) {
     const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
     return ref ? { ref, isNew: false } : null;
   }
-  if (!(await git('commit', '-q', '-m', message, ...(isMerging ? [] : files))).ok) return null;
-  const ref = await headSha(root);
-  return ref ? { ref, isNew: true } : null;
+  if ((await git('commit', '-q', '-m', message, ...(isMerging ? [] : files))).ok) {
+    const ref = await headSha(root);
+    return ref ? { ref, isNew: true } : null;
+  }
+  if (isMerging) return null;
+  // Git can't commit chosen files where a folder has taken the place of one.
+  const beside = await saveBeside(root, message).catch(() => null);
+  return beside && (await git('update-ref', 'HEAD', beside.ref)).ok ? beside : null;
 }
+
+/** What of a change isn't staged by now lies in a repository of its own. */
+const STAGED = /^[12u] [^.]/;
 
 /** A commit that git doesn't take for the end of what was begun. */
 async function saveBeside(root: string, message: string): Promise<{ ref: string; isNew: boolean }> {
