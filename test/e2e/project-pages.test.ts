@@ -102,6 +102,10 @@ test('the owner approves a plan, sees who works on it, and answers what they ask
   // What the owner sets up is what later runs are given.
   await go('team');
   await page.getByRole('switch', { name: 'Remove Data Analyst' }).click();
+  // It waits to be saved while they look at something else.
+  await page.getByRole('link', { name: 'Board', exact: true }).click();
+  await page.getByRole('heading', { name: 'Board' }).waitFor();
+  await page.getByRole('link', { name: 'Team', exact: true }).click();
   await page.getByRole('button', { name: 'Web Engineer', exact: true }).click();
   await page.getByRole('textbox', { name: 'Briefing' }).fill('Our customers are bakeries.');
   await page.getByRole('button', { name: 'Done' }).click();
