@@ -20,6 +20,9 @@ export const SERVER_REFS = 'refs/remotes/brimlet';
 /** What this folder last sent, also when another version has taken its place there. */
 export const LAST_SENT = 'refs/brimlet/sent';
 
+/** Branches that the folder was switched to on purpose. The server gets them under their own names. */
+export const OWN_BRANCHES = 'refs/brimlet/branches';
+
 /** The server's last commit that was brought in here, or kept where that couldn't be. */
 export const LAST_MET = 'refs/brimlet/met';
 

@@ -20,7 +20,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   if (!reply.ok && reply.status !== 404) {
     throw new GitSourceError(reply.errorMessage || `could not read server head (upstream ${reply.status})`);
   }
-  const server = reply.data ?? {};
+  const server = { branch, ...reply.data };
   const head = FULL_ID.test(server.head ?? '') ? server.head!.toLowerCase() : undefined;
   const { ref, bundle, baseSha } = await withFolderLock(cwd, async () => {
     if (head && !(await hasMet(cwd, head))) {
@@ -37,7 +37,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
     const sent = await copy.upstream.call({
       method: 'POST',
       path: sourcePath(copy),
-      query: { branch: server.branch ?? branch, baseSha, ...copy.repository },
+      query: { branch: server.branch, baseSha, ...copy.repository },
       binary: bundle.bytes,
       contentType: 'application/x-git-bundle',
     });

@@ -192,7 +192,7 @@ test('a file that one computer keeps to itself is not replaced by another’s', 
 });
 
 test('what isn’t committed stays with the branch it was made on', async () => {
-  const { laptop } = await onTwoComputers();
+  const { laptop, desktop } = await onTwoComputers();
   expect(await laptop.switchTo('idea')).toMatchObject({
     ok: false,
     message: expect.stringMatching(/no branch "idea"/),
@@ -205,6 +205,12 @@ test('what isn’t committed stays with the branch it was made on', async () => 
   expect(await laptop.switchTo('idea')).toMatchObject({ ok: true });
   expect(existsSync(join(laptop.cwd, 'a.txt'))).toBe(false);
   expect(laptop.read('.env')).toBe('KEY=1');
+  laptop.write('idea.txt', '');
+  await laptop.push();
+  await desktop.pull();
+  expect(existsSync(join(desktop.cwd, 'idea.txt'))).toBe(false);
+  expect(await desktop.switchTo('idea')).toMatchObject({ ok: true });
+  expect(existsSync(join(desktop.cwd, 'idea.txt'))).toBe(true);
   await laptop.switchTo('dev');
   expect([laptop.read('a.txt'), laptop.read('.env')]).toEqual(['dev', 'KEY=1']);
 });

@@ -6,7 +6,7 @@ import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { serialQueue } from '@/system/serial-queue';
-import { layUnder, SERVER_REFS } from './git-adopt';
+import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';
 import { fetchBranch, type ServerCopy, type SyncResult, syncPullRaw } from './git-pull';
 import { isUntouched, syncPushRaw } from './git-push';
 import { isProjectWorkspace } from './git-source';
@@ -86,7 +86,10 @@ export const switchBranch = (request: SyncRequest & { branch: string }): Promise
         const message = `This app has no branch "${branch}", neither on this computer nor on Brimlet.`;
         return { ok: false, state: 'error', message };
       }
-      await withFolderLock(cwd, () => goTo(cwd, branch, fetched?.commit));
+      await withFolderLock(cwd, async () => {
+        await goTo(cwd, branch, fetched?.commit);
+        await gitDo(cwd, ['update-ref', `${OWN_BRANCHES}/${branch}`, 'HEAD']);
+      });
       return fetched ? { ok: true, state: 'synced' } : await syncPullRaw(copy, cwd, branch);
     } catch (error) {
       if (error instanceof GitSourceError) return { ok: false, state: 'error', message: error.message };
@@ -159,10 +162,12 @@ function refuseOtherFolder(cwd: string, repository: ServerCopy['repository']): v
   );
 }
 
-/** The branch that the folder is on, where the server has it too. */
+/** The branch that the folder is on, where the server has it too or is to have it. */
 async function sharedBranch(cwd: string): Promise<string | undefined> {
-  const args = ['for-each-ref', '--format=%(HEAD) %(refname)', 'refs/heads', SERVER_REFS];
+  const args = ['for-each-ref', '--format=%(HEAD) %(refname)', 'refs/heads', SERVER_REFS, OWN_BRANCHES];
   const refs = (await git(cwd, args)).stdout.split('\n');
   const branch = refs.find((ref) => ref.startsWith('* '))?.slice('* refs/heads/'.length);
-  return branch && refs.includes(`  ${SERVER_REFS}/${branch}`) ? branch : undefined;
+  return [SERVER_REFS, OWN_BRANCHES].some((shared) => refs.includes(`  ${shared}/${branch}`))
+    ? branch
+    : undefined;
 }
