@@ -100,7 +100,9 @@ export function hasTunnelDependency(cwd: string): boolean {
 }
 
 export const installTunnelDependency = (cwd: string): Promise<InstallResult> =>
-  withPackageManager(cwd, [packageManager(cwd) === 'npm' ? 'install' : 'add', TUNNEL_PACKAGE]);
+  queue(resolve(cwd), () =>
+    withPackageManager(cwd, [packageManager(cwd) === 'npm' ? 'install' : 'add', TUNNEL_PACKAGE]),
+  );
 
 async function withPackageManager(
   cwd: string,
@@ -128,8 +130,12 @@ async function installPython(cwd: string, options: InstallOptions): Promise<Inst
     if (!made.ok) return made;
     before = made.log ?? '';
   }
-  const args = ['-m', 'pip', 'install', '-r', wanted];
-  const result = await runInstall(pythonExecutable(cwd), args, cwd, options);
+  const run = (...args: string[]) => runInstall(pythonExecutable(cwd), ['-m', ...args], cwd, options);
+  let result = await run('pip', 'install', '-r', wanted);
+  // Some tools make environments without it, and so does a start that was broken off.
+  if (!result.ok && result.log?.includes('No module named pip') && (await run('ensurepip')).ok) {
+    result = await run('pip', 'install', '-r', wanted);
+  }
   // Without the stamp the next start only installs once more.
   if (result.ok) await writeJsonFile(stamp, { hash }, { indent: 0 }).catch(() => {});
   return { ...result, log: `${before}\n${result.log ?? ''}`.trim() };

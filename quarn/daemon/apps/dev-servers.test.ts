@@ -108,6 +108,24 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   expect([await getLiveDevServer(webAppId), getDevServer(webAppId)]).toEqual([null, null]);
 });
 
+test('a Python app runs with what was just installed for it', async () => {
+  const bin = mkdtempSync(join(home, 'bin-'));
+  const server = `require('node:http').createServer((_, answer) => answer.end(process.env.BY)).listen(process.env.PORT)`;
+  const python = `#!/bin/sh
+    case $2 in
+      venv) mkdir -p .venv/bin && cp "$0" .venv/bin/python3 ;;
+      uvicorn) BY="$0" exec '${process.execPath}' -e "${server}" ;;
+    esac`;
+  writeFileSync(join(bin, 'python3'), python, { mode: 0o755 });
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  const cwd = appFolder({ 'api/index.py': '', 'requirements.txt': '' });
+  const started = await startDevServer({ webAppId: 'py', kind: 'api', cwd });
+  expect(started).toMatchObject({ ok: true });
+  const answer = await fetch(`http://localhost:${expectedAppPort('py')}`);
+  expect(await answer.text()).toBe(join(cwd, '.venv/bin/python3'));
+  await stopDevServer('py');
+});
+
 test('a start that is given up leaves nothing behind', async () => {
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;
   const cwd = appFolder({ 'package.json': { scripts: { dev } } });

@@ -123,10 +123,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   // An install that failed says best why the server doesn't come up.
   if (installed.ok) entry.output = '';
   evictForNewServer(webAppId);
-  const proc = await spawnDevProcess(plan.command, plan.args, {
-    cwd,
-    env: { ...appRuntimeEnv(cwd), ...plan.env },
-  });
+  // Planned anew: a Python app only has its own interpreter since the install.
+  const { command: program, args, env } = planFor(cwd, entry.kind, port, entry) ?? plan;
+  const proc = await spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
   if (!isStarting(entry)) {
     await proc.kill();
     return STOPPED;
