@@ -7,6 +7,7 @@ import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { serialQueue } from '@/system/serial-queue';
 import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';
+import { uploadLocalGitSource } from './git-bundle';
 import { fetchBranch, type ServerCopy, type SyncResult, syncPullRaw } from './git-pull';
 import { isUntouched, syncPushRaw } from './git-push';
 import { isProjectWorkspace } from './git-source';
@@ -114,6 +115,10 @@ async function goTo(cwd: string, branch: string, start: string | undefined): Pro
   }
   await gitDo(cwd, ['checkout', '--quiet', ...(start ? ['-b', branch, start] : [branch, '--'])]);
 }
+
+/** Sends the code to be published. A push that began later has newer code and must not arrive first. */
+export const syncPublish = (...args: Parameters<typeof uploadLocalGitSource>) =>
+  exchanges(resolve(args[0]), () => uploadLocalGitSource(...args));
 
 export interface LocalStatus extends LocalRef {
   state: 'unlinked' | 'empty' | 'synced';

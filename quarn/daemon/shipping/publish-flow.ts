@@ -6,8 +6,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { begin, finish, isAlreadyDeployed, type PublishRequest } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
-import { uploadLocalGitSource } from './git-bundle';
-import { syncPull } from './git-sync';
+import { syncPublish, syncPull } from './git-sync';
 import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubject } from './progress';
 import { writePublishRecord } from './publish-record';
 import { GitSourceError } from './repository';
@@ -107,7 +106,7 @@ async function sendSource(
     ? await syncPull({ upstream, projectId, cwd, target: webAppId })
     : undefined;
   if (pulled?.state === 'error') throw new GitSourceError(pulled.message);
-  const uploaded = await uploadLocalGitSource(cwd, upstream, projectId, webAppId, (phase, detail) =>
+  const uploaded = await syncPublish(cwd, upstream, projectId, webAppId, (phase, detail) =>
     emitDeployPhase({ ...subject, phase, detail }),
   );
   return { ...uploaded, ...(pulled?.state === 'diverged' && { warn: pulled.message }) };
