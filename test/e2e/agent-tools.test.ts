@@ -64,8 +64,17 @@ test('agents here and in the cloud use the tools of this computer, and its owner
     [undefined, 'denied', 'denied'],
   ]);
 
-  // What the owner switches off stays off.
+  // What an agent says is seen though nobody talks to the voice assistant.
   const { page } = app;
+  const news = page.getByRole('complementary', { name: 'From your agents' });
+  for (const message of ['The invoice is ready.', 'It is paid.']) {
+    await cloud(`POST /bridge/devices/${deviceId}/commands`, {
+      ...{ capability: 'tool', action: 'speakToUser', params: { message } },
+    });
+    await news.getByText(message).waitFor();
+  }
+
+  // What the owner switches off stays off.
   const settings = new URL('/settings/agent-tools', page.url()).href;
   const commands = page.getByRole('button', { name: /^Commands/ });
   const runCommand = page.getByRole('switch', { name: 'Run command' });

@@ -30,8 +30,16 @@ export interface HudItem {
 
 type Of<T extends HudRecord['type']> = Extract<HudRecord, { type: T }>;
 
-export function HudRow({ item: { record, at }, onDismiss }: { item: HudItem; onDismiss: () => void }) {
-  const [open, setOpen] = useState(false);
+export function HudRow({
+  item: { record, at },
+  startsOpen = false,
+  onDismiss,
+}: {
+  item: HudItem;
+  startsOpen?: boolean;
+  onDismiss: () => void;
+}) {
+  const [open, setOpen] = useState(startsOpen);
   if (record.type === 'step_result') return <StepResult record={record} />;
   if (record.type === 'task_progress') return <TaskLine record={record} at={at} />;
   const { label, summary, tone } = hudWords(record);

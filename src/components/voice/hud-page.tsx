@@ -9,8 +9,9 @@ import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { HudMotions, VoiceBars } from './hud-indicator';
-import { HUD_CONTENT_LOADED, type HudItem, HudRow } from './hud-items';
+import { HUD_CONTENT_LOADED, HudRow } from './hud-items';
 import { hudWords } from './hud-words.pure';
+import { useHudItems } from './use-hud-items';
 
 const STATE_WORD: Record<VoiceConnectionState, string> = {
   connected: 'Listening',
@@ -18,10 +19,7 @@ const STATE_WORD: Record<VoiceConnectionState, string> = {
   idle: 'Voice is off',
 };
 
-const MOST_ITEMS = 60;
 const SETTLE_MS = 2_000;
-/** Ages are told anew. */
-const TICK_MS = 10_000;
 
 /** A bar at the top of the screen with the voice assistant's state and what the agents report. */
 export function VoiceHudPage() {
@@ -82,12 +80,8 @@ export function VoiceHudPage() {
   );
 }
 
-/** How far a task was is of no interest once it got further. */
-const isOutdated = ({ record: old }: HudItem, { record }: HudItem) =>
-  old.type === 'task_progress' && record.type === 'task_progress' && old.taskName === record.taskName;
-
 function useVoiceHud() {
-  const [items, setItems] = useState<readonly HudItem[]>([]);
+  const { items, dismiss } = useHudItems();
   const [transcript, setTranscript] = useState('');
   const [state, setState] = useState<VoiceConnectionState>('idle');
   const [leaving, setLeaving] = useState(false);
@@ -95,13 +89,7 @@ function useVoiceHud() {
   useEffect(() => {
     const api = desktopApi();
     if (!api) return;
-    let lastId = 0;
     const stops = [
-      api.onVoiceHudContent(({ content, timestamp }) => {
-        if (content.type === 'clear') return setItems([]);
-        const item = { id: ++lastId, record: content, at: timestamp };
-        setItems((known) => [...known.filter((old) => !isOutdated(old, item)).slice(1 - MOST_ITEMS), item]);
-      }),
       api.onVoiceHudUpdate(({ text }) => setTranscript(text)),
       api.onVoiceHudState((next) => {
         setState(next);
@@ -111,13 +99,10 @@ function useVoiceHud() {
       api.onVoiceHudShow(() => setLeaving(false)),
     ];
     api.voiceHudReady().then(setState, () => {});
-    const clock = setInterval(() => setItems((known) => (known.length > 0 ? [...known] : known)), TICK_MS);
     return () => {
-      clearInterval(clock);
       for (const stop of stops) stop();
     };
   }, []);
 
-  const dismiss = (id: number) => setItems((known) => known.filter((item) => item.id !== id));
   return { items, transcript, state, leaving, dismiss };
 }

@@ -5,11 +5,22 @@ import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
 import { cn, StatusDot } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useHudItems } from './use-hud-items';
 
 /** Most windows are closed again without a word having been said. */
 const VoiceAssistant = dynamic(() => import('./voice-assistant').then((module) => module.VoiceAssistant), {
   ssr: false,
 });
+
+const ActivityCard = dynamic(() => import('./activity-card').then((module) => module.ActivityCard), {
+  ssr: false,
+});
+
+/** Without a conversation nobody would hear what agents tell or ask. */
+function AgentActivity() {
+  const news = useHudItems();
+  return news.items.length > 0 ? <ActivityCard {...news} /> : null;
+}
 
 /** The way to the voice assistant: a button, or the shortcut that works in every application. */
 export function VoiceEntry({ hidden }: { hidden: boolean }) {
@@ -54,6 +65,7 @@ export function VoiceEntry({ hidden }: { hidden: boolean }) {
           {status ?? 'Talk'}
         </button>
       )}
+      {open || status ? null : <AgentActivity />}
       {used ? (
         <VoiceAssistant open={open} presses={presses} onClose={() => setOpen(false)} onStatus={setStatus} />
       ) : null}

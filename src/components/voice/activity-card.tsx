@@ -1,0 +1,56 @@
+'use client';
+
+import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { Button } from '@/src/components/kit/button';
+import { HudMotions } from './hud-indicator';
+import { type HudItem, HudRow } from './hud-items';
+
+/** What agents want the owner to know, over whatever page is open. */
+export function ActivityCard({
+  items,
+  dismiss,
+  clear,
+}: {
+  items: readonly HudItem[];
+  dismiss: (id: number) => void;
+  clear: () => void;
+}) {
+  const list = useRef<HTMLOListElement>(null);
+  const newest = items.at(-1)?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is new is at the end
+  useEffect(() => {
+    list.current?.scrollTo({ top: list.current.scrollHeight });
+  }, [newest]);
+
+  return createPortal(
+    <aside
+      aria-label="From your agents"
+      className="fixed top-13 right-3 z-30 w-[23rem] max-w-[calc(100vw-1.5rem)] animate-brimlet-in overflow-hidden rounded-xl bg-raised shadow-lg"
+    >
+      <HudMotions />
+      <header className="flex h-10 items-center border-b pr-2 pl-4">
+        <h2 className="flex-1 font-medium">From your agents</h2>
+        <Button size="icon-xs" variant="ghost" aria-label="Close" title="Close" onClick={clear}>
+          <X aria-hidden="true" />
+        </Button>
+      </header>
+      <ol
+        ref={list}
+        aria-live="polite"
+        className="max-h-[min(26rem,60vh)] space-y-0.5 overflow-y-auto p-1.5 text-sm"
+      >
+        {items.map((item) => (
+          <HudRow
+            key={item.id}
+            item={item}
+            startsOpen={item.record.type === 'message'}
+            onDismiss={() => dismiss(item.id)}
+          />
+        ))}
+      </ol>
+    </aside>,
+    document.body,
+  );
+}
