@@ -72,6 +72,8 @@ test('lists applications as a person knows them', () => {
   const entry =
     '[Desktop Entry]\nName=Edit\nName[de]=Text\nExec="/opt/my editor" %F\n[Desktop Action new]\nName=New';
   expect(readMenuEntry(entry)).toMatchObject({ name: 'Edit', program: '/opt/my editor' });
+  const withEnvironment = entry.replace('Exec=', 'Exec=env HINT=/a/b.desktop ');
+  expect(readMenuEntry(withEnvironment)).toMatchObject({ program: '/opt/my editor' });
   expect(readMenuEntry(entry.replace('\n', '\nNoDisplay=true\n'))).toBeUndefined();
 });
 

@@ -47,7 +47,10 @@ export function readMenuEntry(text: string): MenuEntry | undefined {
   );
   const is = (key: string) => values.get(key)?.trim() === 'true';
   const name = values.get('Name')?.trim();
-  const program = values.get('Exec')?.match(/^"([^"]+)"|^\S+/);
+  const program = values
+    .get('Exec')
+    ?.replace(/^env\s+(?:\w+=\S*\s+)*/, '')
+    .match(/^"([^"]+)"|^\S+/);
   if (!name || !program || is('NoDisplay') || is('Hidden')) return undefined;
   return { name, program: program[1] ?? program[0], comment: values.get('Comment')?.trim() };
 }
