@@ -43,7 +43,9 @@ export function ContinueList() {
 function ContinueRow({ item }: { item: RecentItem }) {
   return (
     <Link href={item.href} onClick={() => trackContinueOpened({ kind: item.kind })} className={ROW}>
-      <FileText aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
+      <span className="grid size-7 shrink-0 place-items-center rounded-md bg-muted text-muted-foreground">
+        <FileText aria-hidden="true" className="size-4" strokeWidth={1.75} />
+      </span>
       <span className="min-w-0 flex-1 truncate font-medium">{item.title}</span>
       <span className="flex shrink-0 items-center gap-1.5 text-muted-foreground text-xs">
         {item.status === 'idle' || !item.detail ? null : <StatusDot status={item.status} size={6} />}
