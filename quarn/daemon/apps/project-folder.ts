@@ -53,10 +53,13 @@ export async function projectTarget(
   home = homedir(),
 ): Promise<ProjectTarget> {
   const found = findProjectFolder({ home }, projectId);
+  const marker = found ? readMarker(found, PROJECT_MARKER) : undefined;
+  const name = projectName || textOf(marker?.projectName);
+  const orgId = textOf(marker?.orgId);
   const names: FolderNames =
-    found && !hasNoOrg(found)
-      ? markedNames(found, projectId, projectName)
-      : await lookupProject(context, projectId, projectName);
+    found && orgId && !hasNoOrg(found)
+      ? { projectId, projectName: name, orgId }
+      : await lookupProject(context, projectId, name);
   const target = found ?? defaultProjectFolder({ home }, names);
   if (!names.orgId && hasNoOrg(target)) {
     const message =
@@ -66,19 +69,13 @@ export async function projectTarget(
   return { ok: true, path: target, names };
 }
 
-/** What an app's own marker takes over, so that it says whose it is also outside the project's folder. */
-function markedNames(folder: string, projectId: string, projectName: string): FolderNames {
-  const marker = readMarker(folder, PROJECT_MARKER);
-  return { projectId, projectName: projectName || textOf(marker?.projectName), orgId: textOf(marker?.orgId) };
-}
-
 const hasNoOrg = (folder: string) => basename(dirname(folder)) === UNKNOWN_ORG;
 
 /** The names that make up the path of a new folder. The project that is open in the app is known already. */
 async function lookupProject(
   { upstream }: WithUpstream,
   projectId: string,
-  projectName: string,
+  projectName: string | undefined,
 ): Promise<FolderNames> {
   const open = getActiveScope();
   if (open.projectId === projectId && open.orgId && (projectName || open.projectName)) {
