@@ -96,6 +96,7 @@ function reasonOf({ timedOut, error }: RunResult, output: string, words: { late:
   if (timedOut) return words.late;
   if (error?.code === 'ENOENT') return 'npx could not be started. Install Node.js, then try again.';
   if (OFFLINE.test(output)) return 'The internet can’t be reached from here. Connect, then try again.';
-  // The command marks what went wrong.
-  return error?.message ?? output.match(/^■\s+(.+)$/m)?.[1] ?? words.failed;
+  // The command marks what went wrong; npm tells codes first, when it couldn't fetch the command.
+  const reason = /^(?:■|npm (?:error|ERR!)(?! code| errno| syscall))\s+(.+)$/m.exec(output)?.[1];
+  return error?.message ?? reason ?? words.failed;
 }
