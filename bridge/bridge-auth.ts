@@ -42,7 +42,9 @@ export class BridgeAuth {
       const text = await response.text();
       if (!response.ok) return { success: false, error: `Login failed: ${response.status} ${text}` };
       const signIn = readSignIn(text, this.config.serverUrl);
-      Object.assign(this.config, signIn, { platform: process.platform, enabled: true, autoConnect: true });
+      // Choosing another project signs in again. That is no reason to undo what the owner has switched off.
+      const enabled = this.config.enabled || !this.isAuthenticated();
+      Object.assign(this.config, signIn, { platform: process.platform, enabled, autoConnect: true });
       await this.saveConfig(this.config);
       // The sign-in alone doesn't always store the device's name.
       if (signIn.bridgeDeviceId) void this.pushDeviceInfo(signIn.bridgeDeviceId, accessToken);

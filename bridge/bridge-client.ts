@@ -156,7 +156,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
       const result = await this.auth.login(userId, projectId, accessToken);
       if (result.success) {
         await this.reloadConfig();
-        this.connect();
+        if (this.config.enabled) this.connect();
       }
       return result;
     } finally {

@@ -101,9 +101,20 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   vi.mocked(showBox).mockResolvedValueOnce(1);
   expect(await send(listing)).toMatchObject({ status: 'success' });
 
+  // The app signs in again with each project that is opened.
+  await ask('bridge:setEnabled', false);
+  expect(await ask('bridge:login', user, project, accessToken)).toEqual({ success: true });
+  expect(status()).toMatchObject({ state: 'disconnected', enabled: false, isLoggedIn: true });
+  await ask('bridge:setEnabled', true);
+  ask('bridge:connect');
+  await vi.waitFor(() => expect(status().state).toBe('connected'));
+
   await sender(cloud.url)('POST /__dev/bridge/close', { code: 4001 });
   await vi.waitFor(() => expect(status().isLoggedIn).toBe(false));
   expect(pushed.filter(([channel]) => channel !== 'bridge:activity')).toEqual([
+    ['bridge:stateChanged', 'connecting'],
+    ['bridge:stateChanged', 'connected'],
+    ['bridge:stateChanged', 'disconnected'],
     ['bridge:stateChanged', 'connecting'],
     ['bridge:stateChanged', 'connected'],
     ['bridge:stateChanged', 'disconnected'],
