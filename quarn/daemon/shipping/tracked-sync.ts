@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { readAppRecord } from '@/common/apps/app-record';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { appFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
@@ -71,7 +71,7 @@ export async function fillAppFolder(
   const result = await track(activity, words, seed);
   if (result.seeded) {
     const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
-    const framework = firstText(recordOf(data).framework);
+    const { framework } = readAppRecord(data);
     await syncCloudEnvToLocal({ upstream, projectId, webAppId, localPath, framework });
   }
   return result;
