@@ -67,8 +67,8 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   );
   await daemon.post('/v1/checkpoints', { cwd });
   writeFileSync(page, 'broken');
-  const { points } = (await daemon.get(`/v1/checkpoints?cwd=${encodeURIComponent(cwd)}`)).body.data;
-  expect(points).toMatchObject([{ label: 'a manual checkpoint' }]);
+  const list = async () => (await daemon.get(`/v1/checkpoints?cwd=${encodeURIComponent(cwd)}`)).body.data;
+  expect((await list()).points).toMatchObject([{ label: 'a manual checkpoint' }]);
 
   const stranger = join(home, 'elsewhere');
   mkdirSync(join(stranger, '.brimlet'), { recursive: true });
@@ -77,4 +77,5 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   expect((await daemon.as({ cwd: stranger }).post('/v1/undo', { cwd })).status).toBe(403);
   expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ ok: true, filesChanged: 1 });
   expect(readFileSync(page, 'utf8')).toBe(first);
+  expect(await list()).toMatchObject({ points: { length: 2 }, last: { label: 'a manual checkpoint' } });
 });

@@ -29,7 +29,8 @@ export const handleUndo: RouteHandler = async (request, response, context) => {
   if (marker && !(await passScope(response, context, firstText(marker.projectId)))) return true;
 
   if (method === 'GET') {
-    sendData(response, { points: await listRestorePoints(cwd) });
+    const [points, last] = await Promise.all([listRestorePoints(cwd), lastRestorePoint(cwd)]);
+    sendData(response, { points, last });
   } else if (!cwd) {
     sendError(response, 'bad_request', 'cwd is required.');
   } else if (isUndo) {

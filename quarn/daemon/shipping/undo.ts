@@ -83,7 +83,7 @@ export const listRestorePoints = (folder: string | undefined, limit = 10): Promi
   readPoints(folder, limit, [OWN_POINTS, OTHER_VERSIONS]);
 
 /** The state before the last change that was made here. */
-export const lastRestorePoint = async (folder: string): Promise<RestorePoint | undefined> =>
+export const lastRestorePoint = async (folder: string | undefined): Promise<RestorePoint | undefined> =>
   (await readPoints(folder, 1, [OWN_POINTS]))[0];
 
 async function readPoints(

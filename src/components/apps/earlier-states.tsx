@@ -19,7 +19,7 @@ const LOOK_MS = 15_000;
 /** How an app's folder was before each change that was asked for, and the way back there. */
 export function useEarlierStates(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
-  const { data, reload } = useQuarnFetch<{ points: RestorePoint[] }>(cwd && '/undo', {
+  const { data, reload } = useQuarnFetch<{ points: RestorePoint[]; last?: RestorePoint }>(cwd && '/undo', {
     query: { cwd },
     refreshMs: LOOK_MS,
   });
@@ -48,7 +48,13 @@ export function useEarlierStates(cwd: string | null, onRestored: () => void) {
     }
     return true;
   };
-  return { points: data?.points ?? [], returning, goTo };
+  return {
+    points: data?.points ?? [],
+    /** The one before the last change made here. Versions of other computers can be newer. */
+    last: data?.last,
+    returning,
+    goTo,
+  };
 }
 
 export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {

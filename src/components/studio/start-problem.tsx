@@ -32,7 +32,7 @@ export function StartProblem({
 }) {
   const { message, remedies, detail } = explainPreviewError(failure?.message ?? '');
   const canUndo = remedies.includes('undo');
-  const { points, returning, goTo } = useEarlierStates(canUndo ? cwd : null, onRestored);
+  const { last, returning, goTo } = useEarlierStates(canUndo ? cwd : null, onRestored);
   if (!failure) return null;
   if (failure.missingRuntime) {
     return (
@@ -42,7 +42,7 @@ export function StartProblem({
       </>
     );
   }
-  const [before] = canUndo ? points : [];
+  const before = canUndo ? last : undefined;
   return (
     <div className="flex w-full flex-col gap-2">
       <ErrorNote reason={message} />

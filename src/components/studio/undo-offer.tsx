@@ -19,19 +19,25 @@ export function UndoOffer({
   loadStep: (step: { id: string }) => Promise<ConversationStep>;
   onRestored: () => void;
 }) {
-  const last = steps.findLast(({ ref_type }) => ref_type === 'change_summary');
-  const failed = last?.status === 'failed' ? last.id : null;
-  const [checked, setChecked] = useState<unknown>(null);
+  const summary = steps.findLast(({ ref_type }) => ref_type === 'change_summary');
+  const failed = summary?.status === 'failed' ? summary.id : null;
+  const [measured, setMeasured] = useState<unknown>(null);
   useEffect(() => {
     if (!failed) return;
-    const note = ({ output }: ConversationStep) => setChecked(recordOf(recordOf(output).verify).cwd);
-    loadStep({ id: failed }).then(note, () => setChecked(null));
+    loadStep({ id: failed }).then(
+      ({ output }) => setMeasured(output),
+      () => setMeasured(null),
+    );
   }, [failed, loadStep]);
-  const { points, returning, goTo } = useEarlierStates(failed && cwd, onRestored);
+  const { last, returning, goTo } = useEarlierStates(failed && cwd, onRestored);
   const [settled, setSettled] = useState<string | null>(null);
-  const [before] = points;
-  // What failed in another app's folder isn't put right by going back in this one.
-  if (!failed || !before || settled === failed || checked !== cwd) return null;
+  const { verify, restorePoint } = recordOf(measured);
+  // Where the change began. An agent may have saved states in the middle of it.
+  const { ref, label } = recordOf(restorePoint);
+  // What failed in another app's folder isn't put right by going back in this one, and later changes would go with it.
+  const canUndo =
+    recordOf(verify).cwd === cwd && last && Date.parse(last.at) <= Date.parse(summary?.created_at ?? '');
+  if (!failed || typeof ref !== 'string' || settled === failed || !canUndo) return null;
   return (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">
       <span className="min-w-0 flex-1">The last change didn’t pass its checks.</span>
@@ -39,8 +45,8 @@ export function UndoOffer({
         size="xs"
         variant="outline"
         disabled={returning !== null}
-        title={`Back to before “${before.label}”`}
-        onClick={async () => (await goTo(before.ref)) && setSettled(failed)}
+        title={`Back to before “${label}”`}
+        onClick={async () => (await goTo(ref)) && setSettled(failed)}
       >
         <Undo2 aria-hidden="true" />
         Undo it
