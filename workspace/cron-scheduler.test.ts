@@ -204,6 +204,8 @@ test('an agent of this computer does its turns here, and is left alone while it 
       model: 'gpt-5',
       cwd: '/shop',
       sessionTaskId: 'first',
+      // Nobody may be watching.
+      origin: 'schedule',
     }),
   });
 

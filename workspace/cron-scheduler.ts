@@ -220,7 +220,8 @@ export class CronScheduler {
     const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
     const cwd = textOf(recordOf(folder.data)?.path);
     if (!cwd) return folder.error?.message ?? 'This project has no folder on this computer yet.';
-    const reply = await this.ports.daemon(localTaskRun(taskId, request, cwd));
+    const run = localTaskRun(taskId, request, cwd);
+    const reply = await this.ports.daemon({ ...run, body: { ...recordOf(run.body), origin: 'schedule' } });
     if (!reply.ok) return reply.error?.message ?? 'The agent could not be started.';
     return recordOf(reply.data)?.started === false ? 'The agent could not be started.' : undefined;
   }

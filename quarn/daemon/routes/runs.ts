@@ -9,6 +9,7 @@ import {
   readQuestion,
   readStep,
 } from '@/quarn/daemon/runs/agent-reports.pure';
+import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -110,6 +111,5 @@ async function ask(question: Question, { key, run }: Resolved): Promise<unknown>
   return createAsk({ ...question, ...place, runKey: key, recorder: sink }).answered;
 }
 
-/** "Auto" is the owner's approval for the turn, unless the turn came from the board, where nobody gave one. */
-const mayApproveItself = ({ autonomy, origin }: ActiveRun) =>
-  autonomy === 'auto' && origin !== 'board-dispatch';
+/** "Auto" is the owner's approval for the turn, unless nobody is there who could have given one. */
+const mayApproveItself = (run: ActiveRun) => run.autonomy === 'auto' && !isUnattended(run);

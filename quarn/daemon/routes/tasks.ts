@@ -95,6 +95,7 @@ async function prepare(
     projectId,
     cwd,
     autonomy: textOf(body.autonomy),
+    origin: textOf(body.origin),
     agentType,
     backupAgentType: backup && backup !== agentType ? backup : undefined,
     model: textOf(body.model),

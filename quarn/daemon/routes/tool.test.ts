@@ -36,6 +36,7 @@ const RUNS: Record<string, object> = {
   talk: { projectId: 'p', autonomy: 'auto' },
   careful: { projectId: 'p', autonomy: 'ask' },
   board: { projectId: 'p', autonomy: 'auto', origin: 'board-dispatch' },
+  schedule: { projectId: 'p', autonomy: 'auto', origin: 'schedule' },
 };
 let daemon: TestDaemon;
 
@@ -114,6 +115,7 @@ test.each([
   ['talk', 'ls', false],
   ['careful', 'ls', true],
   ['board', 'ls', true],
+  ['schedule', 'ls', true],
   ['over', 'ls', true],
   ['board', 'brimlet status', false],
 ])('the run "%s" is asked about for `%s`: %s', async (runId, command, asks) => {

@@ -66,7 +66,7 @@ export interface RunTurnOpts extends RunIds {
   /** The kind of the app, for its contract. */
   appType?: string;
   framework?: string;
-  /** "board-dispatch": whatever needs approval waits for the owner. */
+  /** "board-dispatch" or "schedule": whatever needs approval waits for the owner. */
   origin?: string;
 
   /** False for a turn that only plans: there is nothing to check. */

@@ -63,6 +63,13 @@ export function requiresInteractiveApproval(
   return (action !== undefined && NEVER_AUTO.has(action)) || autonomy !== 'auto';
 }
 
+/**
+ * Whether a run goes on although nobody may be watching: one that was started from the board or by a schedule. That it
+ * may go on by itself doesn't mean that somebody has seen what it does.
+ */
+export const isUnattended = ({ origin }: { origin?: string }): boolean =>
+  origin === 'board-dispatch' || origin === 'schedule';
+
 export function isGated(action: string, autonomy?: Autonomy): boolean {
   return requiresInteractiveApproval(GATED_ACTIONS.has(action), autonomy, action);
 }

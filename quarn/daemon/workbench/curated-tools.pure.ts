@@ -1,4 +1,4 @@
-import { requiresInteractiveApproval } from '@/quarn/daemon/server/approval-rules.pure';
+import { isUnattended, requiresInteractiveApproval } from '@/quarn/daemon/server/approval-rules.pure';
 import type { RouteRunContext } from '@/quarn/daemon/server/types';
 
 const BROWSER = [
@@ -58,14 +58,9 @@ export function isCurated(capability: string, method: string): boolean {
   return open === 'all' || (open?.has(method) ?? false);
 }
 
-/**
- * Whether the owner is asked before a call. A run that was started from the board may go on by itself, which doesn't
- * mean that somebody has seen what it does: it always asks.
- */
+/** Whether the owner is asked before a call. For a run that nobody watches "auto" is no answer. */
 export const mustPromptForApproval = (
   requiresApproval: boolean,
   run?: Pick<RouteRunContext, 'autonomy' | 'origin'>,
 ): boolean =>
-  run?.origin === 'board-dispatch'
-    ? requiresApproval
-    : requiresInteractiveApproval(requiresApproval, run?.autonomy);
+  run && isUnattended(run) ? requiresApproval : requiresInteractiveApproval(requiresApproval, run?.autonomy);
