@@ -80,6 +80,8 @@ test('refuses commands by their words and by the protected paths they name', () 
     ["import os; os.system('cat ~/.aws/credentials')", names('~/.aws/credentials')],
     ['cat "$HOME"/.ssh/id_rsa', names('$HOME/.ssh/id_rsa')],
     ['cat .ssh/id_rsa', names('.ssh/id_rsa')],
+    ['cd .ssh; cat id_rsa', names('.ssh')],
+    ['cd Documents; cat .env', undefined],
     ['cd ~/.ssh && cat id_rsa', names('~/.ssh')],
     ['const { env } = process; env.HOME + "/x".env', undefined],
     ['sudo SHUTDOWN -h now', blocked('shutdown')],

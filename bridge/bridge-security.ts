@@ -89,8 +89,8 @@ export class BridgeSecurity {
     const texts = [' ', ''].map((quote) => command.replace(/["'`]/g, quote));
     const words = new Set(texts.flatMap((text) => text.split(/[\s()<>|;&]+/)));
     for (const word of words) {
-      // Without a slash it is rarely a file: `.env` is also a part of much code.
-      if (!/[~/\\]/.test(word)) continue;
+      // Without a slash it is rarely a file: `.env` is also a part of much code. So it counts only where it is one.
+      if (!/[~/\\]/.test(word) && !(word && existsSync(join(folder, word)))) continue;
       const fromRoot = word.slice(Math.max(0, word.search(/[~/]|\$HOME\b|\$\{HOME\}|%USERPROFILE%/i)));
       const found = [fromRoot, word].find(isBlocked);
       if (found !== undefined) return found;
