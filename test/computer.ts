@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
 import { activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { startCloud } from '@/stand-ins/cloud';
+import { type CloudOptions, startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon } from './daemon-client';
 
@@ -14,10 +14,10 @@ import { startTestDaemon } from './daemon-client';
  *
  *     const { home, account, daemon } = await startComputer();
  */
-export async function startComputer() {
+export async function startComputer({ env = {} }: Pick<CloudOptions, 'env'> = {}) {
   const home = mkdtempSync(join(tmpdir(), 'computer-'));
   vi.stubEnv('HOME', home);
-  const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {}, testing: true });
+  const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env, testing: true });
   const account = await signUp(cloud.url, 'jane@example.com');
   const { bridgeToken, project: projectId } = account;
   const daemon = await startTestDaemon({

@@ -2,6 +2,7 @@ import type { Group } from '@/cli/command';
 import { search, status, whoami } from './account';
 import { agent } from './agent';
 import { agentApp } from './agent-app';
+import { agentCloud } from './agent-cloud';
 import { analysis } from './analysis';
 import { auth } from './auth';
 import { board } from './board';
@@ -65,6 +66,7 @@ export const GROUPS: readonly Group[] = [
   ask,
   agent,
   agentApp,
+  agentCloud,
   skills,
   tool,
 ];

@@ -1,0 +1,247 @@
+import { readFileSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Input } from '@/cli/arguments';
+import { to } from '@/cli/client';
+import { command, type Desk, type Group, misuse, Refusal } from '@/cli/command';
+import { recordTable, table } from '@/cli/print';
+import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
+import { parseEnvText } from '@/common/apps/env-lines.pure';
+import { parseRecord } from '@/common/daemon/json.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { needProject } from './project';
+
+interface HostedAgent {
+  id: string;
+  name: string;
+  status: string;
+  version: number;
+  model: string;
+  description?: string | null;
+}
+
+interface Run {
+  id: string;
+  status: string;
+  input?: { message?: string };
+  output?: string | null;
+  error?: string | null;
+  created_at?: string;
+}
+
+type Item = Record<string, unknown>;
+
+const at = (...parts: string[]) => to('agent-cloud', ...parts);
+const here = ({ place }: Desk) => ({ project_id: needProject(place) });
+
+const PARTS = 'skills, tools, mcp-servers, api-tools, resources, secrets, subagents, workflows, triggers';
+const RECORDS = 'versions, test-runs, artifacts, trigger-events, sandbox-templates';
+
+function partOf(input: Input, ...lists: string[]): string {
+  const part = input.need('part');
+  const known = lists.join(', ');
+  if (known.split(', ').includes(part)) return part;
+  throw misuse(`"${part}" is no part of an agent that this works with. There are: ${known}.`);
+}
+
+const BODY = {
+  '--body <json>': 'the fields as one JSON object',
+  '--env-file <file>': "for secrets: the file that has the value, under the secret's name",
+};
+
+/** The value of a secret comes out of a file: a command line is kept in the log of the run that it belongs to. */
+function bodyOf(input: Input, { place }: Desk, isNew: boolean): Item {
+  const body = parseRecord(input.text('body') ?? '');
+  if (!body) throw misuse(`It needs --body with one JSON object, such as '{"name": "returns"}'.`);
+  const file = input.text('env-file');
+  if (input.need('part') !== 'secrets') {
+    if (file) throw misuse('--env-file is for secrets alone.');
+    return body;
+  }
+  if ('value' in body || (isNew && !file))
+    throw misuse('Never write a secret into a command. Name the file that has its value: --env-file .env');
+  if (!file) return body;
+  const value = parseEnvText(readText(resolve(place.cwd ?? '/', file))).findLast(
+    ({ key }) => key === body.name,
+  )?.value;
+  if (!value) throw misuse(`${file} has no value for the "name" in --body. Ask the owner for it.`);
+  return { ...body, value };
+}
+
+function readText(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    throw misuse(`There is no file to read at ${file}.`);
+  }
+}
+
+const LOOK_MS = 1_000;
+/** The shells of most agents end a command after two minutes. */
+const PATIENCE_MS = 100_000;
+const isLive = ({ status }: Run) => status === 'queued' || status === 'running';
+
+async function tryOut(input: Input, desk: Desk): Promise<Run> {
+  const project = here(desk);
+  const sent = { ...project, input: { message: input.need('message') } };
+  let run = await desk.post<Run>(at(input.need('agent'), 'test-runs'), sent).catch((error) => {
+    if (!(error instanceof Refusal && error.status === 402)) throw error;
+    const { code, message, status, details } = error;
+    const remedy = 'Only the owner can add credits or raise the limit: ask for it in your reply, and stop.';
+    throw new Refusal(code, `${message} ${remedy}`, status, details);
+  });
+  for (const until = Date.now() + PATIENCE_MS; isLive(run) && Date.now() < until; ) {
+    await sleep(LOOK_MS);
+    run = await desk.get<Run>(at('runs', run.id), project);
+  }
+  return run;
+}
+
+const showRun = (run: Run) =>
+  isLive(run)
+    ? `It is still at work. \`brimlet agent-cloud runs ${run.id}\` tells what came out.`
+    : run.output || run.error || `The run ended without an answer: ${run.status}.`;
+const exitCodeOf = (run: Run) => (isLive(run) || run.status === 'completed' ? 0 : 1);
+
+export const agentCloud: Group = {
+  name: 'agent-cloud',
+  about: 'hosted agents: what they can do, trying them, publishing them',
+  guide: `A hosted agent lives in Brimlet's cloud and works while this computer is off. It has its own model, instructions, skills,
+tools and secrets. The owner knows hosted agents as ${AGENT_CLOUD_NAME}, and can mention a published one in a conversation to
+have it answer there.
+
+They fit what answers people or needs judgement again and again: a help desk, a daily look at the orders. They don't fit
+what plain code does as well. When one needs data of an app, give the app a small read-only endpoint for it.
+
+Look at \`brimlet agent-cloud list\` before you plan one. You can teach, try and publish the agents it shows, and copy them.
+Nothing in Brimlet on this computer makes one from nothing, or changes the name, model or instructions of one. When none
+of them fits, tell the owner so and plan the next best way to build it.
+
+Only runs cost credits: each \`try\`, and each message or trigger that an agent answers. Everything else is free. When an
+answer has the status 402, ask the owner in your reply to add credits, and stop. Don't build a replacement.
+
+  brimlet agent-cloud list
+  brimlet agent-cloud credits
+  brimlet agent-cloud catalog models
+  brimlet agent-cloud show <agent> skills
+  brimlet agent-cloud add <agent> skills --body '{"name": "returns", "content": "Goods come back within 30 days."}'
+  brimlet agent-cloud add <agent> secrets --body '{"name": "SHOP_KEY"}' --env-file .env
+  brimlet agent-cloud update <agent> skills <id> --body '{"content": "Goods come back within 14 days."}'
+  brimlet agent-cloud delete <agent> skills <id>
+  brimlet agent-cloud try <agent> "Can I return a cup?"
+  brimlet agent-cloud publish <agent>
+  brimlet agent-cloud runs
+  brimlet agent-cloud copy <agent>
+
+Agents and what they have are named by their ids. You can change these parts of an agent:
+${PARTS}.
+Only a try shows whether it uses what you gave it, so try it before you publish.`,
+  commands: [
+    command<HostedAgent[]>({
+      usage: 'agent-cloud list',
+      about: "The project's hosted agents; with --json also their instructions",
+      run: (_, desk) => desk.get(at(), here(desk)),
+      print: (agents) =>
+        table(
+          agents.map(({ id, name, status, version, model, description }) => [
+            ...[id, name, version > 0 ? `${status}, version ${version}` : status, model, description],
+          ]),
+          'This project has no hosted agent.',
+        ),
+    }),
+    command<{ allowed: boolean; available_credit: number; reason?: string }>({
+      usage: 'agent-cloud credits',
+      about: 'Whether there is enough credit for a run',
+      run: (_, desk) => desk.get(at('access'), here(desk)),
+      print: ({ allowed, available_credit, reason }) =>
+        allowed
+          ? `Agents can run: ${available_credit} credits are left.`
+          : `${reason ?? 'Agents can’t run now.'} Ask the owner to add credits.`,
+    }),
+    command<Item[]>({
+      usage: 'agent-cloud catalog <what>',
+      about: 'What the cloud offers to agents: models, capabilities or channels',
+      run: (input, desk) => {
+        const what = input.need('what');
+        return desk.get(what === 'channels' ? at(what) : at('catalog', what));
+      },
+      print: (rows) => recordTable(rows, 'There is nothing to choose from.'),
+    }),
+    command<Item[]>({
+      usage: 'agent-cloud show <agent> <part>',
+      about: 'What an agent has of one part, such as skills, or its versions, test-runs or artifacts',
+      run: (input, desk) => desk.get(at(input.need('agent'), partOf(input, PARTS, RECORDS)), here(desk)),
+      print: (rows) => recordTable(rows, 'There are none yet.'),
+    }),
+    command<Item>({
+      usage: 'agent-cloud add <agent> <part>',
+      about: 'Give an agent a skill, a tool, a secret …',
+      only: 'builder',
+      options: BODY,
+      run: (input, desk) =>
+        desk.post(at(input.need('agent'), partOf(input, PARTS)), {
+          ...bodyOf(input, desk, true),
+          ...here(desk),
+        }),
+      print: ({ id }) => `Added. Its id is ${id}.`,
+    }),
+    command<Item>({
+      usage: 'agent-cloud update <agent> <part> <id>',
+      about: 'Change the fields that the body names',
+      only: 'builder',
+      options: BODY,
+      run: (input, desk) =>
+        desk.patch(at(input.need('agent'), partOf(input, PARTS), input.need('id')), {
+          ...bodyOf(input, desk, false),
+          ...here(desk),
+        }),
+      print: () => 'Updated.',
+    }),
+    command<unknown>({
+      usage: 'agent-cloud delete <agent> <part> <id>',
+      about: 'Take something from an agent; it cannot be undone',
+      only: 'builder',
+      run: (input, desk) => {
+        const path = at(input.need('agent'), partOf(input, PARTS), input.need('id'));
+        return desk.remove(`${path}?${new URLSearchParams(here(desk))}`);
+      },
+      print: () => 'Deleted.',
+    }),
+    command<Run>({
+      usage: 'agent-cloud try <agent> <message...>',
+      about: 'Send an agent a message as a test and read its answer; it costs credits',
+      run: tryOut,
+      print: showRun,
+      exitCode: exitCodeOf,
+    }),
+    command<HostedAgent>({
+      usage: 'agent-cloud publish <agent>',
+      about: 'Make an agent as it is now the one that people reach',
+      only: 'builder',
+      run: (input, desk) => desk.post(at(input.need('agent'), 'publish'), here(desk)),
+      print: ({ name, version }) => `${name} is published as version ${version}.`,
+    }),
+    command<Run[] | Run>({
+      usage: 'agent-cloud runs [id]',
+      about: 'The latest runs, tests apart, or what came out of one run',
+      run: (input, desk) => desk.get(at('runs', ...input.all('id')), here(desk)),
+      print: (data) =>
+        Array.isArray(data)
+          ? table(
+              data.map(({ id, status, created_at, input }) => [
+                ...[id, status, created_at && timeAgo(created_at), input?.message?.split('\n', 1)[0]],
+              ]),
+              'No agent has run yet.',
+            )
+          : showRun(data),
+      exitCode: (data) => (Array.isArray(data) ? 0 : exitCodeOf(data)),
+    }),
+    command<HostedAgent>({
+      usage: 'agent-cloud copy <agent>',
+      about: 'Make another agent with the same model and instructions',
+      only: 'builder',
+      run: (input, desk) => desk.post(at(input.need('agent'), 'duplicate'), here(desk)),
+      print: ({ name, id }) => `Made "${name}". Its id is ${id}.`,
+    }),
+  ],
+};
