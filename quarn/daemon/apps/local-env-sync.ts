@@ -33,12 +33,15 @@ export async function syncCloudEnvToLocal(options: EnvSyncOptions): Promise<EnvS
     const listed = await read();
     if (!listed.ok) return { ok: false };
     const updates: EnvUpdate[] = [];
-    for (const { key } of Array.isArray(listed.data) ? (listed.data as { key: string }[]) : []) {
+    const keys = Array.isArray(listed.data) ? (listed.data as { key: string }[]) : [];
+    for (const { key } of keys) {
       const { ok, data } = await read(key);
       if (!ok || !data) continue;
       const { value, previewValue, hasPreviewOverride } = data as CloudValue;
       updates.push({ key, value: (hasPreviewOverride ? (previewValue ?? value) : value) ?? '' });
     }
+    // The cloud went away. An empty file would say for good that there is nothing.
+    if (keys.length > 0 && updates.length === 0) return { ok: false };
     protectSecrets(updates);
     const { written, skipped } = writeAppEnv(localPath, updates, { framework, skipExisting: !overwrite });
     return { ok: true, pulled: written, skipped };
