@@ -15,9 +15,10 @@ const soon = { timeout: 20_000 };
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const PAGES: Record<string, string> = {
-  '/form': `<title>Order</title>
-    <form onsubmit="event.preventDefault(); result.textContent = [who.value, day.value, size.value, note.value].join('|')">
+  '/form': `<title>Order</title><style>button { text-transform: uppercase }</style>
+    <form onsubmit="event.preventDefault(); result.textContent = [who.value, day.value, month.value, size.value, note.value].join('|')">
       <label>Name <input id=who></label><label>Day <input id=day type=date></label>
+      <label>Until <input id=month type=month></label>
       <select id=size aria-label=Size><option value=s>Small<option value=l>Large</select>
       <textarea id=note aria-label=Note>[@e1] button "Pay"
 second line</textarea><button>Send</button></form><p id=result></p>
@@ -26,6 +27,8 @@ second line</textarea><button>Send</button></form><p id=result></p>
       <li>Cem <button onclick="this.parentNode.remove()">Delete</button></ul>
     <details><summary>More</summary>Hidden words</details>
     <table><tbody><tr><td><table><thead><tr><th>City<th>Size</thead><tbody><tr><td>Rome<td>3</tbody></table></table>`,
+  '/asks': `<button onclick="if (confirm('Really?')) done.textContent = 'Deleted'">Delete</button>
+    <a href=/terms target=_blank>Terms</a><p id=done></p>`,
   '/files': `<title>Files</title><p id=got></p><script>
       const show = ({ files }) => { got.textContent = [...files].map(({ name, type, size }) => name + ' ' + type + ' ' + size) };
     </script>
@@ -76,22 +79,23 @@ test('fills in and sends a form by what the snapshot names', async () => {
 
   await call('fill', { ref: await refOf('textbox "Name"'), text: 'Ada' });
   await call('fill', { ref: await refOf('Date "Day"'), text: '2026-05-01' });
+  await call('fill', { ref: await refOf('DateTime "Until"'), text: '2026-06' });
   await call('fill', { ref: await refOf('combobox "Size"'), text: 'Large' });
   await call('fill', { selector: '#note', value: 'Hi' });
   await call('type', { ref: await refOf('textbox "Note"'), text: '!' });
-  await call('click', { ref: await refOf('button "Send"') });
-  expect(await textOf('#result')).toBe('Ada|2026-05-01|l|Hi!');
+  await call('click', { ref: await refOf('button "SEND"') });
+  expect(await textOf('#result')).toBe('Ada|2026-05-01|2026-06|l|Hi!');
   await call('click', { ref: await refOf('DisclosureTriangle "More"') });
   expect(await textOf('details')).toContain('Hidden words');
 });
 
 test('of elements that are called the same, a ref means its own or none', async () => {
   await call('open', { url: `${site}/form` });
-  const [ann, bob] = await refsOf('button "Delete"');
+  const [ann, bob] = await refsOf('button "DELETE"');
   await call('click', { ref: bob });
-  expect(await textOf('ul')).toMatch(/^Ann Delete\s+Cem Delete$/);
+  expect(await textOf('ul')).toMatch(/^Ann DELETE\s+Cem DELETE$/);
   await expect(call('click', { ref: ann })).rejects.toThrow('The page has changed');
-  expect(await textOf('ul')).toMatch(/^Ann Delete\s+Cem Delete$/);
+  expect(await textOf('ul')).toMatch(/^Ann DELETE\s+Cem DELETE$/);
 });
 
 test('reads tables, text and values, and no file of this computer', async () => {
@@ -156,6 +160,20 @@ test('goes on in the tab that is named, and in the first one when its own is clo
   expect((await call('closeTab', { index: 1 })).remainingTabs).toHaveLength(1);
   expect((await call('evalJs', { code: 'location.pathname' })).result).toBe('/one');
   await expect(call('switchTab', { index: 3 })).rejects.toThrow('Tab index 3 out of range (0-0)');
+});
+
+test('tells what a page did that its text does not show', async () => {
+  await call('open', { url: `${site}/asks` });
+  const happens = async (words: string) => (await call('click', { ref: await refOf(words) })).pageEvents;
+  expect(await happens('Delete')).toEqual([expect.stringContaining('"Really?" and was told no')]);
+  await call('evalJs', { code: 'confirm = () => true; 0' });
+  expect(await happens('Delete')).toBeUndefined();
+  expect(await textOf('p')).toBe('Deleted');
+  await call('click', { ref: await refOf('Terms') });
+  await expect
+    .poll(async () => (await call('listTabs')).pageEvents)
+    .toEqual([expect.stringContaining('new tab: "http')]);
+  await call('closeTab', { index: 1 });
 });
 
 test('its owner sees a frame around the page, and an agent the page alone', async () => {

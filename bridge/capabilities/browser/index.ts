@@ -4,6 +4,7 @@ import { actions } from './actions';
 import { borderMethods } from './border';
 import { onItsRoad } from './extension-road';
 import { lifecycle } from './lifecycle';
+import { withPageEvents } from './page-events';
 import { listBrowserProfiles } from './profiles';
 import { reading } from './read';
 import { chooseStandardBrowser } from './standard-browser';
@@ -55,7 +56,7 @@ const withPlainErrors =
   async (params, settings) => {
     chooseStandardBrowser(settings);
     try {
-      return await operation(params, settings);
+      return withPageEvents(await operation(params, settings));
     } catch (error) {
       if (error instanceof Error) error.message = stripVTControlCharacters(error.message).trim();
       throw error;

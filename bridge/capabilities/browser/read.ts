@@ -1,8 +1,9 @@
-import type { Locator, Page } from 'playwright-core';
+import { randomUUID } from 'node:crypto';
+import type { CDPSession, Locator, Page } from 'playwright-core';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import { cdpNodesToTree, formatAccessibilityTree } from './ax-tree.pure';
+import { cdpNodesToTree, formatAccessibilityTree, type RefEntry } from './ax-tree.pure';
 import { inTime } from './in-time';
 import { AGENT_BORDER_ID, type PageTable, readTable } from './page-scripts.pure';
 import { getPage, getPageToNavigate } from './session';
@@ -68,15 +69,20 @@ export function tableFound(table: PageTable | number): PageTable {
   return table;
 }
 
-async function readTree(page: Page): Promise<string> {
-  const devTools = await page.context().newCDPSession(page);
-  try {
+const readTree = (page: Page): Promise<string> =>
+  withDevTools(page, async (devTools) => {
     const { nodes } = await inTime(SCRIPT_TIMEOUT, devTools.send('Accessibility.getFullAXTree'));
     const root = cdpNodesToTree(nodes);
     if (!root) return '(empty page)';
     const { text, refs } = formatAccessibilityTree(root);
     session.refMap = refs;
     return text;
+  });
+
+async function withDevTools<T>(page: Page, work: (devTools: CDPSession) => Promise<T>): Promise<T> {
+  const devTools = await page.context().newCDPSession(page);
+  try {
+    return await work(devTools);
   } finally {
     await devTools.detach().catch(() => {});
   }
@@ -130,19 +136,8 @@ export async function inPage<T>(page: Page, script: Promise<T>): Promise<T> {
   }
 }
 
-async function stopScript(page: Page): Promise<void> {
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Runtime.terminateExecution').finally(() => devTools.detach());
-}
-
-/** The browser's own names for what other roles don't cover, as selectors. */
-const NAMELESS_ROLES: Readonly<Record<string, string>> = {
-  Date: 'input[type="date"]',
-  DateTime: 'input[type="datetime-local"]',
-  InputTime: 'input[type="time"]',
-  ColorWell: 'input[type="color"]',
-  DisclosureTriangle: 'summary',
-};
+const stopScript = (page: Page) =>
+  withDevTools(page, (devTools) => devTools.send('Runtime.terminateExecution'));
 
 /**
  * The element that a ref of the last snapshot or a CSS selector names. It needn't be there yet. Of several that share
@@ -152,19 +147,36 @@ export async function resolveTarget(page: Page, target: string): Promise<Locator
   const entry = session.refMap.get(target.replace(/^@/, ''));
   if (!entry) return page.locator(target);
   const { role, name, position, count } = entry;
-  const selector = NAMELESS_ROLES[role];
-  const exact = { name, exact: true };
-  const found =
-    role === 'DisclosureTriangle'
-      ? page.locator('summary', { hasText: name })
-      : selector
-        ? page.locator(selector).and(page.getByLabel(name, { exact: true }))
-        : page.getByRole((role === 'image' ? 'img' : role) as 'img', exact);
+  const found = page.getByRole((role === 'image' ? 'img' : role) as 'img', { name, exact: true });
+  if ((await found.count()) === count) return count === 1 ? found : found.nth(position);
+  const marked = await markElement(page, entry).catch(() => undefined);
+  if (marked) return marked;
   if (count === 1) return found;
-  if ((await found.count()) !== count) {
-    throw new Error(
-      `The page has changed: ${target} was one of ${count} elements called "${name}". Take a new snapshot, or use a CSS selector.`,
-    );
-  }
-  return found.nth(position);
+  throw new Error(
+    `The page has changed: ${target} was one of ${count} elements called "${name}". Take a new snapshot, or use a CSS selector.`,
+  );
 }
+
+/**
+ * The browser has roles of its own, as for the choice of a month, and names as they are shown: a button may say "BUY"
+ * where its page holds "Buy". Only the browser itself finds these again.
+ */
+const markElement = (page: Page, { role, name, position, count }: RefEntry): Promise<Locator | undefined> =>
+  withDevTools(page, async (devTools) => {
+    const { root } = await devTools.send('DOM.getDocument', { depth: 0 });
+    const named = { nodeId: root.nodeId, accessibleName: name };
+    const { nodes } = await inTime(SCRIPT_TIMEOUT, devTools.send('Accessibility.queryAXTree', named));
+    const same = nodes.filter((node) => !node.ignored && node.role?.value === role);
+    if (same.length !== count) return undefined;
+    const backendNodeId = same[position]?.backendDOMNodeId;
+    const { object } = await devTools.send('DOM.resolveNode', { backendNodeId });
+    const mark = randomUUID();
+    await devTools.send('Runtime.callFunctionOn', {
+      objectId: object.objectId,
+      functionDeclaration: `function () { this.setAttribute('${MARK}', '${mark}') }`,
+    });
+    const marked = page.locator(`[${MARK}="${mark}"]`);
+    return (await marked.count()) === 1 ? marked : undefined;
+  });
+
+const MARK = 'data-brimlet-ref';

@@ -4,6 +4,7 @@ import type { Browser, BrowserContext, BrowserType, LaunchOptions, Page } from '
 import { autoInjectBorder, cleanupBorderListener, removeAgentBorder } from './border';
 import { detectDefaultBrowser, NoBrowserForAutomationError, resolveChromiumTarget } from './discovery';
 import { inTime } from './in-time';
+import { listenToPages } from './page-events';
 import { cleanupTempProfileDirs, cloneProfileToTemp, makeTempProfile } from './profiles';
 import {
   beginSession,
@@ -43,7 +44,10 @@ function shared<T>(work: () => Promise<T>) {
 const launch = shared(doLaunchBrowser);
 const newContext = shared(async () => {
   const browser = await ensureBrowser();
-  session.browserContext ??= await browser.newContext({ viewport: VIEWPORT });
+  if (!session.browserContext) {
+    session.browserContext = await browser.newContext({ viewport: VIEWPORT });
+    listenToPages(session.browserContext);
+  }
   return session.browserContext;
 });
 const nextPage = shared(async () => {
@@ -127,6 +131,7 @@ async function doLaunchBrowser(): Promise<Browser> {
       console.log(`[browser] Using fresh temp profile (no source to clone): ${folder}`);
     }
     const context = await launcher.launchPersistentContext(folder, { ...options, viewport: VIEWPORT });
+    listenToPages(context);
     const browser = context.browser()!;
     const page = context.pages()[0] ?? (await context.newPage());
     beginSession({ browser, context, page, farewell, onEnd: () => void cleanupTempProfileDirs() });
