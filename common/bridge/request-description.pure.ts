@@ -93,7 +93,7 @@ export function getHumanDescription(
   const key = `${capability}.${method}`;
   const shown = (name: string) => textOf(params[name]);
   if (key === 'shell.runCommand') {
-    const line = `Run shell command: ${commandLine(params) || 'unknown command'}`;
+    const line = `Run shell command: ${cutInside(commandLine(params), 2 * maxChars) || 'unknown command'}`;
     return shown('cwd') ? `${line}\n\nIn folder: ${shown('cwd')}` : line;
   }
   if (Object.hasOwn(CODE, key)) return `${CODE[key]}\n\n${previewPayload(shown('code'), maxChars)}`;
@@ -114,6 +114,14 @@ export function getHumanDescription(
 function commandLine({ command, args }: CapabilityRequest['params']): string {
   const lines = [command, ...(Array.isArray(args) ? args : [])].map(textOf).join(' ').trim().split('\n');
   return lines.filter((line, index) => line.trim() || lines[index - 1]?.trim()).join('\n');
+}
+
+/** A command that writes a whole file is long, too. Its end stays in sight: something could be added there. */
+function cutInside(line: string, maxChars: number): string {
+  if (line.length <= maxChars) return line;
+  const end = Math.floor(maxChars / 3);
+  const hidden = line.length - maxChars;
+  return `${line.slice(0, maxChars - end)}\n... (${hidden} chars are not shown here) ...\n${line.slice(-end)}`;
 }
 
 function previewPayload(code: string, maxChars: number): string {

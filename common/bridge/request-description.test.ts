@@ -5,6 +5,11 @@ test.each<[string, Record<string, unknown>, string]>([
   ['shell.runCommand', { command: 'cat', args: ['a b', 3] }, 'Run shell command: cat a b 3'],
   ['shell.runCommand', {}, 'Run shell command: unknown command'],
   ['shell.runCommand', { command: 'ls\n\n \n\t\n\nsh evil\n' }, 'Run shell command: ls\n\nsh evil'],
+  [
+    'shell.runCommand',
+    { command: `${'x'.repeat(1500)}; rm b` },
+    `Run shell command: ${'x'.repeat(667)}\n... (506 chars are not shown here) ...\n${'x'.repeat(327)}; rm b`,
+  ],
   ['shell.runPython', { code: ' \n' }, 'Run Python code:\n\n(empty)'],
   [
     'browser.evalJs',
