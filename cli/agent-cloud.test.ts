@@ -9,17 +9,18 @@ import { run } from './run';
 const model = await startModelServer();
 afterAll(() => model.stop());
 const env = { OPENROUTER_API_KEY: 'key', OPENROUTER_BASE_URL: `${model.url}/v1` };
-const { home, cloud, account, daemon } = await startComputer({ env });
+const { home, cloud, daemon } = await startComputer({ env });
 mkdirSync(join(home, '.brimlet'), { recursive: true });
 writeFileSync(join(home, '.brimlet', 'session.json'), JSON.stringify(daemon.daemon.getSession()));
-const { id: agent } = await account.computer('POST /quarn/agent-cloud', {
-  ...{ project_id: account.project, name: 'Help Desk' },
-});
 
 const ask = (...args: string[]) => run(['agent-cloud', ...args], {});
 const read = async (...args: string[]) => JSON.parse((await ask(...args, '--json')).out!).data;
+const { id: agent } = await read('create', 'Help', '--instructions', 'Be kind.');
 
-test('teaches a hosted agent, tries it, publishes it and copies it', async () => {
+test('makes a hosted agent, teaches it, tries it, publishes it and copies it', async () => {
+  expect((await ask('edit', agent)).exitCode).toBe(2);
+  await ask('edit', agent, '--name', 'Help Desk');
+  expect(await read('list')).toMatchObject([{ name: 'Help Desk', instructions: 'Be kind.' }]);
   const skill = await read('add', agent, 'skills', '--body', '{"name": "returns", "days": 30}');
   await ask('update', agent, 'skills', skill.id, '--body', '{"days": 14}');
   expect(await read('show', agent, 'skills')).toMatchObject([{ name: 'returns', days: 14 }]);

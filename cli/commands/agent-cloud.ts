@@ -44,6 +44,18 @@ function partOf(input: Input, ...lists: string[]): string {
   throw misuse(`"${part}" is no part of an agent that this works with. There are: ${known}.`);
 }
 
+const ABOUT = {
+  '--model <id>': 'one of `brimlet agent-cloud catalog models`',
+  '--description <text>': 'one line for the owner',
+  '--instructions <text>': 'what it is told before every message',
+};
+
+const aboutOf = (input: Input) => ({
+  model: input.text('model'),
+  description: input.text('description'),
+  instructions: input.text('instructions'),
+});
+
 const BODY = {
   '--body <json>': 'the fields as one JSON object',
   '--env-file <file>': "for secrets: the file that has the value, under the secret's name",
@@ -113,9 +125,8 @@ have it answer there.
 They fit what answers people or needs judgement again and again: a help desk, a daily look at the orders. They don't fit
 what plain code does as well. When one needs data of an app, give the app a small read-only endpoint for it.
 
-Look at \`brimlet agent-cloud list\` before you plan one. You can teach, try and publish the agents it shows, and copy them.
-Nothing in Brimlet on this computer makes one from nothing, or changes the name, model or instructions of one. When none
-of them fits, tell the owner so and plan the next best way to build it.
+Look at \`brimlet agent-cloud list\` before you plan one: an agent that is there may only need another skill. Otherwise create
+one, teach it, try it and publish it. Only the owner deletes agents.
 
 Only runs cost credits: each \`try\`, and each message or trigger that an agent answers. Everything else is free. When an
 answer has the status 402, ask the owner in your reply to add credits, and stop. Don't build a replacement.
@@ -123,6 +134,8 @@ answer has the status 402, ask the owner in your reply to add credits, and stop.
   brimlet agent-cloud list
   brimlet agent-cloud credits
   brimlet agent-cloud catalog models
+  brimlet agent-cloud create "Help desk" --model <id> --instructions "Answer questions about orders, kindly and briefly."
+  brimlet agent-cloud edit <agent> --instructions "Answer in the language of the question."
   brimlet agent-cloud show <agent> skills
   brimlet agent-cloud add <agent> skills --body '{"name": "returns", "content": "Goods come back within 30 days."}'
   brimlet agent-cloud add <agent> secrets --body '{"name": "SHOP_KEY"}' --env-file .env
@@ -166,6 +179,27 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
         return desk.get(what === 'channels' ? at(what) : at('catalog', what));
       },
       print: (rows) => recordTable(rows, 'There is nothing to choose from.'),
+    }),
+    command<HostedAgent>({
+      usage: 'agent-cloud create <name...>',
+      about: 'Make a hosted agent; people reach it once it is published',
+      only: 'builder',
+      options: ABOUT,
+      run: (input, desk) => desk.post(at(), { ...here(desk), name: input.need('name'), ...aboutOf(input) }),
+      print: ({ name, id }) => `Made "${name}". Its id is ${id}.`,
+    }),
+    command<HostedAgent>({
+      usage: 'agent-cloud edit <agent>',
+      about: "Change an agent's name, model, description or instructions",
+      only: 'builder',
+      options: { '--name <text>': 'what it is called', ...ABOUT },
+      run: (input, desk) => {
+        const changes = { name: input.text('name'), ...aboutOf(input) };
+        if (Object.values(changes).every((value) => value === undefined))
+          throw misuse('Name what to change, such as --instructions "…".');
+        return desk.patch(at(input.need('agent')), { ...here(desk), ...changes });
+      },
+      print: ({ name }) => `Changed "${name}". Publish it for people to meet it so.`,
     }),
     command<Item[]>({
       usage: 'agent-cloud show <agent> <part>',

@@ -4,8 +4,6 @@
  * name off this list, and from then on every agent is taught it. A test names those that were forgotten here.
  */
 export const COMING: ReadonlySet<string> = new Set([
-  // Hosted agents can be taught and copied, but none is made from nothing yet.
-  'agent-cloud create',
   // The library that apps reach the project's data with.
   '@brimlet/app',
 ]);

@@ -38,6 +38,8 @@ test('passes on what is listed, for exactly one project', async () => {
   const read = { project_id: P };
   const cases: [string, string, object?, object?][] = [
     ['GET', '', read],
+    ['POST', '', {}, { name: 'x', project_id: P }],
+    ['PATCH', `/${agent}`, {}, { name: 'x', project_id: P }],
     ['GET', `/${agent}/skills`, read],
     ['GET', '/runs', { ...read, limit: '30' }],
     ['GET', '/usage', { ...read, group_by: 'day' }],
@@ -62,7 +64,7 @@ test.each([
   ['DELETE', '/runs/x'],
   ['PATCH', '/x/publish/y'],
   ['GET', '/x/skills/setup'],
-  ['POST', ''],
+  ['DELETE', '/x'],
 ])('passes %s %s on to nobody', async (method, path) => {
   expect(await relayed(method, `${path}?project_id=p`)).toEqual({ status: 404, calls: [] });
 });

@@ -78,7 +78,7 @@ interface Recognised {
 function recognise(method: string, parts: readonly string[]): Recognised | undefined {
   const [first, second, third, fourth, fifth] = parts;
   const isGet = method === 'GET';
-  if (first === undefined) return isGet ? {} : undefined;
+  if (first === undefined) return isGet || method === 'POST' ? {} : undefined;
   if (CATALOGUES.has(first)) {
     const isOne = first === 'catalog' ? parts.length === 2 : parts.length === 1;
     return isGet && isOne ? { catalogue: true } : undefined;
@@ -92,7 +92,9 @@ function recognise(method: string, parts: readonly string[]): Recognised | undef
     return third === undefined || third === 'artifacts' ? {} : undefined;
   }
 
-  if (second === undefined || fifth !== undefined) return undefined;
+  // Only its owner takes an agent away.
+  if (second === undefined) return isGet || method === 'PATCH' ? {} : undefined;
+  if (fifth !== undefined) return undefined;
   const isAllowed =
     third === undefined
       ? (isGet && (CONFIGURABLE.has(second) || AGENT_READS.has(second))) ||
