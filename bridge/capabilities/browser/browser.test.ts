@@ -111,7 +111,7 @@ test('reads tables, text and values, and no file of this computer', async () => 
   expect((await Promise.all(results)).map(({ result }) => result)).toEqual([
     ...['abc', '42', '{\n  "a": [\n    1\n  ]\n}', undefined, 'true'],
   ]);
-  for (const url of [`file://${folder}`, `view-source:file://${folder}`, 'example.com']) {
+  for (const url of [`file://${folder}`, `view-source:file://${folder}`, 'about:history', 'example.com']) {
     await expect(call('getPageContent', { url })).rejects.toThrow("can't be opened");
   }
 });

@@ -88,13 +88,16 @@ async function withDevTools<T>(page: Page, work: (devTools: CDPSession) => Promi
   }
 }
 
-/** A browser also opens files of this computer, which agents reach only where policy lets them. */
-const OPENED = new Set(['http:', 'https:', 'about:', 'data:']);
+/**
+ * A browser also opens files of this computer, which agents reach only where policy lets them, and by `about:` its own
+ * pages, such as the owner's history.
+ */
+const OPENED = /^(?:https?:|data:|about:blank$)/;
 
 /** The address that a call names, if it names one. */
 export function addressIn(params: CapabilityParams): string {
   const url = textOr(params.url, '');
-  if (url && (!URL.canParse(url) || !OPENED.has(new URL(url).protocol))) {
+  if (url && (!URL.canParse(url) || !OPENED.test(new URL(url).href))) {
     throw new Error(
       `"${url}" can't be opened: the address of a page begins with http:// or https://. Serve a local file first to see it.`,
     );
