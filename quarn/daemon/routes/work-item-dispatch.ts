@@ -63,6 +63,7 @@ export async function dispatchWorkItem(
   void runStructuredTurn({
     ...runsOn,
     ...{ conversationId, prompt, projectId, cwd, autonomy, businessContext, connectedApps },
+    stepTitle: title,
     origin: 'board-dispatch',
   });
   sendData(response, { started: true, conversationId, workItemId }, 202);

@@ -55,3 +55,25 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   expect(sent).toMatchObject([{ method: 'PATCH' }, { path: expect.stringMatching(/\/c\/dispatch$/) }]);
   expect(sent[0]?.body).toEqual({ description: 'Blue. Dark blue.' });
 });
+
+test('a card tells what the agent that worked on it said', async () => {
+  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress', createdAt: '2' };
+  const talk = (id: string, scope_label: string, created_at = '3') => ({ id, scope_label, created_at });
+  const said = (role: string, content: string, message_type = 'text') => ({ role, content, message_type });
+  const answers: Record<string, object[]> = {
+    '/projects/r/work-items': [{ ...card, labels: [], priority: 'low' }],
+    '/conversations': [talk('x', 'Another card'), talk('t', card.title), talk('old', card.title, '1')],
+    '/conversations/t/messages': [
+      said('user', 'Work item: Paint the door'),
+      said('assistant', 'It is **blue** now.'),
+      said('system', 'Saved the code.', 'status'),
+    ],
+  };
+  window.quarnApi = {
+    fetch: async ({ path }) => ({ ok: true, status: 200, data: answers[path] }),
+  } as Partial<QuarnApi> as QuarnApi;
+  render(<WorkItemBoard projectId="r" />);
+  await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
+  const report = await screen.findByRole('region', { name: 'What the agent says' });
+  await expect.poll(() => report.textContent).toMatch(/It is blue now\.$/);
+});

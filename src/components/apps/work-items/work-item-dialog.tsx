@@ -22,6 +22,7 @@ import {
   Textarea,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { CardReport } from './card-report';
 
 const STATUSES = WORK_ITEM_STATUSES.map((value) => ({ value, label: STATUS_META[value].label }));
 const PRIORITIES = WORK_ITEM_PRIORITIES.map((value) => ({ value, label: PRIORITY_META[value].short }));
@@ -196,6 +197,9 @@ export function WorkItemDialog({
         </Field>
         {error ? <ErrorNote compact reason={error} /> : null}
       </form>
+      {item && dispatches && item.status !== 'backlog' ? (
+        <CardReport projectId={item.projectId} item={item} />
+      ) : null}
     </Modal>
   );
 }
