@@ -9,6 +9,7 @@ import { validateEntry, validatePath, validateReadPath } from './access-roots';
 const MB = 1024 * 1024;
 const MAX_READ_SIZE = 10 * MB;
 const MAX_WRITE_SIZE = 50 * MB;
+const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPERM', 'EBUSY']);
 
 /** Reading and writing for the pages. A refused or failed access throws; each is checked before anything happens. */
 
@@ -105,7 +106,13 @@ async function write(path: string, bytes: Buffer, what: string): Promise<Done> {
     return { success: false, error: tooLarge(what, bytes.length, MAX_WRITE_SIZE) };
   }
   await mkdir(dirname(path), { recursive: true });
-  await writeWholeFile(path, bytes);
+  try {
+    await writeWholeFile(path, bytes);
+  } catch (error) {
+    // Some files can be written but not replaced: in a folder of somebody else's, or while another program has them open.
+    if (!CANNOT_REPLACE.has((error as NodeJS.ErrnoException).code)) throw error;
+    await writeFile(path, bytes);
+  }
   return { success: true };
 }
 
