@@ -1,16 +1,25 @@
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { SkillCommandResult, WorkspaceSkill } from '@/common/channels/workspace';
 import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
 import { forgetLoginShellPath } from '@/quarn/cli/agent-path';
 import { installSkill as fetchSkill, hasNpx, removeSkill } from '@/quarn/daemon/memory/skills-command';
 
 /**
- * The skills of one agent, by its folder: a project's own or a sub-agent's. The `skills` command puts them into
- * `.agents/skills` and links them into `skills`, where people add theirs by hand.
+ * The skills of one agent, by its folder: a project's own or a sub-agent's. They lie in `skills`, where people add theirs
+ * by hand. The `skills` command puts them there, or into `.agents/skills` with a link to each.
  */
 export const listLocalSkills = (agentFolder: string) => skillsIn(join(agentFolder, 'skills'));
-export const listInstalledSkills = (agentFolder: string) => skillsIn(join(agentFolder, '.agents', 'skills'));
+
+/** All that can be removed again, each once. */
+export async function listInstalledSkills(agentFolder: string): Promise<WorkspaceSkill[]> {
+  const fetched = await skillsIn(join(agentFolder, '.agents', 'skills'));
+  const known = new Set(fetched.map(({ path }) => basename(path)));
+  return [
+    ...fetched,
+    ...(await listLocalSkills(agentFolder)).filter(({ path }) => !known.has(basename(path))),
+  ];
+}
 
 /** One for each folder there, linked ones included. */
 async function skillsIn(folder: string): Promise<WorkspaceSkill[]> {

@@ -167,6 +167,9 @@ printf -- '---\\nname: pdf-tools\\ndescription: |\\n  Reads\\n  PDFs\\n---\\n' >
   expect(await listLocalSkills(folder)).toMatchObject([{ ...skill, path: join(folder, 'skills/pdf') }]);
   expect(await listInstalledSkills(folder)).toMatchObject([skill]);
   expect(await listInstalledSkills(project)).toEqual([]);
+  // Newer versions of the tool make no links.
+  write(join(project, 'skills/invoices/SKILL.md'), '');
+  expect(await listInstalledSkills(project)).toMatchObject([{ name: 'invoices' }]);
   expect(await uninstallSkill(folder, 'pdf')).toMatchObject({ success: false, error: 'No such skill' });
   expect(await uninstallSkill(folder, '--all')).toMatchObject({ success: false, output: '' });
 });
