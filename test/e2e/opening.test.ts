@@ -116,7 +116,7 @@ test('what an agent made shows in the conversation and opens from there', async 
   await app.screenshot('opening-page');
 
   await choose(log.getByRole('link', { name: 'diary' }), 'Preview in Brimlet');
-  await shown.getByText(`Access denied: path "${diary}"`).waitFor();
+  await shown.getByText('Brimlet may not read this file.').waitFor();
   await app.screenshot('opening-denied');
   await page.keyboard.press('Escape');
 
