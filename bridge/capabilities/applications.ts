@@ -102,8 +102,8 @@ export async function listWindowsWithThumbnails(): Promise<WindowThumbnail[]> {
 const macPicture = async ({ id }: DesktopWindow) =>
   screenRecordingBlockedReason() ? undefined : captureMacWindow(id);
 
-async function cutOut({ region }: DesktopWindow, capture: DisplayCapture | undefined) {
-  if (!capture?.png) return undefined;
+async function cutOut({ region, hidden }: DesktopWindow, capture: DisplayCapture | undefined) {
+  if (!capture?.png || hidden) return undefined;
   const { area, png, scale } = capture;
   const part = {
     x: (region.x - area.x) * scale,

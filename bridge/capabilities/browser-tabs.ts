@@ -68,7 +68,9 @@ const MAC_WINDOWS = `function run([process]) {
 
 /** Names reach a script as its arguments, never as a part of it. */
 const macScript = async (script: string, args: string[], timeout: number) =>
-  records(await runCliJson('osascript', { args: ['-l', 'JavaScript', '-e', script, ...args], timeout }));
+  records(
+    await runCliJson('osascript', { args: ['-l', 'JavaScript', '-e', script, '--', ...args], timeout }),
+  );
 
 async function macTabs(isWanted: (browser: string) => boolean): Promise<BrowserTabInfo[]> {
   const running = await macScript(MAC_RUNNING, Object.keys(MAC_BROWSERS), 10_000);

@@ -63,7 +63,9 @@ export const inputControl = {
 
   async keyboardPress(params) {
     const keys = keyList(params.keys);
-    if (await isPeekabooAvailable()) {
+    // Its combinations are separated by commas.
+    const canSay = keys.length === 1 || !keys.includes(',');
+    if (canSay && (await isPeekabooAvailable())) {
       await peekabooPress(keys);
     } else {
       const resolved = resolveKeys(keys);
@@ -116,7 +118,8 @@ export const inputControl = {
 const MAX_STEPS = 1_000;
 /** Applications take a drag for one only when they see the pointer on its way. */
 const DRAG_STEPS = 20;
-const DRAG_STEP_MS = 10;
+/** The system takes a moment to move the pointer. A button that goes down before acts where the pointer was. */
+const MOVED_AFTER_MS = 10;
 
 const isDirection = (text: string): text is Direction => ['up', 'down', 'left', 'right'].includes(text);
 
@@ -133,6 +136,7 @@ function click(at: Point, button: string, times: number, turn?: AbortSignal): Pr
   const known: MouseButton = button === 'right' || button === 'middle' ? button : 'left';
   return act(async (action) => {
     action.move(at);
+    await action.wait(MOVED_AFTER_MS);
     action.click(known, times);
   }, turn);
 }
@@ -140,11 +144,12 @@ function click(at: Point, button: string, times: number, turn?: AbortSignal): Pr
 function drag(from: Point, to: Point): Promise<void> {
   return act(async (action) => {
     action.move(from);
+    await action.wait(MOVED_AFTER_MS);
     action.press('left');
     for (let step = 1; step <= DRAG_STEPS; step++) {
-      await action.wait(DRAG_STEP_MS);
       const way = step / DRAG_STEPS;
       action.move({ x: from.x + (to.x - from.x) * way, y: from.y + (to.y - from.y) * way });
+      await action.wait(MOVED_AFTER_MS);
     }
     action.release('left');
   });

@@ -79,7 +79,10 @@ export const windowContext = {
     // A Mac pictures the window alone, whatever lies over it.
     await (process.platform === 'darwin' ? focused.catch(() => {}) : focused);
     await sleep(DRAWN_AFTER_MS);
-    return capture(window);
+    // One that was minimized lies elsewhere now.
+    const shown = (await openWindows()).find(({ id }) => id === window.id);
+    if (!shown) throw new Error(`The window "${titleOf(window)}" was closed before it could be pictured.`);
+    return capture(shown);
   },
 
   listBrowserTabs: ({ browser }) => listBrowserTabs({ browser: textOr(browser, '') }),
@@ -126,7 +129,12 @@ async function change(title: string, to: WindowChange, words?: readonly (string 
 }
 
 async function capture(window: DesktopWindow) {
-  const { id, region } = window;
+  const { id, region, hidden } = window;
+  if (hidden) {
+    throw new Error(
+      `"${titleOf(window)}" is minimized or on another workspace. Bring it to the front, then try again.`,
+    );
+  }
   const png = await (process.platform === 'darwin' ? captureMacWindow(id) : captureArea(region));
   return { ...picture(png), title: titleOf(window), region };
 }
@@ -135,7 +143,7 @@ const timeout = 5_000;
 
 async function quit(name: string): Promise<void> {
   if (process.platform === 'darwin') {
-    await cliOutput('osascript', { args: ['-e', QUIT_ON_MAC, name], timeout });
+    await cliOutput('osascript', { args: ['-e', QUIT_ON_MAC, '--', name], timeout });
   } else if (process.platform === 'win32') {
     await powershell(QUIT_ON_WINDOWS, { env: { BRIMLET_APP: name }, timeout });
   } else {

@@ -37,6 +37,8 @@ export interface DesktopWindow {
   region: Area;
   /** It has the focus. */
   active: boolean;
+  /** It is minimized or on another workspace; what lies at its place is something else. */
+  hidden?: boolean;
 }
 
 /** What to do with a window; only what is given changes. */

@@ -4,7 +4,7 @@ import { cliOutput, withTempFile } from './cli-runner';
 import { displayFacts, pointerArea } from './desktop-services';
 import type { Area } from './desktop-types';
 import { rawToPng } from './image-tools';
-import { powershell } from './powershell';
+import { powershell, REAL_PIXELS } from './powershell';
 import { x11Picture } from './x11-windows';
 
 /** A PNG of what an area of the desktop shows. */
@@ -13,6 +13,9 @@ export async function captureArea(area: Area): Promise<Buffer> {
   const place = [area.x, area.y, area.width, area.height].map(Math.round);
   if (!place.every(Number.isSafeInteger))
     throw new Error('An area needs the numbers x, y, width and height.');
+  if (!displaysInOrder().some((display) => overlap(display.area, area))) {
+    throw new Error('That area lies outside the screen. A minimized window has to be restored first.');
+  }
   return withTempFile('.png', async (path) => {
     if (process.platform === 'darwin') {
       await cliOutput('screencapture', { args: ['-x', `-R${place.join(',')}`, path], timeout: 10_000 });
@@ -22,6 +25,9 @@ export async function captureArea(area: Area): Promise<Buffer> {
     return readFile(path);
   });
 }
+
+const overlap = (a: Area, b: Area) =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 
 /** One window of macOS alone, also where others cover it. */
 export const captureMacWindow = (id: number): Promise<Buffer> =>
@@ -35,7 +41,12 @@ export const captureMacWindow = (id: number): Promise<Buffer> =>
 /** In real pixels, which Windows hides from programs that don't ask for them. */
 const copyFromScreen = ([x, y, width, height]: number[]) => `$ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Drawing
-(Add-Type -PassThru -Name Dpi -Namespace Brimlet -MemberDefinition '[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();')::SetProcessDPIAware() | Out-Null
+$user = Add-Type -PassThru -Name Dpi -Namespace Brimlet -MemberDefinition @'
+[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
+[DllImport("user32.dll")] public static extern IntPtr SetThreadDpiAwarenessContext(IntPtr how);
+'@
+[void]$user::SetProcessDPIAware()
+[void]$user::SetThreadDpiAwarenessContext([IntPtr](${REAL_PIXELS}))
 $bitmap = New-Object Drawing.Bitmap ${width}, ${height}
 [Drawing.Graphics]::FromImage($bitmap).CopyFromScreen(${x}, ${y}, 0, 0, $bitmap.Size)
 $bitmap.Save($env:BRIMLET_PICTURE, [Drawing.Imaging.ImageFormat]::Png)`;

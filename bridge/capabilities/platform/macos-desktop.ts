@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { agentsTurn } from '@/system/hands-off';
 import { isCliAvailable, runCli, runCliJson, withTempFile } from './cli-runner';
+import { displayFacts } from './desktop-services';
 import type { Area, Direction, Point } from './desktop-types';
 import { cropPng, pngSize } from './image-tools';
 
@@ -68,12 +69,12 @@ export const peekabooScreenshot = (screenIndex?: number): Promise<Buffer> =>
     return readFile(path);
   });
 
-const WIDEST_WITH_SINGLE_PIXELS = 3000;
-
-/** A part of the primary display. Its picture can have twice as many pixels as the screen has points. */
+/** A part of the primary display. Its picture can have more pixels than the screen has points. */
 export async function peekabooScreenshotRegion({ x, y, width, height }: Area): Promise<Buffer> {
   const png = await peekabooScreenshot();
-  const scale = (await pngSize(png)).width > WIDEST_WITH_SINGLE_PIXELS ? 2 : 1;
+  const { displays, primaryId } = displayFacts();
+  const points = displays.find(({ id }) => id === primaryId)!.size.width;
+  const scale = (await pngSize(png)).width / points;
   const part = { x: x * scale, y: y * scale, width: width * scale, height: height * scale };
   const crop = await cropPng(png, part);
   if (!crop) throw new Error('That area lies outside the screen.');

@@ -18,12 +18,18 @@ const rows = all
 const active = rows.find(({ inFront }) => inFront);
 JSON.stringify(rows.map((row) => ({ ...row, active: row === active })));`;
 
-const CHANGE = `function run([owner, title, change]) {
+/** Applications can tell their own title for a window, and several can have the same one. So its place counts, too. */
+const CHANGE = `function run([owner, title, left, top, change]) {
   const { x, y, width, height, minimized, focus } = JSON.parse(change);
   const process = Application('System Events').processes.byName(owner);
-  const windows = process.windows();
-  const window = windows.find((each) => each.name() === title) || windows[0];
-  if (!window) throw new Error(owner + ' has no window that can be changed.');
+  const likeness = (window) => {
+    const name = window.name() || '';
+    const isThere = String(window.position()) === left + ',' + top;
+    return [name.includes(title), name === title, isThere].filter(Boolean).length;
+  };
+  const [best] = process.windows().map((window) => ({ window, like: likeness(window) })).sort((a, b) => b.like - a.like);
+  if (!best || best.like === 0) throw new Error('"' + title + '" can not be changed now. It may be on another desktop.');
+  const { window } = best;
   if (minimized !== undefined) window.attributes.byName('AXMinimized').value = minimized;
   if (x !== undefined) window.position = [x, y];
   if (width !== undefined) window.size = [width, height];
@@ -34,11 +40,12 @@ const CHANGE = `function run([owner, title, change]) {
 }`;
 
 const script = (text: string, args: string[], timeout: number) =>
-  cliOutput('osascript', { args: ['-l', 'JavaScript', '-e', text, ...args], timeout });
+  cliOutput('osascript', { args: ['-l', 'JavaScript', '-e', text, '--', ...args], timeout });
 
 export const macWindows: WindowSystem = {
   list: async () => listedWindows(readWindowRows(await script(LIST, [], 10_000))),
-  async change({ owner, title }, change) {
-    await script(CHANGE, [owner, title, JSON.stringify(change)], 5_000);
+  async change({ owner, title, region }, change) {
+    const place = [String(region.x), String(region.y)];
+    await script(CHANGE, [owner, title, ...place, JSON.stringify(change)], 5_000);
   },
 };

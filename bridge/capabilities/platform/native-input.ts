@@ -1,4 +1,5 @@
-import type { Direction, InputDriver } from './desktop-types';
+import { displayFacts } from './desktop-services';
+import type { Direction, InputDriver, Point } from './desktop-types';
 
 const isMac = process.platform === 'darwin';
 
@@ -16,6 +17,9 @@ const WHEEL: Record<Direction, [x: number, y: number]> = {
 
 const MODIFIERS = ['super', 'control', 'alt', 'shift'];
 
+/** Characters that share a key with another one. The driver would press that key and give the other one, or none. */
+const SECOND_ON_KEY = /^[~!@#$%^&*()_+{}|:"<>?]$/;
+
 /** Mouse and keyboard of macOS and Windows. */
 export async function nativeInput(): Promise<InputDriver> {
   const { default: robot } = await import('@jitsi/robotjs').catch(() => {
@@ -26,14 +30,26 @@ export async function nativeInput(): Promise<InputDriver> {
   // Its own pauses would hold up the whole app.
   robot.setMouseDelay(0);
   robot.setKeyboardDelay(0);
+  // It measures the displays once and would miss the pointer's place after one is plugged in.
+  robot.updateScreenMetrics();
   const held = new Set<string>();
   let dragging = false;
+  const type = (text: string) => {
+    for (let unit = 0; unit < text.length; unit++) robot.unicodeTap(text.charCodeAt(unit));
+  };
+  // On macOS the driver knows no places left of the main display or above it.
+  const pointer = (): Point => (isMac ? displayFacts().cursorPosition : robot.getMousePos());
 
   return {
-    pointer: async () => robot.getMousePos(),
+    pointer: async () => pointer(),
     screenSize: async () => robot.getScreenSize(),
-    movePointer: ({ x, y }) => (dragging ? robot.dragMouse(x, y) : robot.moveMouse(x, y)),
+    movePointer(to) {
+      if (dragging) assertInReach(to);
+      (dragging ? robot.dragMouse : robot.moveMouse)(to.x, to.y);
+    },
     button(button, down, count) {
+      if (down) assertInReach(pointer());
+      else if (!dragging) return;
       dragging = down;
       // macOS wants to be told that a click is the second one, and takes only whole ones then.
       if (isMac && count === 2) {
@@ -48,16 +64,30 @@ export async function nativeInput(): Promise<InputDriver> {
     },
     key(name, down) {
       if (!down) held.delete(name);
+      if (SECOND_ON_KEY.test(name)) {
+        if ([...held].every((other) => other === 'shift')) return down ? type(name) : undefined;
+        if (isMac) throw new Error(`"${name}" shares its key with another character. Name that one instead.`);
+      }
       // On macOS each key says itself which others are held with it.
       const together = isMac ? MODIFIERS.filter((each) => held.has(each)).map(nameOf) : [];
-      robot.keyToggle(nameOf(name), down ? 'down' : 'up', together);
+      try {
+        robot.keyToggle(nameOf(name), down ? 'down' : 'up', together);
+      } catch {
+        throw new Error(`The keyboard of this computer has no key "${name}".`);
+      }
       if (down) held.add(name);
     },
-    async character(text) {
-      for (let unit = 0; unit < text.length; unit++) robot.unicodeTap(text.charCodeAt(unit));
-    },
+    character: async (text) => type(text),
     finish: async () => {},
   };
+}
+
+/** A button would go down at the edge of the main display instead, on whatever is there. */
+function assertInReach({ x, y }: Point): void {
+  if (!isMac || (x >= 0 && y >= 0)) return;
+  throw new Error(
+    "On a Mac Brimlet can't click left of the main display or above its top edge. Move the window to the main display first.",
+  );
 }
 
 const nameOf = (name: string) => NAMES[name] ?? name;

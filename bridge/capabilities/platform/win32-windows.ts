@@ -1,5 +1,5 @@
 import type { DesktopWindow, WindowChange, WindowSystem } from './desktop-types';
-import { powershell } from './powershell';
+import { powershell, REAL_PIXELS } from './powershell';
 import { listedWindows, readWindowRows } from './window-list.pure';
 
 /** Passes over windows that nobody sees: hidden, without a title, tiny, on another virtual desktop, asleep. */
@@ -12,7 +12,7 @@ public class WinEnum {
   [DllImport("user32.dll")] static extern bool EnumWindows(Visit visit, IntPtr data);
   [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
   [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
-  [DllImport("user32.dll")] static extern bool SetProcessDPIAware();
+  [DllImport("user32.dll")] static extern IntPtr SetThreadDpiAwarenessContext(IntPtr how);
   [DllImport("user32.dll")] static extern int GetWindowTextLength(IntPtr window);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowText(IntPtr window, StringBuilder text, int size);
   [DllImport("user32.dll")] static extern bool GetWindowRect(IntPtr window, out Rect rect);
@@ -21,7 +21,7 @@ public class WinEnum {
   [DllImport("user32.dll")] static extern IntPtr GetForegroundWindow();
   [DllImport("dwmapi.dll")] static extern int DwmGetWindowAttribute(IntPtr window, int name, out int value, int size);
   public static List<Row> All() {
-    SetProcessDPIAware();
+    SetThreadDpiAwarenessContext((IntPtr)(${REAL_PIXELS}));
     var rows = new List<Row>();
     var shell = GetShellWindow();
     var front = GetForegroundWindow();
@@ -52,29 +52,40 @@ ConvertTo-Json -Compress @([WinEnum]::All() | Select-Object id, title, x, y, w, 
 export const enumWindowsWin32 = async (): Promise<DesktopWindow[]> =>
   listedWindows(readWindowRows(await powershell(ENUMERATE, { timeout: 15_000 })));
 
+const NORMAL = 1;
 const MINIMIZE = 6;
 const RESTORE = 9;
 
-const changeScript = ({ id, region }: DesktopWindow, change: WindowChange) => {
-  const { x, y, width, height } = { ...region, ...change };
-  const place = [x, y, width, height].map(Math.round).join(', ');
-  const moves = change.x !== undefined || change.width !== undefined;
+const KEEP_SIZE = 1;
+const KEEP_PLACE = 2;
+const KEEP_ORDER = 4 + 0x10;
+
+const changeScript = ({ id }: DesktopWindow, change: WindowChange) => {
+  const { x, y, width, height } = change;
+  const place = [x, y, width, height].map((length = 0) => Math.round(length)).join(', ');
+  const keep = KEEP_ORDER + (x === undefined ? KEEP_PLACE : 0) + (width === undefined ? KEEP_SIZE : 0);
   return `$ErrorActionPreference = 'Stop'
 $user = Add-Type -PassThru -Name Arrange -Namespace Brimlet -MemberDefinition @'
-[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
+[DllImport("user32.dll")] public static extern IntPtr SetThreadDpiAwarenessContext(IntPtr how);
 [DllImport("user32.dll")] public static extern bool IsIconic(IntPtr window);
 [DllImport("user32.dll")] public static extern bool ShowWindow(IntPtr window, int how);
-[DllImport("user32.dll")] public static extern bool MoveWindow(IntPtr window, int x, int y, int w, int h, bool paint);
+[DllImport("user32.dll")] public static extern bool IsZoomed(IntPtr window);
+[DllImport("user32.dll")] public static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y, int w, int h, uint how);
 [DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);
 [DllImport("user32.dll")] public static extern void keybd_event(byte key, byte scan, uint how, IntPtr more);
 '@
 $window = [IntPtr]${id}
-[void]$user::SetProcessDPIAware()
+[void]$user::SetThreadDpiAwarenessContext([IntPtr](${REAL_PIXELS}))
 ${change.minimized ? `[void]$user::ShowWindow($window, ${MINIMIZE})` : ''}
 ${change.minimized === false ? `[void]$user::ShowWindow($window, ${RESTORE})` : ''}
-${moves ? `if (-not $user::MoveWindow($window, ${place}, $true)) { throw 'Windows did not let the window be moved.' }` : ''}
+${keep === KEEP_ORDER + KEEP_PLACE + KEEP_SIZE ? '' : arrange(`${place}, ${keep}`)}
 ${change.focus ? FOCUS : ''}`;
 };
+
+/** One that is minimized or fills its display would take the new place without showing it. */
+const arrange = (place: string) =>
+  `if ($user::IsIconic($window) -or $user::IsZoomed($window)) { [void]$user::ShowWindow($window, ${NORMAL}) }
+if (-not $user::SetWindowPos($window, [IntPtr]::Zero, ${place})) { throw 'Windows did not let the window be moved.' }`;
 
 /** Windows lets only the program come to the front that the last key was for: so one is pressed that does nothing. */
 const FOCUS = `if ($user::IsIconic($window)) { [void]$user::ShowWindow($window, ${RESTORE}) }

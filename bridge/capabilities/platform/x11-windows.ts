@@ -4,6 +4,7 @@ import { atomOf, connectX11, numbersOf, propertyOf, screenArea, type X11 } from 
 
 const VIEWABLE = 2;
 const ICONIC = 3;
+const ALL_WORKSPACES = 0xffffffff;
 const ABOVE = 0;
 /** Tells a window manager that a person's tool asks, which it obeys. */
 const PAGER = 2;
@@ -13,10 +14,11 @@ export const x11Windows: WindowSystem = {
     const x = await connectX11();
     const managed = await managedWindows(x);
     const windows = managed ?? (await x.ask<{ children: number[] }>('QueryTree', x.root)).children;
+    const [workspace] = await numbersOf(x, x.root, '_NET_CURRENT_DESKTOP');
     const [active] = managed ? await numbersOf(x, x.root, '_NET_ACTIVE_WINDOW') : [await focusOf(x)];
     const found = await Promise.all(
       // One that has just been closed is no window any more.
-      windows.map((id) => describe(x, id, active, Boolean(managed)).catch(() => undefined)),
+      windows.map((id) => describe(x, id, active, Boolean(managed), workspace).catch(() => undefined)),
     );
     return found.filter((window) => window !== undefined);
   },
@@ -81,12 +83,15 @@ async function describe(
   id: number,
   active: number | undefined,
   managed: boolean,
+  workspace: number | undefined,
 ): Promise<DesktopWindow | undefined> {
-  const [named, plain, className, frame] = await Promise.all([
+  const [named, plain, className, frame, states, [place]] = await Promise.all([
     propertyOf(x, id, '_NET_WM_NAME'),
     propertyOf(x, id, 'WM_NAME'),
     propertyOf(x, id, 'WM_CLASS'),
     frameOf(x, id),
+    numbersOf(x, id, '_NET_WM_STATE'),
+    numbersOf(x, id, '_NET_WM_DESKTOP'),
   ]);
   const title = named.toString('utf8') || plain.toString('latin1');
   if (!title) return undefined;
@@ -107,7 +112,10 @@ async function describe(
     height: height + frame.top + frame.bottom,
   };
   const owner = className.toString('latin1').split('\0')[1] ?? '';
-  return { id, owner, title, region, active: id === active };
+  const elsewhere = place !== undefined && place !== ALL_WORKSPACES && place !== workspace;
+  const minimized = states.includes(await atomOf(x, '_NET_WM_STATE_HIDDEN'));
+  const hidden = elsewhere || minimized || mapState !== VIEWABLE;
+  return { id, owner, title, region, active: id === active, hidden };
 }
 
 /** What the area shows, as far as it lies on the screen. */
