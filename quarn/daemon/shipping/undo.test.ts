@@ -67,6 +67,7 @@ test('the last change can be taken back also when all before it was committed al
   const second = await markRestorePoint(app, 'x'.repeat(80));
   expect(second!.label).toHaveLength(80);
   writeFileSync(join(app, 'page.txt'), 'three');
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qam', 'Sent'], { cwd: app });
   await undoTo(app, (await lastRestorePoint(app))!.ref);
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
   // The last change stays the last one; what was there before going back is to be found as well.
@@ -75,6 +76,7 @@ test('the last change can be taken back also when all before it was committed al
   expect(points.map(({ label }) => label).sort()).toEqual(['First', 'going back', 'x'.repeat(60)]);
   await undoTo(app, points.find(({ label }) => label === 'going back')!.ref);
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('three');
+  expect(await listRestorePoints(app)).toHaveLength(3);
   expect(await listRestorePoints(app, 0)).toHaveLength(1);
 });
 

@@ -36,6 +36,8 @@ const GIT_TIMEOUT_MS = 30_000;
 const MAX_SUBJECT_LABEL = 60;
 const OWN_POINTS = 'refs/brimlet/points';
 const OTHER_VERSIONS = 'refs/brimlet/versions';
+const ALL_POINTS = [OWN_POINTS, OTHER_VERSIONS];
+const LISTED = 10;
 
 /** The app's or project's folder that a folder lies in, or nothing for a folder of somebody else's. */
 export function managedFolder(folder: string | undefined): string | undefined {
@@ -79,8 +81,8 @@ async function listCommit(root: string, ref: string, commit: string, label: stri
 }
 
 /** Newest first. */
-export const listRestorePoints = (folder: string | undefined, limit = 10): Promise<RestorePoint[]> =>
-  readPoints(folder, limit, [OWN_POINTS, OTHER_VERSIONS]);
+export const listRestorePoints = (folder: string | undefined, limit = LISTED): Promise<RestorePoint[]> =>
+  readPoints(folder, limit, ALL_POINTS);
 
 /** The state before the last change that was made here. */
 export const lastRestorePoint = async (folder: string | undefined): Promise<RestorePoint | undefined> =>
@@ -94,14 +96,17 @@ async function readPoints(
   const root = managedFolder(folder);
   if (!root) return [];
   const count = Math.min(50, Math.max(1, Math.trunc(limit) || 1));
-  const { stdout } = await git(root, [
-    ...['log', `-${count}`, '--grep=^Brimlet: before ', '--format=%H%x00%aI%x00%s', 'HEAD'],
-    ...besideBranch.map((refs) => `--glob=${refs}`),
-  ]);
-  return stdout.split('\n').flatMap((line) => {
+  const lines = await logPoints(root, count, besideBranch, '%H%x00%aI%x00%s');
+  return lines.flatMap((line) => {
     const [ref, at = '', subject = ''] = line.split('\0');
     return ref ? [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }] : [];
   });
+}
+
+async function logPoints(root: string, count: number, besideBranch: readonly string[], format: string) {
+  const args = ['log', `-${count}`, '--grep=^Brimlet: before ', `--format=${format}`, 'HEAD'];
+  const { stdout } = await git(root, [...args, ...besideBranch.map((refs) => `--glob=${refs}`)]);
+  return stdout.split('\n');
 }
 
 export type UndoResult =
@@ -133,7 +138,9 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
       return { ok: false, error: "What is there now couldn't be saved, so nothing was put back. Try again." };
     }
     // Whoever changes their mind tomorrow finds it as well.
-    if (saved.isNew) await keepVersion(root, saved.ref, 'going back');
+    const listed = await logPoints(root, LISTED, ALL_POINTS, '%T');
+    const isListed = listed.includes(await gitDo(root, ['rev-parse', `${saved.ref}^{tree}`]));
+    if (!isListed) await keepVersion(root, saved.ref, 'going back');
     const files = ownFiles(root);
     const restored = await git(root, ['restore', `--source=${target}`, ...files]);
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
