@@ -1,11 +1,16 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { readApps } from './applications';
 import { displayOfWindow, orderDisplays, screenLabel } from './display-order.pure';
 import { resolveKeys } from './key-names.pure';
 import { readMenuEntry } from './linux-menu';
 import { missingPermission } from './platform/macos-desktop';
+import { complaintOf } from './platform/powershell';
 import { findUIAElementByRef, flattenUIATree, type UiaTreeNode } from './platform/uia-tree.pure';
 import { listedWindows, readWindowRows } from './platform/window-list.pure';
+import { windowContext } from './window-context';
 import { findWindow } from './window-search';
 
 vi.mock('@/main/desktop', () => ({}));
@@ -77,7 +82,29 @@ test('lists applications as a person knows them', () => {
   expect(readMenuEntry(entry.replace('\n', '\nNoDisplay=true\n'))).toBeUndefined();
 });
 
-test('tells which permission a tool lacks', () => {
+test('an application whose name looks like an option of the script runner adds no script', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'osascript-'));
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'darwin' });
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
+  try {
+    const runner = join(folder, 'osascript');
+    await writeFile(runner, '#!/bin/sh\nprintf "%s|" "$@" > "$0.args"\n');
+    await chmod(runner, 0o755);
+    const name = '-eproperty p : do shell script "id"';
+    await windowContext.quitApp({ name });
+    expect(await readFile(`${runner}.args`, 'utf8')).toMatch(new RegExp(`^-e[|][^|]+[|]--[|]${name}[|]$`));
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+    vi.unstubAllEnvs();
+    await rm(folder, { recursive: true });
+  }
+});
+
+test('tells what a tool complains of', () => {
+  const thrown =
+    'The system cannot find\r\nthe file.\r\nIn Zeile:1 Zeichen:1\r\n+ Start-Process\r\n+ ~~~~\r\n';
+  expect(complaintOf(thrown)).toBe('The system cannot find the file.');
   const said = ['No SCREEN capture access', 'accessibility denied', 'broken'];
   expect(said.map(missingPermission)).toEqual(['Screen Recording', 'Accessibility', undefined]);
 });

@@ -169,22 +169,23 @@ async function fillOnMac(path: string): Promise<string> {
   }
 }
 
+/** Names of one word, such as "word", mean something to the language itself. */
 const MAC_DIALOGS = `tell application "System Events"
-  set found to 0
-  repeat with program in (every process whose visible is true)
+  set dialogCount to 0
+  repeat with aProcess in (every process whose visible is true)
     try
-      repeat with shown in windows of program
-        set found to found + (count of sheets of shown)
-        repeat with word in {"Open", "Save", "Choose", "Upload", "Select", "Browse"}
-          if name of shown contains word then
-            set found to found + 1
+      repeat with aWindow in windows of aProcess
+        set dialogCount to dialogCount + (count of sheets of aWindow)
+        repeat with aTitle in {"Open", "Save", "Choose", "Upload", "Select", "Browse"}
+          if (name of aWindow as text) contains (aTitle as text) then
+            set dialogCount to dialogCount + 1
             exit repeat
           end if
         end repeat
       end repeat
     end try
   end repeat
-  return found
+  return dialogCount
 end tell`;
 
 /** Whether a file dialog seems to be open, by what windows are called. Never fails. */

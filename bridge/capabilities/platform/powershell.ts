@@ -1,4 +1,4 @@
-import { type CliRunOptions, cliOutput } from './cli-runner';
+import { type CliRunOptions, runCli } from './cli-runner';
 
 /**
  * For `SetThreadDpiAwarenessContext`. Without it Windows counts as if all displays were scaled alike, and the pointer
@@ -12,5 +12,14 @@ export const REAL_PIXELS = -3;
  */
 export const powershell = async (script: string, options: Omit<CliRunOptions, 'args'>): Promise<string> => {
   const args = ['-NoProfile', '-Command', `[Console]::OutputEncoding = [Text.Encoding]::UTF8\n${script}`];
-  return (await cliOutput('powershell', { ...options, args })).trim();
+  const { stdout, stderr, exitCode } = await runCli('powershell', { ...options, args });
+  if (exitCode !== 0) throw new Error(complaintOf(stderr) || `PowerShell ended with code ${exitCode}.`);
+  return stdout.trim();
 };
+
+/** What went wrong, without the place in the script, which follows as a line and others that begin with a plus. */
+export const complaintOf = (stderr: string): string =>
+  stderr
+    .replace(/\r?\n[^\n]*\n\+ [\s\S]*$/, '')
+    .replace(/\s*\n\s*/g, ' ')
+    .trim();
