@@ -1,10 +1,11 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, extname, join, parse } from 'node:path';
+import { extname, join, parse } from 'node:path';
 import type { ExecutableEntry } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
+import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
 import { menuEntries } from './linux-menu';
 import { iconOf, isWebShellApp } from './platform/app-icons';
 import { powershell } from './platform/powershell';
@@ -31,7 +32,8 @@ const filesIn = (folder: string): Promise<Dirent[]> =>
   readdir(folder, { withFileTypes: true }).catch(() => []);
 
 async function macApps(): Promise<ExecutableEntry[]> {
-  const folders = ['/Applications', '/System/Applications', join(homedir(), 'Applications')];
+  const roots = ['/Applications', '/System/Applications', join(homedir(), 'Applications')];
+  const folders = roots.flatMap((root) => [root, join(root, 'Utilities')]);
   const lists = await Promise.all(
     folders.map(async (folder) => (await filesIn(folder)).map(({ name }) => join(folder, name))),
   );
@@ -66,10 +68,8 @@ const isProgram = async (path: string) => {
 };
 
 async function commandLineTools(): Promise<ExecutableEntry[]> {
-  const { PATH = '' } = envWithAgentPath();
-  const folders = [...new Set(PATH.split(delimiter))].filter(
-    (folder) => folder && !SYSTEM_FOLDERS.test(folder),
-  );
+  const onPath = new Set(pathEntries(pathText(envWithAgentPath())));
+  const folders = [...onPath].filter((folder) => !SYSTEM_FOLDERS.test(folder));
   const tools = new Map<string, ExecutableEntry>();
   for (const folder of folders) {
     for (const file of await filesIn(folder)) {

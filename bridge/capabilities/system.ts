@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import * as os from 'node:os';
 import { messageOf } from '@/common/text/error-message.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
+import { menuEntries } from './linux-menu';
 import { textOr } from './params.pure';
 import { cliOutput, runCli } from './platform/cli-runner';
 import { powershell } from './platform/powershell';
@@ -85,6 +86,14 @@ const OPENERS = {
     const env = envWithAgentPath() as NodeJS.ProcessEnv;
     const program = spawn(name, [], { detached: true, stdio: 'ignore', env });
     program.unref();
-    await once(program, 'spawn');
+    await once(program, 'spawn').catch((error) => {
+      if (error.code !== 'ENOENT') throw error;
+      const inMenu = menuEntries().find((entry) => entry.name.toLowerCase() === name.toLowerCase());
+      throw new Error(
+        inMenu
+          ? `"${name}" has another name as a program: ${inMenu.program}. Open it by that one.`
+          : `There is no application "${name}" on this computer.`,
+      );
+    });
   },
 };
