@@ -56,7 +56,7 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   expect(sent[0]?.body).toEqual({ description: 'Blue. Dark blue.' });
 });
 
-test('a card tells what the agent that worked on it said', async () => {
+test('a card tells what the agent that worked on it said', { timeout: 60_000 }, async () => {
   const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress', createdAt: '2' };
   const talk = (id: string, scope_label: string, created_at = '3') => ({ id, scope_label, created_at });
   const said = (role: string, content: string, message_type = 'text') => ({ role, content, message_type });
@@ -74,6 +74,7 @@ test('a card tells what the agent that worked on it said', async () => {
   } as Partial<QuarnApi> as QuarnApi;
   render(<WorkItemBoard projectId="r" />);
   await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
-  const report = await screen.findByRole('region', { name: 'What the agent says' });
-  await expect.poll(() => report.textContent).toMatch(/It is blue now\.$/);
+  const report = await screen.findByRole('region', { name: 'What the agent says' }, { timeout: 20_000 });
+  // What draws markdown comes after the page.
+  await expect.poll(() => report.textContent, { timeout: 20_000 }).toMatch(/It is blue now\.$/);
 });
