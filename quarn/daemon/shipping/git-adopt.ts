@@ -17,6 +17,9 @@ import {
 /** What the server last sent of its branches, kept apart from the folder's own. */
 export const SERVER_REFS = 'refs/remotes/brimlet';
 
+/** Where the server puts what is sent to be published. */
+export const WORKING_BRANCH = 'dev';
+
 /** What this folder last sent, also when another version has taken its place there. */
 export const LAST_SENT = 'refs/brimlet/sent';
 
@@ -58,7 +61,7 @@ const isMissing = (path: string) =>
  * Brings code into a folder that has commits but none of an app: setting it up was interrupted after the code had been
  * fetched, or its files are gone. What was committed there stays.
  */
-export async function recoverCachedBaseline(folder: string, preferred = 'dev'): Promise<boolean> {
+export async function recoverCachedBaseline(folder: string, preferred = WORKING_BRANCH): Promise<boolean> {
   const [ours, branch] = await Promise.all([headSha(folder), currentBranch(folder)]);
   if (!ours || !branch) return false;
   if (await refHasAppSource(folder, ours)) {

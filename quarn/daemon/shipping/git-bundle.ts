@@ -5,7 +5,7 @@ import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
-import { LAST_SENT, SERVER_REFS } from './git-adopt';
+import { LAST_SENT, SERVER_REFS, WORKING_BRANCH } from './git-adopt';
 import { materializeLocalGit } from './git-source';
 import { secretFiles } from './own-files';
 import { commitAt, GitSourceError, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
@@ -167,8 +167,7 @@ export async function uploadLocalGitSource(
     onPhase('committing');
     const { repoPath, ref } = await materializeLocalGit(cwd);
     onPhase('packaging');
-    // Where uploads go that name no branch.
-    const served = await commitAt(repoPath, `${SERVER_REFS}/dev`);
+    const served = await commitAt(repoPath, `${SERVER_REFS}/${WORKING_BRANCH}`);
     const isKnown = served && (await isPartOf(repoPath, served));
     return { ref, bundle: await createBundle(repoPath, ref, undefined, isKnown ? served : undefined) };
   });

@@ -6,6 +6,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { begin, finish, isAlreadyDeployed, type PublishRequest } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
+import { WORKING_BRANCH } from './git-adopt';
 import { syncPublish, syncPull } from './git-sync';
 import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubject } from './progress';
 import { writePublishRecord } from './publish-record';
@@ -103,7 +104,7 @@ async function sendSource(
   const { projectId, webAppId } = subject;
   // What another computer has sent since would otherwise be replaced, and be missing online.
   const pulled = hasAppSource(cwd)
-    ? await syncPull({ upstream, projectId, cwd, target: webAppId })
+    ? await syncPull({ upstream, projectId, cwd, branch: WORKING_BRANCH, target: webAppId })
     : undefined;
   if (pulled?.state === 'error') throw new GitSourceError(pulled.message);
   const uploaded = await syncPublish(cwd, upstream, projectId, webAppId, (phase, detail) =>
