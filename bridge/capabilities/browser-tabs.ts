@@ -48,11 +48,15 @@ const MAC_RUNNING = `function run(ids) {
   return JSON.stringify(Object.values(found));
 }`;
 
-/** Safari calls a tab's title its name. */
+/** Safari calls a tab's title its name. Settings and the like are windows without tabs. */
 const MAC_TABS = `function run([browser]) {
   const found = [];
   for (const window of Application(browser).windows()) {
-    for (const tab of window.tabs()) {
+    let tabs = [];
+    try {
+      tabs = window.tabs() || [];
+    } catch (error) {}
+    for (const tab of tabs) {
       try {
         found.push({ title: browser === 'Safari' ? tab.name() : tab.title(), url: tab.url() });
       } catch (error) {}

@@ -12,6 +12,7 @@ import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 import { CapabilityRouter } from './capability-router';
 import { inputControl } from './input-control';
 import { pngSize } from './platform/image-tools';
+import { atomOf, connectX11 } from './platform/x11-connection';
 import { screenCapture } from './screen-capture';
 import { windowContext } from './window-context';
 
@@ -161,5 +162,15 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     await expect(call('screen-capture.captureRegion', { ...region, x: 1000 })).rejects.toThrow(
       'outside the screen',
     );
+
+    // A picture of a minimized window would show what lies at its place.
+    const x = await connectX11();
+    const { windows } = await call('window-context.listWindows');
+    const { windowId } = windows.find(({ title }: { title: string }) => title === 'Order');
+    const hidden = Buffer.from(Uint32Array.of(await atomOf(x, '_NET_WM_STATE_HIDDEN')).buffer);
+    const [state, type] = [await atomOf(x, '_NET_WM_STATE'), await atomOf(x, 'ATOM')];
+    await x.ask('ChangeProperty', 0, windowId, state, type, 32, hidden);
+    const shot = call('window-context.captureWindowScreenshot', { title: 'Order' });
+    await expect(shot).rejects.toThrow('"Order" is minimized');
   });
 });

@@ -23,9 +23,13 @@ const CHANGE = `function run([owner, title, left, top, change]) {
   const { x, y, width, height, minimized, focus } = JSON.parse(change);
   const process = Application('System Events').processes.byName(owner);
   const likeness = (window) => {
-    const name = window.name() || '';
-    const isThere = String(window.position()) === left + ',' + top;
-    return [name.includes(title), name === title, isThere].filter(Boolean).length;
+    try {
+      const name = window.name() || '';
+      const isThere = String(window.position()) === left + ',' + top;
+      return [name.includes(title), name === title, isThere].filter(Boolean).length;
+    } catch (error) {
+      return 0;
+    }
   };
   const [best] = process.windows().map((window) => ({ window, like: likeness(window) })).sort((a, b) => b.like - a.like);
   if (!best || best.like === 0) throw new Error('"' + title + '" can not be changed now. It may be on another desktop.');
