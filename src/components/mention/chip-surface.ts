@@ -1,6 +1,13 @@
 import { type Mention, textPieces } from '@/common/mentions/mention-tokens.pure';
 import { type HighlightKind, highlightsOf } from './inline-highlight.pure';
-import { FILLER, MARKER, readSurface, surfacePlace, textOffset } from './surface-offsets.pure';
+import {
+  FILLER,
+  MARKER,
+  readSurface,
+  type SurfacePlace,
+  surfacePlace,
+  textOffset,
+} from './surface-offsets.pure';
 
 /** The visible half of a mention field: it draws a text and tells where the caret is, and decides nothing. */
 
@@ -97,12 +104,43 @@ export const rangeIn = (surface: HTMLElement, range: AbstractRange): [from: numb
 
 export function select(surface: HTMLElement, from: number, to = from): void {
   const [start, end] = [surfacePlace(surface, from), surfacePlace(surface, to)];
-  const range = surface.ownerDocument.createRange();
-  range.setStart(start.node, start.offset);
-  range.setEnd(end.node, end.offset);
   const selection = surface.ownerDocument.getSelection();
-  selection?.removeAllRanges();
-  selection?.addRange(range);
+  selection?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
+  reveal(surface, end);
+}
+
+/** Scrolls to a place; browsers do so only for what they wrote themselves. */
+function reveal(surface: HTMLElement, { node, offset }: SurfacePlace): void {
+  if (surface.scrollHeight <= surface.clientHeight) return;
+  const range = surface.ownerDocument.createRange();
+  range.setStart(node, offset);
+  // The sign behind the caret tells its line, also where a new one begins.
+  if (node.nodeType === 3 && offset < (node as Text).length) range.setEnd(node, offset + 1);
+  const line = [...range.getClientRects()].at(-1);
+  if (!line) return;
+  const { top, bottom } = surface.getBoundingClientRect();
+  surface.scrollTop += Math.max(0, line.bottom - bottom) - Math.max(0, top - line.top);
+}
+
+/**
+ * Takes the caret past what can't be seen beside a chip, so that the arrow key that is being pressed moves it by
+ * something that can.
+ */
+export function passFillers(surface: HTMLElement, direction: 'left' | 'right', extend: boolean): void {
+  const selection = surface.ownerDocument.getSelection();
+  if (!selection || !(extend || selection.isCollapsed)) return;
+  for (;;) {
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+    if (!anchorNode || !focusNode || !surface.contains(focusNode)) return;
+    const at = textOffset(surface, focusNode, focusOffset);
+    selection.modify(extend ? 'extend' : 'move', direction, 'character');
+    const isStuck = selection.focusNode === focusNode && selection.focusOffset === focusOffset;
+    if (isStuck) return;
+    if (textOffset(surface, selection.focusNode!, selection.focusOffset) !== at) {
+      selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+      return;
+    }
+  }
 }
 
 /** The ranges that each surface has coloured, in lists that all of a page share. */

@@ -7,38 +7,40 @@ export interface Highlight {
   to: number;
 }
 
-const LINK = /\[([^\]\n]+)\]\(([^()\s]+)\)/;
-
 /** In order: of two that begin at the same place, the earlier one counts. */
 const MARKS: readonly [pattern: RegExp, markerLength: number, kind: HighlightKind][] = [
-  [/`[^`\n]+`/, 1, 'code'],
-  [/\*\*[^*\n]+\*\*/, 2, 'strong'],
-  [/~~[^~\n]+~~/, 2, 'strike'],
-  [/(?<![\w*])\*[^*\s][^*\n]*\*/, 1, 'emphasis'],
-  [/(?<![\w_])_[^_\s][^_\n]*_(?!\w)/, 1, 'emphasis'],
+  [/\[([^\]\n]+)\]\([^()\s]+\)/g, 1, 'link'],
+  [/`[^`\n]+`/g, 1, 'code'],
+  [/\*\*[^*\n]+\*\*/g, 2, 'strong'],
+  [/~~[^~\n]+~~/g, 2, 'strike'],
+  [/(?<![\w*])\*[^*\s][^*\n]*\*/g, 1, 'emphasis'],
+  [/(?<![\w_])_[^_\s][^_\n]*_(?!\w)/g, 1, 'emphasis'],
 ];
 
 export function highlightsOf(text: string): Highlight[] {
   const found: Highlight[] = [];
+  // Each mark's next place is looked for only once the text has gone past it: people paste whole logs.
+  const next: (RegExpExecArray | null | undefined)[] = MARKS.map(() => undefined);
   let start = 0;
   while (start < text.length) {
-    const rest = text.slice(start);
-    const link = LINK.exec(rest);
-    let best = link && { at: link.index, length: link[0].length, marker: 1, kind: 'link' as HighlightKind };
-    for (const [pattern, marker, kind] of MARKS) {
-      const match = pattern.exec(rest);
-      if (match && (!best || match.index < best.at)) {
-        best = { at: match.index, length: match[0].length, marker, kind };
+    let best: { match: RegExpExecArray; marker: number; kind: HighlightKind } | undefined;
+    for (const [index, [pattern, marker, kind]] of MARKS.entries()) {
+      let match = next[index];
+      if (match === undefined || (match && match.index < start)) {
+        pattern.lastIndex = start;
+        match = next[index] = pattern.exec(text);
       }
+      if (match && (!best || match.index < best.match.index)) best = { match, marker, kind };
     }
     if (!best) break;
-    const from = start + best.at;
-    const to = from + best.length;
+    const { match, marker, kind } = best;
+    const from = match.index;
+    const to = from + match[0].length;
     // What closes a link is its address with everything around it.
-    const closing = best.kind === 'link' && link ? best.length - 1 - link[1]!.length : best.marker;
+    const closing = kind === 'link' ? match[0].length - 1 - match[1]!.length : marker;
     found.push(
-      { kind: 'syntax', from, to: from + best.marker },
-      { kind: best.kind, from: from + best.marker, to: to - closing },
+      { kind: 'syntax', from, to: from + marker },
+      { kind, from: from + marker, to: to - closing },
       { kind: 'syntax', from: to - closing, to },
     );
     start = to;

@@ -19,6 +19,7 @@ import {
   type Chip,
   clearHighlights,
   drawSurface,
+  passFillers,
   rangeIn,
   readSurface,
   select,
@@ -72,6 +73,8 @@ export function MentionTextarea({
   const hidden = useRef<HTMLTextAreaElement>(null);
   const composing = useRef(false);
   const history = useRef(new EditHistory());
+  /** The text as this field knows it, to tell what the page changed by itself. */
+  const known = useRef<TextState>({ text: value, caret: value.length });
   const [chips, setChips] = useState<Chip[]>([]);
   const [dragDepth, setDragDepth] = useState(0);
 
@@ -79,6 +82,7 @@ export function MentionTextarea({
   const write = useCallback((next: TextState) => {
     const field = hidden.current;
     if (!field) return;
+    known.current = next;
     setNativeValue(field, next.text);
     field.setSelectionRange(next.caret, next.caret);
     field.dispatchEvent(new Event('input', { bubbles: true }));
@@ -98,6 +102,12 @@ export function MentionTextarea({
     const element = surface.current;
     const field = hidden.current;
     if (!element || !field || composing.current) return;
+    if (value !== known.current.text) {
+      // A mention that was picked can be taken back; what was sent is gone from here.
+      if (value === '') history.current = new EditHistory();
+      else history.current.remember(known.current, false);
+      known.current = { text: value, caret: field.selectionStart };
+    }
     const changed = readSurface(element) !== value;
     const next = drawSurface(element, value);
     setChips((known) =>
@@ -140,11 +150,9 @@ export function MentionTextarea({
     const onInput = (event: InputEvent) => {
       const field = hidden.current;
       if (!field || event.isComposing) return;
-      if (event.inputType.startsWith('history')) return event.preventDefault();
-      const next = textAfter(event, element, field.value);
-      if (!next) return;
       event.preventDefault();
-      if (next.text !== field.value) edit(next, event.inputType === 'insertText');
+      const next = textAfter(event, element, field.value);
+      if (next && next.text !== field.value) edit(next, FLOWING.has(event.inputType));
     };
     // Follows the caret, so that the page knows where the next mention goes.
     const onSelection = () => {
@@ -163,7 +171,13 @@ export function MentionTextarea({
   const keyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     onKeyDown?.(event);
     const field = hidden.current;
-    if (event.defaultPrevented || !field || !(event.metaKey || event.ctrlKey) || event.altKey) return;
+    if (event.defaultPrevented || !field || event.altKey) return;
+    if (!event.metaKey && !event.ctrlKey) {
+      if (composing.current) return;
+      if (event.key === 'ArrowLeft') passFillers(event.currentTarget, 'left', event.shiftKey);
+      if (event.key === 'ArrowRight') passFillers(event.currentTarget, 'right', event.shiftKey);
+      return;
+    }
     const key = event.key.toLowerCase();
     const direction = key === 'y' || (key === 'z' && event.shiftKey) ? 'redo' : key === 'z' ? 'undo' : null;
     if (!direction) return;
@@ -181,14 +195,23 @@ export function MentionTextarea({
     if (event.type === 'cut') edit(replaceRange(field.value, ...range, ''));
   };
 
+  const dragStart = ({ dataTransfer }: DragEvent) => {
+    const range = surface.current && selectionIn(surface.current);
+    if (!range || !hidden.current) return;
+    dataTransfer.clearData('text/html');
+    dataTransfer.setData('text/plain', hidden.current.value.slice(...range));
+  };
+
   const paste = (event: ClipboardEvent) => {
     const field = hidden.current;
     const range = surface.current && selectionIn(surface.current);
     if (!field || !range) return;
     event.preventDefault();
     const files = [...event.clipboardData.files];
-    if (files.length > 0 && onFilesDropped) return onFilesDropped(files);
     const text = event.clipboardData.getData('text/plain').replaceAll('\r\n', '\n');
+    // Office programs add a picture of the text that was copied.
+    const isText = text.trim() !== '' && event.clipboardData.types.includes('text/html');
+    if (files.length > 0 && onFilesDropped && !isText) return onFilesDropped(files);
     if (text) edit(replaceRange(field.value, ...range, text));
   };
 
@@ -212,12 +235,18 @@ export function MentionTextarea({
 
   const dragsFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: what happens on a chip reaches this element only
     <div
       data-theme={variant === 'light' ? undefined : 'dark'}
       className={cn(
         'relative min-w-0',
         dragDepth > 0 && 'rounded-md outline-2 outline-primary/60 outline-dashed',
       )}
+      onDragStart={dragStart}
+      onDragEnter={(event) => dragsFiles(event) && setDragDepth((depth) => depth + 1)}
+      onDragLeave={(event) => dragsFiles(event) && setDragDepth((depth) => Math.max(0, depth - 1))}
+      onDragOver={(event) => dragsFiles(event) && event.preventDefault()}
+      onDrop={drop}
     >
       {value === '' && placeholder ? (
         <span
@@ -258,39 +287,37 @@ export function MentionTextarea({
           const element = surface.current;
           if (element) edit({ text: readSurface(element), caret: selectionIn(element)?.[1] ?? 0 });
         }}
-        onDragEnter={(event) => dragsFiles(event) && setDragDepth((depth) => depth + 1)}
-        onDragLeave={(event) => dragsFiles(event) && setDragDepth((depth) => Math.max(0, depth - 1))}
-        onDragOver={(event) => dragsFiles(event) && event.preventDefault()}
-        onDrop={drop}
       />
       <textarea
         ref={connect}
         value={value}
         onChange={onChange}
-        aria-hidden="true"
-        tabIndex={-1}
-        className="pointer-events-none absolute size-px opacity-0"
+        // Not laid out at all: a long text would take seconds with every key.
+        hidden
       />
-      {chips.map(({ element, token, mention }) =>
+      {chips.map(({ element, mention }, index) =>
         createPortal(
           <>
             {mentionIcon(mention)}
             <span className="truncate">{mention.label}</span>
           </>,
           element,
-          token,
+          String(index),
         ),
       )}
     </div>
   );
 }
 
+/** Edits that make one step together: letters, and taking text from one place to another. */
+const FLOWING = new Set(['insertText', 'deleteByDrag', 'insertFromDrop']);
+
 /** React hears of a change only when the value comes past its own setter. */
 function setNativeValue(field: HTMLTextAreaElement, text: string): void {
   Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(field, text);
 }
 
-/** What an edit makes of the text; nothing for one that the browser may do by itself. */
+/** What an edit makes of the text; nothing for one that isn't for plain text, such as bold letters. */
 function textAfter(event: InputEvent, surface: HTMLElement, text: string): TextState | null {
   const { inputType } = event;
   const [target] = event.getTargetRanges?.() ?? [];

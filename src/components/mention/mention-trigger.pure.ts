@@ -1,4 +1,9 @@
-import { type Mention, WEB_RUNTIME_MARKER, writeMention } from '@/common/mentions/mention-tokens.pure';
+import {
+  type Mention,
+  textPieces,
+  WEB_RUNTIME_MARKER,
+  writeMention,
+} from '@/common/mentions/mention-tokens.pure';
 import type { MentionItem } from './mention-filter.pure';
 
 export interface MentionTrigger {
@@ -9,15 +14,16 @@ export interface MentionTrigger {
 
 /** The "@" that the caret is behind, with what was typed since; none inside a word, such as an address. */
 export function findTrigger(text: string, caret: number): MentionTrigger | null {
-  for (let at = caret - 1; at >= 0; at--) {
-    const character = text[at]!;
-    if (/\s/.test(character)) return null;
-    if (character !== '@') continue;
-    const isFree = at === 0 || /\s/.test(text[at - 1]!);
-    return isFree ? { at, query: text.slice(at + 1, caret) } : null;
-  }
-  return null;
+  const before = text.slice(0, caret);
+  const match = /(?<!\S)@([^\s@]*)$/.exec(before);
+  const words = textPieces(before).at(-1);
+  // The "@" of a mention that stands there already asks for nothing.
+  if (!match || !words || words.mention || match.index < caret - words.text.length) return null;
+  return { at: match.index, query: match[1]! };
 }
+
+/** Whether the text still has what opened the list; a page may have cleared or changed it since. */
+export const isTriggerIn = (text: string, { at, query }: MentionTrigger) => text.startsWith(`@${query}`, at);
 
 /** The icon that later chips show of an item; nothing for what has none of its own. */
 export function itemIcon({ type, icon, iconUrl }: MentionItem): string | undefined {
@@ -34,15 +40,14 @@ export function mentionOf(item: MentionItem): Mention {
   return { type: item.type, label: item.label, value };
 }
 
-/** Puts a mention and a blank in place of everything from the "@" to the caret. */
+/** Puts a mention and a blank in place of the "@" and the query, wherever the caret went since. */
 export function insertMention(
   text: string,
-  { at }: Pick<MentionTrigger, 'at'>,
-  caret: number,
+  { at, query }: MentionTrigger,
   mention: Mention,
 ): { text: string; caret: number } {
   const head = `${text.slice(0, at)}${writeMention(mention)} `;
-  return { text: head + text.slice(caret), caret: head.length };
+  return { text: head + text.slice(at + 1 + query.length), caret: head.length };
 }
 
 /** Puts mentions at the caret, apart from the words around them. */

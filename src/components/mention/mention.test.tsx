@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render } from '@testing-library/react';
+import { cleanup, fireEvent, render } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { drawSurface, select, selectionIn } from './chip-surface';
@@ -21,6 +21,8 @@ test.each([
   ['see @plan now', 13, null],
   ['me@example.com', 14, null],
   ['a\n@b', 4, { at: 2, query: 'b' }],
+  [`${FILE},`, FILE.length + 1, null],
+  [`${FILE} @b`, FILE.length + 3, { at: FILE.length + 1, query: 'b' }],
 ])('the caret in %j opens %j', (text, caret, trigger) => {
   expect(findTrigger(text, caret)).toEqual(trigger);
 });
@@ -34,7 +36,7 @@ test('a picked item takes the place of what was typed', () => {
     icon: 'PNG',
     iconUrl: 'https://a.io/i.png',
   };
-  const next = insertMention('see @do now', { at: 4 }, 7, mentionOf(tab));
+  const next = insertMention('see @do now', { at: 4, query: 'do' }, mentionOf(tab));
   expect(next.text).toBe('see @[browser_tab:Docs](Docs | https://a.io||url:https://a.io/i.png)  now');
   expect(next.text.slice(next.caret)).toBe(' now');
   const slack: MentionItem = {
@@ -139,14 +141,22 @@ test('markdown is marked where it begins first, with its signs apart', () => {
 function Field({ onChange }: { onChange: (text: string, caret: number) => void }) {
   const [text, setText] = useState(`${FILE} b`);
   return (
-    <MentionTextarea
-      aria-label="Message"
-      value={text}
-      onChange={({ target }) => {
-        onChange(target.value, target.selectionStart);
-        setText(target.value);
-      }}
-    />
+    <>
+      <button type="button" onClick={() => setText(`${APP} ${text}`)}>
+        Add
+      </button>
+      <button type="button" onClick={() => setText('')}>
+        Send
+      </button>
+      <MentionTextarea
+        aria-label="Message"
+        value={text}
+        onChange={({ target }) => {
+          onChange(target.value, target.selectionStart);
+          setText(target.value);
+        }}
+      />
+    </>
   );
 }
 
@@ -167,4 +177,42 @@ test('an edit reaches the page as a change of a text area, and comes back as chi
   press('deleteContentBackward');
   expect(onChange).toHaveBeenLastCalledWith(' b', 0);
   expect(surface.querySelector('.mention-pill')).toBeNull();
+
+  // What the page put into the text can be taken back as well; what it sent doesn't return.
+  const undo = () => fireEvent.keyDown(surface, { key: 'z', ctrlKey: true });
+  fireEvent.click(getByRole('button', { name: 'Add' }));
+  expect(readSurface(surface)).toBe(`${APP}  b`);
+  undo();
+  expect(readSurface(surface)).toBe(' b');
+  fireEvent.click(getByRole('button', { name: 'Send' }));
+  undo();
+  expect(readSurface(surface)).toBe('');
+});
+
+test('the text that was copied is pasted, and not the picture that an office program adds to it', () => {
+  const [onFilesDropped, onChange] = [vi.fn(), vi.fn()];
+  const { getByRole } = render(
+    <MentionTextarea
+      value=""
+      onChange={({ target }) => onChange(target.value)}
+      onFilesDropped={onFilesDropped}
+    />,
+  );
+  const surface = getByRole('textbox');
+  surface.focus();
+  select(surface, 0);
+  const files = [new File(['x'], 'image.png', { type: 'image/png' })];
+  const paste = (data: Record<string, string>) =>
+    fireEvent.paste(surface, {
+      clipboardData: {
+        files,
+        types: [...Object.keys(data), 'Files'],
+        getData: (type: string) => data[type] ?? '',
+      },
+    });
+  paste({ 'text/html': '<td>1</td>', 'text/plain': '1' });
+  expect(onChange).toHaveBeenCalledWith('1');
+  expect(onFilesDropped).not.toHaveBeenCalled();
+  paste({ 'text/plain': 'image.png' });
+  expect(onFilesDropped).toHaveBeenCalledWith(files);
 });

@@ -14,7 +14,14 @@ import {
   type OwnMentions,
 } from './mention-filter.pure';
 import { contextFolders, useFolderFiles, useMentionSources } from './mention-sources';
-import { findTrigger, insertMention, itemIcon, type MentionTrigger, mentionOf } from './mention-trigger.pure';
+import {
+  findTrigger,
+  insertMention,
+  isTriggerIn,
+  itemIcon,
+  type MentionTrigger,
+  mentionOf,
+} from './mention-trigger.pure';
 
 export interface MentionAutocompleteOptions extends Omit<OwnMentions, 'folderFiles'> {
   textareaRef: RefObject<HTMLTextAreaElement | null>;
@@ -44,7 +51,7 @@ export function useMentionAutocomplete({
 }: MentionAutocompleteOptions) {
   const [trigger, setTrigger] = useState<MentionTrigger | null>(null);
   const [highlighted, setHighlighted] = useState(0);
-  const isOpen = trigger !== null;
+  const isOpen = trigger !== null && isTriggerIn(value, trigger);
   const query = trigger?.query ?? '';
   const { sources, isLoading } = useMentionSources(projectId, isOpen);
   const folderFiles = useFolderFiles([...(folder ? [folder] : []), ...contextFolders(contextTags)], isOpen);
@@ -63,8 +70,9 @@ export function useMentionAutocomplete({
 
   const insert = (mention: Mention) => {
     const field = textareaRef.current;
-    if (!trigger || !field) return;
-    const next = insertMention(value, trigger, field.selectionStart ?? value.length, mention);
+    // Its text, and not the one from before a file was looked for.
+    if (!trigger || !field || !isTriggerIn(field.value, trigger)) return;
+    const next = insertMention(field.value, trigger, mention);
     onChange(next.text);
     close();
     requestAnimationFrame(() => {
