@@ -31,22 +31,31 @@ export const WEB_RUNTIME_MARKER = 'webruntime';
 
 const TOKEN = new RegExp(`@\\[(${MENTION_TYPES.join('|')}):([^\\]]*)\\]\\(((?:[^()]|\\([^)]*\\))*)\\)`, 'g');
 
-/** Writes a token that every reader takes back: what would end it early is replaced by its like. */
+/** Writes a token that every reader takes back: brackets that would end it early are written otherwise. */
 export function writeMention({ type, label, value }: Mention): string {
-  const safeLabel = label.replaceAll(']', ')').replace(/\s*\n\s*/g, ' ');
+  const isClosed = label.includes(']');
+  const safeLabel = (isClosed ? label.replaceAll('[', '(').replaceAll(']', ')') : label).replace(
+    /\s*\n\s*/g,
+    ' ',
+  );
   const whole = `@[${type}:${safeLabel}](${value})`;
   const [read] = parseMentions(whole);
   if (read?.value === value) return whole;
-  return `@[${type}:${safeLabel}](${value.replaceAll('(', '%28').replaceAll(')', '%29')})`;
+  const safeValue = value
+    .replace(/%(?=(?:25)*2[89])/g, '%25')
+    .replaceAll('(', '%28')
+    .replaceAll(')', '%29');
+  return `@[${type}:${safeLabel}](${safeValue})`;
 }
 
-export function parseMentions(text: string): Mention[] {
-  return Array.from(text.matchAll(TOKEN), ([, type, label = '', value = '']) => ({
-    type: type as MentionType,
-    label,
-    value,
-  }));
-}
+/** A file may be called "1) Plan.pdf": its path has to come back as it is on the disk. */
+const readValue = (written: string) =>
+  written.replace(/%((?:25)*)2([89])/g, (_, escapes: string, bracket: string) =>
+    escapes ? `%${escapes.slice(2)}2${bracket}` : bracket === '8' ? '(' : ')',
+  );
+
+export const parseMentions = (text: string): Mention[] =>
+  textPieces(text).flatMap(({ mention }) => mention ?? []);
 
 export type TextPiece = { text: string; mention?: undefined } | { text: string; mention: Mention };
 
@@ -57,7 +66,7 @@ export function textPieces(text: string): TextPiece[] {
   for (const match of text.matchAll(TOKEN)) {
     const [token, type, label = '', value = ''] = match;
     if (match.index > at) pieces.push({ text: text.slice(at, match.index) });
-    pieces.push({ text: token, mention: { type: type as MentionType, label, value } });
+    pieces.push({ text: token, mention: { type: type as MentionType, label, value: readValue(value) } });
     at = match.index + token.length;
   }
   if (at < text.length) pieces.push({ text: text.slice(at) });
@@ -67,7 +76,7 @@ export function textPieces(text: string): TextPiece[] {
 /** The text with each token replaced by what `write` makes of it. */
 export function replaceMentions(text: string, write: (mention: Mention) => string): string {
   return text.replace(TOKEN, (_, type: MentionType, label: string, value: string) =>
-    write({ type, label, value }),
+    write({ type, label, value: readValue(value) }),
   );
 }
 

@@ -27,10 +27,12 @@ describe('tokens', () => {
   it.each<Mention>([
     { type: 'browser_tab', label: '[WIP] Plan', value: 'Plan (draft | https://a.example/x' },
     { type: 'file', label: 'a (1).txt', value: '/tmp/((deep)) a.txt' },
+    { type: 'file', label: '1) Plan.pdf', value: '/tmp/1) Plan.pdf' },
+    { type: 'file', label: 'a%281%29.pdf', value: '/tmp/a%281%29 %2528).pdf' },
   ])('are written so that they are read back: $label', (mention) => {
     const [read, ...more] = parseMentions(`x ${writeMention(mention)} y`);
     expect(more).toEqual([]);
-    expect(decodeURIComponent(read?.value ?? '')).toBe(mention.value);
+    expect(read?.value).toBe(mention.value);
   });
 
   it('carry icons and markers after the value proper', () => {

@@ -119,7 +119,7 @@ export function MentionPopup({
             )}
           >
             {mentionIcon(faceOf(item), 15)}
-            <span className="min-w-0 shrink-0 truncate">{item.label}</span>
+            <span className="max-w-3/4 shrink-0 truncate">{item.label}</span>
             <span className="min-w-0 truncate text-faint text-xs">{item.description}</span>
           </button>
         </div>

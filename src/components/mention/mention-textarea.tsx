@@ -218,7 +218,8 @@ export function MentionTextarea({
   const drop = async (event: DragEvent) => {
     setDragDepth(0);
     const files = [...event.dataTransfer.files];
-    if (files.length === 0) return;
+    // The form around it may have taken them already.
+    if (files.length === 0 || event.defaultPrevented) return;
     event.preventDefault();
     if (onFilesDropped) return onFilesDropped(files);
     const paths = await dropPaths(files);
