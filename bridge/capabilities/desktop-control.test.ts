@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -121,6 +121,14 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     await call('input-control.keyboardPress', { keys: ['Ctrl', 'A'] });
     await call('input-control.keyboardPress', { keys: ['?'] });
     await seen('Has ?');
+
+    await call('input-control.keyboardPress', { keys: ['capslock'] });
+    await call('input-control.keyboardType', { text: 'aB' });
+    await call('input-control.keyboardPress', { keys: ['capslock'] });
+    execFileSync('setxkbmap', ['-layout', 'us,ru', '-option', 'grp:alt_shift_toggle']);
+    await call('input-control.keyboardPress', { keys: ['alt', 'shift'] });
+    await call('input-control.keyboardType', { text: ' in Омск.' });
+    await seen('Has ?aB in Омск.');
 
     expect(await call('input-control.getCursorInfo')).toEqual({
       ...FIELD,

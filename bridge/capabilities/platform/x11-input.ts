@@ -40,6 +40,10 @@ function keysymOf(name: string): number {
 const BUTTONS: Record<MouseButton, number> = { left: 1, middle: 2, right: 3 };
 const WHEEL: Record<Direction, number> = { up: 4, down: 5, left: 6, right: 7 };
 
+/** What the server tells of the keyboard beside the pointer's place. */
+const CAPS_LOCK = 2;
+const LAYOUT_BITS = 13;
+
 /** How long applications may take to hear that a key means something else now. */
 const NEW_MEANING_MS = 40;
 
@@ -48,15 +52,24 @@ export async function x11Input(): Promise<InputDriver> {
   const { first, count } = x.keycodes;
   const layout = await x.ask<number[][]>('GetKeyboardMapping', first, count);
 
+  const { keyMask } = await x.ask<{ keyMask: number }>('QueryPointer', x.root);
+  const isCapsLocked = (keyMask & CAPS_LOCK) !== 0;
+  /** Where the layout in use stands in the table. It has room for two; what a third one types is lent to a key. */
+  const inUse =
+    [
+      [0, 1],
+      [2, 3],
+    ][(keyMask >> LAYOUT_BITS) & 3] ?? [];
+
   /** A key and whether Shift must be held for it. */
-  const locate = (keysym: number) => {
-    for (const level of [0, 1]) {
+  const locate = (keysym: number, levels: number[]) => {
+    for (const level of levels) {
       const index = layout.findIndex((keysyms) => keysyms[level] === keysym);
-      if (index >= 0) return { code: first + index, shifted: level === 1 };
+      if (index >= 0) return { code: first + index, shifted: level % 2 === 1 };
     }
     return undefined;
   };
-  const shift = locate(KEYSYMS.shift!)?.code;
+  const shift = locate(KEYSYMS.shift!, [0])?.code;
   const press = ({ code, shifted }: { code: number; shifted: boolean }, down: boolean) => {
     const event = down ? InputEvent.KeyPress : InputEvent.KeyRelease;
     // Shift is the first down and the last up.
@@ -89,13 +102,15 @@ export async function x11Input(): Promise<InputDriver> {
       }
     },
     key(name, down) {
-      const key = locate(keysymOf(name));
+      // Applications know a shortcut by the keys of the first layout, whichever is in use.
+      const key = locate(keysymOf(name), [...inUse, 0, 1]);
       if (!key) throw new Error(`The keyboard of this computer has no key "${name}".`);
       press(key, down);
     },
     async character(text) {
       const keysym = keysymOf(text);
-      let key = locate(keysym);
+      let key = locate(keysym, inUse);
+      if (key && isCapsLocked && text.toLowerCase() !== text.toUpperCase()) key.shifted = !key.shifted;
       if (!key) {
         if (spare < first) throw new Error(`The keyboard layout of this computer can't type "${text}".`);
         if (lent !== keysym) await lend(keysym);
