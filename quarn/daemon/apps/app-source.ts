@@ -15,6 +15,8 @@ export const NEVER_BUNDLE: readonly string[] = [
   ...['node_modules/', '.pnpm-store/', '.venv/', 'venv/', '__pycache__/'],
   ...['.next/', '.nuxt/', '.svelte-kit/', '.output/', '.expo/', '.turbo/', 'dist/'],
   ...[...SECRETS, '*.log', '.DS_Store'],
+  // Other branches that an agent works on at the same time, and what it may do on this computer without asking.
+  ...['.claude/worktrees/', '.claude/settings.local.json'],
 ];
 
 /** What getting an app's folder ready leaves in it, also when its code could not be fetched. */

@@ -34,6 +34,7 @@ test('commits an app’s code without what is installed, built or secret, also w
   const app = folder({
     ...{ 'package.json': '{}', 'app/page.tsx': 'one', '.env.example': 'KEY=', '.gitignore': 'tmp\n' },
     ...{ '.env': 'KEY=1', 'api/.env.local': 'KEY=2', 'node_modules/a/index.js': '', 'web/.next/b': '' },
+    ...{ '.claude/worktrees/idea/package.json': '{}', '.claude/settings.local.json': '{}' },
   });
   git(app, 'init', '-q');
   commit(app, 'With everything');
