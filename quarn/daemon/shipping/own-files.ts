@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { accessSync, constants, existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
@@ -48,14 +48,30 @@ export async function stageAll(folder: string, options: GitOptions = {}): Promis
     await git(folder, args, { ...options, input: input.map((path) => `${path}\0`).join('') });
   }
   // A film would be packed for longer than anybody waits, and be no smaller.
-  const add = () => git(folder, ['-c', 'pack.compression=0', 'add', '-A', ...files], options);
+  const add = (...how: string[]) =>
+    git(folder, ['-c', 'pack.compression=0', 'add', '-A', ...how, ...files], options);
   let added = await add();
   // Programs write a file beside the one they mean and rename it. One that is gone when git reads it ends everything.
   for (let tries = 0; tries < 5 && added.code === FATAL; tries++) added = await add();
-  return added;
+  if (added.code !== FATAL) return added;
+  // A database that runs in the folder may keep its files to itself. They are no code, unless they were known before.
+  const partly = await add('--ignore-errors');
+  if (partly.code !== SOME_LEFT) return partly;
+  const left = await git(folder, ['diff', '--name-only', '--relative', '-z', ...files], options);
+  return { ...partly, ok: left.ok && !namesIn(left.stdout).some((path) => isLocked(join(folder, path))) };
+}
+
+function isLocked(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
 }
 
 const FATAL = 128;
+const SOME_LEFT = 1;
 
 /** Git lists the files of a folder one by one, but not those of another repository. */
 const isRepository = (path: string) => path.endsWith('/');
