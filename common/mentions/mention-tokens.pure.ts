@@ -81,8 +81,11 @@ export function replaceMentions(text: string, write: (mention: Mention) => strin
 }
 
 /** The text as people read it: `@label` in place of each token. */
-export const stripMentions = (text: string) =>
-  replaceMentions(text, ({ label }) => (label ? `@${label}` : '')).trim();
+export const mentionsAsWords = (text: string) =>
+  replaceMentions(text, ({ label }) => (label ? `@${label}` : ''));
+
+/** The same as a message that is sent. */
+export const stripMentions = (text: string) => mentionsAsWords(text).trim();
 
 /** A mention's value without the icon and markers that only pages need. */
 export const mentionValueProper = (value: string) => value.split('||', 1)[0] ?? '';

@@ -14,6 +14,7 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { mentionsAsWords } from '@/common/mentions/mention-tokens.pure';
 import { cn } from '@/src/components/kit';
 import {
   type Chip,
@@ -191,7 +192,9 @@ export function MentionTextarea({
     const field = hidden.current;
     if (!range || !field || range[0] === range[1]) return;
     event.preventDefault();
-    event.clipboardData.setData('text/plain', field.value.slice(...range));
+    const text = field.value.slice(...range);
+    event.clipboardData.setData('text/plain', mentionsAsWords(text));
+    event.clipboardData.setData(WITH_MENTIONS, text);
     if (event.type === 'cut') edit(replaceRange(field.value, ...range, ''));
   };
 
@@ -208,7 +211,8 @@ export function MentionTextarea({
     if (!field || !range) return;
     event.preventDefault();
     const files = [...event.clipboardData.files];
-    const text = event.clipboardData.getData('text/plain').replaceAll('\r\n', '\n');
+    const copied = event.clipboardData.getData(WITH_MENTIONS) || event.clipboardData.getData('text/plain');
+    const text = copied.replaceAll('\r\n', '\n');
     // Office programs add a picture of the text that was copied.
     const isText = text.trim() !== '' && event.clipboardData.types.includes('text/html');
     if (files.length > 0 && onFilesDropped && !isText) return onFilesDropped(files);
@@ -309,6 +313,9 @@ export function MentionTextarea({
     </div>
   );
 }
+
+/** Copied text for fields like this one; other programs get plain words. */
+const WITH_MENTIONS = 'application/x-brimlet-text';
 
 /** Edits that make one step together: letters, and taking text from one place to another. */
 const FLOWING = new Set(['insertText', 'deleteByDrag', 'insertFromDrop']);
