@@ -19,7 +19,7 @@ interface TasksRow {
   taskIds: readonly string[];
 }
 
-type Row = Exclude<ThreadRow, { kind: 'subtask' }> | TasksRow;
+type Row = Exclude<ThreadRow, { kind: 'subtask' | 'asks' }> | TasksRow;
 
 const NONE: readonly never[] = [];
 
@@ -40,7 +40,7 @@ function withTasks(thread: readonly ThreadRow[]): Row[] {
     taskIds = new Set();
   };
   for (const row of thread) {
-    if (row.kind === 'subtask') continue;
+    if (row.kind === 'subtask' || row.kind === 'asks') continue;
     if (row.kind === 'prompt') addTasks();
     rows.push(row);
     for (const message of messagesIn(row)) {

@@ -9,6 +9,7 @@ import { TurnAnswer } from './answer-row';
 import { taskShowsLiveTurn } from './manager-rules.pure';
 import { TurnPrompt } from './prompt-row';
 import { SubtaskRow } from './subtask-row';
+import { LiveAsks } from './thread-asks';
 import { ThreadScopeProvider } from './thread-context';
 import { ThreadLog } from './thread-log';
 import { createThreadLayout, rowIndexOf, type ThreadRow } from './thread-rows.pure';
@@ -66,6 +67,13 @@ export function TaskThread({
   const draw = (row: ThreadRow) => {
     if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
     if (row.kind === 'subtask') return <SubtaskRow row={row} activeIds={activeIds} />;
+    if (row.kind === 'asks') {
+      return (
+        <div className="pb-3 pl-10">
+          <LiveAsks asks={row.pendingAsks} sourceMessageId={null} />
+        </div>
+      );
+    }
     return <TurnAnswer row={row} decision={row.decides ? decision : undefined} />;
   };
 

@@ -62,7 +62,14 @@ export interface SubtaskRowData {
   artifacts: readonly ConversationArtifact[];
 }
 
-export type ThreadRow = PromptRow | AnswerRow | SubtaskRowData;
+/** Questions put outside the text by whoever works on the plan, below its steps. */
+export interface AsksRow {
+  kind: 'asks';
+  key: string;
+  pendingAsks: readonly AgentAsk[];
+}
+
+export type ThreadRow = PromptRow | AnswerRow | SubtaskRowData | AsksRow;
 
 export interface ThreadRecords {
   messages: readonly ConversationMessage[];
@@ -156,8 +163,10 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
     artifacts.filter((artifact) => !artifact.subtask_id),
   );
   const anchor = decisionAnchor(turns, records.deciding);
+  const timeline = buildTimeline(turns, subtasks, records);
+  const asking = timeline.findLast((entry) => entry.kind === 'subtask' || entry.turn === last);
 
-  for (const entry of buildTimeline(turns, subtasks, records)) {
+  for (const entry of timeline) {
     if (entry.kind === 'subtask') {
       const { id } = entry.subtask;
       yield {
@@ -185,7 +194,7 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
       steps,
       artifacts: made.get(turn.id) ?? NONE,
       asks: asks.get(turn.id) ?? NONE,
-      pendingAsks: newest ? pendingAsks : NONE,
+      pendingAsks: entry === asking ? pendingAsks : NONE,
       live,
       tells: managerActivityEarnsItsPlace(state),
       decides: turn.id === anchor,
@@ -193,6 +202,7 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
     if (hasAnswer(answer) || managerLineEarnsItsPlace({ ...state, hasOutcome: turn.outcome !== null }))
       yield answer;
   }
+  if (asking?.kind === 'subtask' && pendingAsks.length > 0) yield { kind: 'asks', key: 'asks', pendingAsks };
 }
 
 const hasAnswer = ({ turn, steps, artifacts, pendingAsks, decides }: AnswerRow) =>
@@ -221,6 +231,7 @@ const PARTS: { [K in ThreadRow['kind']]: readonly (keyof Extract<ThreadRow, { ki
   prompt: ['message'],
   answer: ['turn', 'steps', 'live', 'tells', 'decides', 'artifacts', 'asks', 'pendingAsks'],
   subtask: ['subtask', 'index', 'steps', 'messages', 'artifacts'],
+  asks: ['pendingAsks'],
 };
 
 function isSameRow(a: ThreadRow, b: ThreadRow): boolean {
@@ -241,6 +252,7 @@ function isSame(a: unknown, b: unknown): boolean {
 export function rowIndexOf(rows: readonly ThreadRow[], messageId: string): number {
   return rows.findIndex((row) => {
     if (row.kind === 'prompt') return row.message.id === messageId;
+    if (row.kind === 'asks') return false;
     const messages = row.kind === 'subtask' ? row.messages : [...row.turn.narration, row.turn.outcome];
     return messages.some((message) => message?.id === messageId);
   });

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
 import { activityFrom } from './activity.pure';
 import { extractLinks } from './link-extraction.pure';
@@ -212,6 +213,20 @@ it('leaves the telling to the teammates at work, until the manager does somethin
   expect(rows([{ ...step, subtask_id: 's' }])).toEqual(['prompt', 'subtask']);
   expect(rows([step])).toEqual(['prompt', 'answer', 'subtask']);
   expect(rows([], [])).toEqual(['prompt', 'answer']);
+});
+
+it('puts a question of whoever works on the plan where the reader is, also when nobody wrote there', () => {
+  const subtask = { id: 's', title: 's', status: 'working', startedAt: at(5) };
+  const ask = { id: 'q', kind: 'question', title: 'Which one?' } as AgentAsk;
+  const records = { steps: [], artifacts: [], subtasks: [subtask], running: true, deciding: false };
+  const rows = (...messages: ConversationMessage[]) =>
+    createThreadLayout()({ ...records, messages, pendingAsks: [ask] }).map((row) =>
+      'pendingAsks' in row && row.pendingAsks.length > 0 ? `${row.kind} asks` : row.kind,
+    );
+  expect(rows()).toEqual(['subtask', 'asks asks']);
+  expect(rows(say('u', 'user'))).toEqual(['prompt', 'subtask', 'asks asks']);
+  const later = say('v', 'user', { created_at: at(9) });
+  expect(rows(later)).toEqual(['subtask', 'prompt', 'answer asks']);
 });
 
 it('says what an agent does now', () => {
