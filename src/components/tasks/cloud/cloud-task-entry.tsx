@@ -1,13 +1,14 @@
 'use client';
 
 import { Paperclip } from 'lucide-react';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
-import { ErrorNote, Spinner } from '@/src/components/kit';
+import { cn, ErrorNote, Spinner } from '@/src/components/kit';
 import { AiRequestCard, type AiRequestCardProps } from '@/src/components/tasks/ai-requests/ai-request-card';
 import { LocalArtifactGrid } from '@/src/components/tasks/artifacts/local-artifact-card';
 import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
@@ -148,24 +149,46 @@ function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: Previ
         <RecordingCard key={file.url} {...{ file, showsWorkflow }} />
       ))}
       <ul className="flex flex-wrap gap-1.5 empty:hidden">
-        {others.map(({ url, name, description }) => {
-          const title = name || description || fileNameOf(url) || 'File';
-          return (
-            <li key={url} className="min-w-0 max-w-full">
-              <button
-                type="button"
-                disabled={!onOpen}
-                title={description || title}
-                onClick={() => onOpen?.({ id: url, name: title, url })}
-                className="bm-focus flex max-w-full items-center gap-1.5 rounded-md border bg-surface px-2 py-1 text-xs enabled:hover:border-input"
-              >
-                <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
-                <span className="truncate">{title}</span>
-              </button>
-            </li>
-          );
-        })}
+        {others.map((file) => (
+          <GivenFile key={file.url} file={file} onOpen={onOpen} />
+        ))}
       </ul>
     </>
+  );
+}
+
+function GivenFile({
+  file: { url, name, description },
+  onOpen,
+}: {
+  file: NonNullable<AiAgentTask['files']>[number];
+  onOpen?: (file: PreviewedFile) => void;
+}) {
+  const [broken, setBroken] = useState(false);
+  const title = name || description || fileNameOf(url) || 'File';
+  const isPicture = !broken && isImageMention({ type: 'file', value: name || url });
+  return (
+    <li className="min-w-0 max-w-full">
+      <button
+        type="button"
+        disabled={!onOpen}
+        title={description || title}
+        onClick={() => onOpen?.({ id: url, name: title, url })}
+        className={cn(
+          'bm-focus flex max-w-full items-center gap-1.5 overflow-hidden rounded-md border bg-surface text-xs enabled:hover:border-input',
+          !isPicture && 'px-2 py-1',
+        )}
+      >
+        {isPicture ? (
+          // biome-ignore lint/performance/noImgElement: a picture that was sent
+          <img src={url} alt={title} onError={() => setBroken(true)} className="h-32 max-w-50 object-cover" />
+        ) : (
+          <>
+            <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
+            <span className="truncate">{title}</span>
+          </>
+        )}
+      </button>
+    </li>
   );
 }
