@@ -54,14 +54,16 @@ export const actions = {
 
   async press(params) {
     const key = textOr(params.key, '');
-    await (await getPage()).keyboard.press(key);
+    const page = await getPage();
+    await inPage(page, page.keyboard.press(key));
     return { success: true, key };
   },
 
   async scrollPage(params) {
     const { direction, amount } = scrollIn(params);
     const [x, y] = (Object.hasOwn(SCROLLS, direction) && SCROLLS[direction]) || [0, 0];
-    await (await getPage()).mouse.wheel(x * amount, y * amount);
+    const page = await getPage();
+    await inPage(page, page.mouse.wheel(x * amount, y * amount));
     return { success: true, direction, amount };
   },
 

@@ -1,13 +1,16 @@
 import type { Page } from 'playwright-core';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
+import { inTime } from './in-time';
 import { BORDER, drawBorder, eraseBorder } from './page-scripts.pure';
 import { openPage, session } from './state';
 
 /** A glowing frame around the page tells its owner that an agent is at work there. */
 
-const injectAgentBorder = (page: Page) => page.evaluate(drawBorder, BORDER);
-export const removeAgentBorder = (page: Page) => page.evaluate(eraseBorder, BORDER);
+const injectAgentBorder = (page: Page) => inTime(PATIENCE, page.evaluate(drawBorder, BORDER));
+export const removeAgentBorder = (page: Page) => inTime(PATIENCE, page.evaluate(eraseBorder, BORDER));
+
+const PATIENCE = 5_000;
 
 /** Turns the border on and draws it again after each load, which empties the page. Never fails. */
 export async function autoInjectBorder(page: Page): Promise<void> {

@@ -186,7 +186,7 @@ test('its owner sees a frame around the page, and an agent the page alone', asyn
   expect(await frames()).toBe(0);
 });
 
-test('a page that crashes or a browser that dies costs one call, and no copied sign-in stays behind', async () => {
+test('a page that hangs or crashes and a browser that dies cost one call at most, and no copied sign-in stays behind', async () => {
   const copies = () =>
     readdirSync(tmpdir()).filter((name) => name.startsWith(`brimlet-browser-profile-${process.pid}-`));
   mkdirSync(join(folder, 'Profile 3'));
@@ -202,6 +202,8 @@ test('a page that crashes or a browser that dies costs one call, and no copied s
   expect(statSync(join(tmpdir(), copy)).mode & 0o077).toBe(0);
   expect(existsSync(join(tmpdir(), copy, 'Default/Preferences'))).toBe(true);
 
+  await call('evalJs', { code: 'setTimeout("for (;;);")' });
+  expect(await call('open', { url: `${site}/away` })).toMatchObject({ title: 'Page /away' });
   await session.activePage!.goto('chrome://crash').catch(() => {});
   await expect.poll(() => session.activePage === undefined, soon).toBe(true);
   expect(await call('open', { url: `${site}/a` })).toMatchObject({ title: 'Page /a' });

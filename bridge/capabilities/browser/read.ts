@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { CDPSession, Locator, Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
@@ -7,7 +7,7 @@ import { cdpNodesToTree, formatAccessibilityTree, type RefEntry } from './ax-tre
 import { inTime } from './in-time';
 import { AGENT_BORDER_ID, type PageTable, readTable } from './page-scripts.pure';
 import { getPage, getPageToNavigate } from './session';
-import { session } from './state';
+import { devToolsOf, session } from './state';
 
 const NAVIGATION_TIMEOUT = 30_000;
 const SCRIPT_TIMEOUT = 30_000;
@@ -55,7 +55,7 @@ export const reading = {
     // The last click may have led to a page that is still coming.
     await page.waitForLoadState('domcontentloaded', { timeout: NAVIGATION_TIMEOUT }).catch(() => {});
     const text = session.currentEngine === 'chromium' && (await readTree(page).catch(() => undefined));
-    return { snapshot: text || (await page.locator('body').ariaSnapshot({ timeout: SCRIPT_TIMEOUT })) };
+    return { snapshot: text || (await inPage(page, page.locator('body').ariaSnapshot())) };
   },
 } satisfies CapabilityModule;
 
@@ -69,23 +69,14 @@ export function tableFound(table: PageTable | number): PageTable {
   return table;
 }
 
-const readTree = (page: Page): Promise<string> =>
-  withDevTools(page, async (devTools) => {
-    const { nodes } = await inTime(SCRIPT_TIMEOUT, devTools.send('Accessibility.getFullAXTree'));
-    const root = cdpNodesToTree(nodes);
-    if (!root) return '(empty page)';
-    const { text, refs } = formatAccessibilityTree(root);
-    session.refMap = refs;
-    return text;
-  });
-
-async function withDevTools<T>(page: Page, work: (devTools: CDPSession) => Promise<T>): Promise<T> {
-  const devTools = await page.context().newCDPSession(page);
-  try {
-    return await work(devTools);
-  } finally {
-    await devTools.detach().catch(() => {});
-  }
+async function readTree(page: Page): Promise<string> {
+  const devTools = await devToolsOf(page);
+  const { nodes } = await inPage(page, devTools.send('Accessibility.getFullAXTree'));
+  const root = cdpNodesToTree(nodes);
+  if (!root) return '(empty page)';
+  const { text, refs } = formatAccessibilityTree(root);
+  session.refMap = refs;
+  return text;
 }
 
 /**
@@ -113,6 +104,8 @@ export async function navigate(params: CapabilityParams): Promise<{ page: Page; 
     return { page, url: page.url() };
   }
   const page = await getPageToNavigate();
+  // One that hangs could not be left.
+  await inTime(2_000, page.evaluate('0')).catch(() => void stopScript(page));
   await page.goto(url, { waitUntil: 'domcontentloaded', timeout: NAVIGATION_TIMEOUT });
   return { page, url };
 }
@@ -129,18 +122,22 @@ export interface TabFacts {
 export const describeTabs = (pages: readonly Page[]): Promise<TabFacts[]> =>
   Promise.all(pages.map(async (page, index) => ({ index, title: await titleOf(page), url: page.url() })));
 
-/** Waits for a script in the page. One that runs on and on is stopped, so that the page can be used again. */
-export async function inPage<T>(page: Page, script: Promise<T>): Promise<T> {
+const HANGS = 'The page did not answer within 30 seconds. What it was doing has been stopped: try again.';
+
+/** Waits for what only the page can answer. A script that runs on and on is stopped, so that the page can be used again. */
+export async function inPage<T>(page: Page, answer: Promise<T>): Promise<T> {
   try {
-    return await inTime(SCRIPT_TIMEOUT, script, 'The script did not end within 30 seconds.');
+    return await inTime(SCRIPT_TIMEOUT, answer, HANGS);
   } catch (error) {
-    if (session.currentEngine === 'chromium' && !page.isClosed()) void stopScript(page).catch(() => {});
+    if (error instanceof Error && error.message === HANGS) void stopScript(page);
     throw error;
   }
 }
 
-const stopScript = (page: Page) =>
-  withDevTools(page, (devTools) => devTools.send('Runtime.terminateExecution'));
+const stopScript = (page: Page): Promise<unknown> =>
+  devToolsOf(page)
+    .then((devTools) => devTools.send('Runtime.terminateExecution'))
+    .catch(() => {});
 
 /**
  * The element that a ref of the last snapshot or a CSS selector names. It needn't be there yet. Of several that share
@@ -151,7 +148,7 @@ export async function resolveTarget(page: Page, target: string): Promise<Locator
   if (!entry) return page.locator(target);
   const { role, name, position, count } = entry;
   const found = page.getByRole((role === 'image' ? 'img' : role) as 'img', { name, exact: true });
-  if ((await found.count()) === count) return count === 1 ? found : found.nth(position);
+  if ((await inPage(page, found.count())) === count) return count === 1 ? found : found.nth(position);
   const marked = await markElement(page, entry).catch(() => undefined);
   if (marked) return marked;
   if (count === 1) return found;
@@ -164,22 +161,25 @@ export async function resolveTarget(page: Page, target: string): Promise<Locator
  * The browser has roles of its own, as for the choice of a month, and names as they are shown: a button may say "BUY"
  * where its page holds "Buy". Only the browser itself finds these again.
  */
-const markElement = (page: Page, { role, name, position, count }: RefEntry): Promise<Locator | undefined> =>
-  withDevTools(page, async (devTools) => {
-    const { root } = await devTools.send('DOM.getDocument', { depth: 0 });
-    const named = { nodeId: root.nodeId, accessibleName: name };
-    const { nodes } = await inTime(SCRIPT_TIMEOUT, devTools.send('Accessibility.queryAXTree', named));
-    const same = nodes.filter((node) => !node.ignored && node.role?.value === role);
-    if (same.length !== count) return undefined;
-    const backendNodeId = same[position]?.backendDOMNodeId;
-    const { object } = await devTools.send('DOM.resolveNode', { backendNodeId });
-    const mark = randomUUID();
-    await devTools.send('Runtime.callFunctionOn', {
-      objectId: object.objectId,
-      functionDeclaration: `function () { this.setAttribute('${MARK}', '${mark}') }`,
-    });
-    const marked = page.locator(`[${MARK}="${mark}"]`);
-    return (await marked.count()) === 1 ? marked : undefined;
+async function markElement(
+  page: Page,
+  { role, name, position, count }: RefEntry,
+): Promise<Locator | undefined> {
+  const devTools = await devToolsOf(page);
+  const { root } = await inPage(page, devTools.send('DOM.getDocument', { depth: 0 }));
+  const named = { nodeId: root.nodeId, accessibleName: name };
+  const { nodes } = await inPage(page, devTools.send('Accessibility.queryAXTree', named));
+  const same = nodes.filter((node) => !node.ignored && node.role?.value === role);
+  if (same.length !== count) return undefined;
+  const backendNodeId = same[position]?.backendDOMNodeId;
+  const { object } = await devTools.send('DOM.resolveNode', { backendNodeId });
+  const mark = randomUUID();
+  await devTools.send('Runtime.callFunctionOn', {
+    objectId: object.objectId,
+    functionDeclaration: `function () { this.setAttribute('${MARK}', '${mark}') }`,
   });
+  const marked = page.locator(`[${MARK}="${mark}"]`);
+  return (await marked.count()) === 1 ? marked : undefined;
+}
 
 const MARK = 'data-brimlet-ref';

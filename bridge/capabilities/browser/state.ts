@@ -1,4 +1,4 @@
-import type { Browser, BrowserContext, Page } from 'playwright-core';
+import type { Browser, BrowserContext, CDPSession, Page } from 'playwright-core';
 import type { RefEntry } from './ax-tree.pure';
 
 export type Engine = 'chromium' | 'firefox' | 'webkit';
@@ -81,6 +81,15 @@ export function forgetBrowser(): void {
   session.refMap = new Map();
 }
 
+const devTools = new WeakMap<Page, Promise<CDPSession>>();
+
+/** The line to a page that Chromium keeps for developers. One that is opened while the page hangs doesn't answer. */
+export function devToolsOf(page: Page): Promise<CDPSession> {
+  const opened = devTools.get(page) ?? page.context().newCDPSession(page);
+  devTools.set(page, opened);
+  return opened;
+}
+
 const watched = new WeakSet<Page>();
 const crashed = new WeakSet<Page>();
 
@@ -89,6 +98,10 @@ export function makeCurrent(page: Page | undefined): void {
   session.activePage = page;
   if (!page || watched.has(page)) return;
   watched.add(page);
+  devToolsOf(page).catch(() => {});
+  // Scrolling moves what lies under the pointer. In the corner that is often a bar that stands still.
+  const { width, height } = page.viewportSize() ?? { width: 1000, height: 700 };
+  void page.mouse.move(width / 2, height / 2).catch(() => {});
   page.once('crash', () => {
     // Nothing can be done with it any more, not even open another address.
     crashed.add(page);
