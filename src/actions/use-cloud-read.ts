@@ -1,6 +1,6 @@
 'use client';
 
-import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { type RefreshMs, useSharedRead } from '@/src/quarn-client/shared-read';
 import type { CloudError } from './cloud-error';
 
 /**
@@ -10,7 +10,7 @@ import type { CloudError } from './cloud-error';
 export function useCloudRead<T>(
   key: string | null,
   read: () => Promise<T>,
-  refreshMs?: number,
+  refreshMs?: RefreshMs<T>,
   alsoHidden?: boolean,
 ) {
   return useSharedRead<T, CloudError>(

@@ -12,6 +12,9 @@ export interface Reading<T, E> {
   refreshing: boolean;
 }
 
+/** How often to read again; it may depend on the last answer, such as on whether something in it is under way. */
+export type RefreshMs<T> = number | ((data: T | null) => number | undefined);
+
 export type ReadOutcome<T, E> = { ok: true; data: T | null } | { ok: false; error: E };
 
 const IDLE: Reading<never, never> = { data: null, error: null, loading: false, refreshing: false };
@@ -146,7 +149,7 @@ const NEVER = () => () => {};
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<ReadOutcome<T, E>>,
-  refreshMs?: number,
+  refreshMs?: RefreshMs<T>,
   alsoHidden?: boolean,
 ): Reading<T, E> & { reload: () => void } {
   const read = key === null ? null : sharedRead<T, E>(key);
@@ -155,13 +158,14 @@ export function useSharedRead<T, E = Error>(
     () => read?.state ?? IDLE,
     () => (key === null ? IDLE : LOADING),
   );
+  const period = typeof refreshMs === 'function' ? refreshMs(state.data) : refreshMs;
   // biome-ignore lint/correctness/useExhaustiveDependencies: `key` stands for all that `load` depends on
   useEffect(() => {
     if (key === null) return;
     const entered = sharedRead<T, E>(key);
     entered.load = load;
-    return entered.enter({}, refreshMs, alsoHidden);
-  }, [key, refreshMs, alsoHidden]);
+    return entered.enter({}, period, alsoHidden);
+  }, [key, period, alsoHidden]);
   const reload = useCallback(() => {
     if (key !== null) sharedRead(key).run();
   }, [key]);

@@ -50,6 +50,21 @@ test('a hidden window rests, but for what is followed from elsewhere', async () 
   visibility.mockRestore();
 });
 
+test('a read that is followed by its answer rests once there is nothing more to follow', async () => {
+  let state = 'running';
+  fetch.mockImplementation(async () => ok(state));
+  const { result } = renderHook(() =>
+    useQuarnFetch<string>('/job', { refreshMs: (job) => (job === 'running' ? 1000 : undefined) }),
+  );
+  await settle(2500);
+  state = 'done';
+  await settle(1000);
+  expect(result.current.data).toBe('done');
+  fetch.mockClear();
+  await settle(60_000);
+  expect(fetch).not.toHaveBeenCalled();
+});
+
 test('a failed refresh and a wait for approval keep what is on screen', async () => {
   fetch.mockResolvedValueOnce(ok('old'));
   const { result } = renderHook(() => useQuarnFetch('/kept'));

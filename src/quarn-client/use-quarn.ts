@@ -9,16 +9,16 @@ import {
 } from '@/common/daemon/envelope';
 import { quarnApi } from './desktop-api';
 import { localWorkItemRequest, shouldUseLocalWorkItems } from './local-board';
-import { useSharedRead } from './shared-read';
+import { type RefreshMs, useSharedRead } from './shared-read';
 
-export interface QuarnFetchOptions {
+export interface QuarnFetchOptions<T = unknown> {
   /** False: read nothing now. */
   enabled?: boolean;
   method?: string;
   body?: unknown;
   query?: Record<string, unknown>;
   /** Reads again after this time, while the window is visible. */
-  refreshMs?: number;
+  refreshMs?: RefreshMs<T>;
 }
 
 export interface QuarnFetchState<T> {
@@ -47,7 +47,7 @@ async function send<T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> {
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
 export function useQuarnFetch<T = unknown>(
   path: string | null,
-  options: QuarnFetchOptions = {},
+  options: QuarnFetchOptions<T> = {},
 ): QuarnFetchState<T> {
   const { enabled = true, refreshMs, ...request } = options;
   const available = useQuarnAvailable();

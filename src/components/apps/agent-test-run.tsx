@@ -14,7 +14,9 @@ const LIVE_MS = 1_500;
 export function AgentTestRun({ appId }: { appId: string }) {
   const path = `/apps/${encodeURIComponent(appId)}/evals/run`;
   const call = useQuarnAction();
-  const { data: run, reload } = useQuarnFetch<EvalRun>(path, { refreshMs: LIVE_MS });
+  const { data: run, reload } = useQuarnFetch<EvalRun>(path, {
+    refreshMs: (last) => (last?.running ? LIVE_MS : 10 * LIVE_MS),
+  });
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   if (!run) return null;

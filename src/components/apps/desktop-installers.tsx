@@ -21,16 +21,13 @@ const SYSTEM: Record<DesktopTarget, string> = { mac: 'Mac', win: 'Windows', linu
 
 /** Makes the installer of a desktop app on this computer, and puts it where customers get it. */
 export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text: string) => void }) {
-  const [follows, setFollows] = useState(false);
   const { data, error, reload } = useQuarnFetch<DesktopTargets>(appPath(app.id, 'desktop/targets'), {
-    refreshMs: follows ? 2_000 : undefined,
+    // Whoever comes back during an upload sees it end.
+    refreshMs: (known) => (known?.targets.some(({ uploading }) => uploading) ? 2_000 : undefined),
   });
   const { jobs, reload: reloadJobs } = useJobs<DesktopBuildJob>(app.id, 'desktop/builds');
   const { send, busy, error: refusal } = useAppAction(app.id);
   const [chosen, setChosen] = useState<DesktopTarget | null>(null);
-  // Whoever comes back during an upload sees it end.
-  const uploads = data?.targets.some(({ uploading }) => uploading) ?? false;
-  if (uploads !== follows) setFollows(uploads);
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data || !jobs) return <Spinner label="Looking at what can be built here…" />;
 

@@ -9,6 +9,7 @@ import { AccountCard, CARD_GRID } from './account-card';
 import { AppPicker, useToolkits } from './app-picker';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
 import {
+  accountsRefreshMs,
   type Connection,
   type ConnectionList,
   connectedApps,
@@ -21,7 +22,6 @@ import {
   type Toolkit,
 } from './connections.pure';
 import { followSignIn } from './follow-sign-in';
-import { useRereadWhile } from './use-reread-while';
 
 interface Notice {
   tone: 'error' | 'info' | 'success';
@@ -34,13 +34,11 @@ type NamedToolkit = Toolkit & { name: string };
 export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const path = connectionsPath(projectId);
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch<ConnectionList>(path);
+  const { data, error, loading, reload } = useQuarnFetch<ConnectionList>(path, {
+    refreshMs: (list) => accountsRefreshMs(rowsOf(list)),
+  });
   const { find } = useToolkits(projectId);
   const connections = rowsOf(data);
-  useRereadWhile(
-    connections.some(({ status }) => isWaiting(status)),
-    reload,
-  );
   /** The slug of the toolkit that is being connected. */
   const [busy, setBusy] = useState<string | null>(null);
   const [notice, setNotice] = useState<Notice | null>(null);

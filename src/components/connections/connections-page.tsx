@@ -15,9 +15,8 @@ import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton } from '@/src/co
 import { useProjectStore } from '@/src/stores/project';
 import { CARD_GRID } from './account-card';
 import { ConnectAppDialog } from './connect-app-dialog';
-import { isWaiting } from './connections.pure';
+import { accountsRefreshMs } from './connections.pure';
 import { CredentialCard } from './credential-card';
-import { useRereadWhile } from './use-reread-while';
 
 /** The accounts at other companies that the open project works with. */
 export function ConnectionsPage() {
@@ -29,10 +28,11 @@ export function ConnectionsPage() {
 const slugOf = ({ toolkit, appUniqueId }: ConnectedAccount) => toolkit?.slug ?? appUniqueId ?? '';
 
 function Connections({ projectId }: { projectId: string }) {
-  const { data, error, loading, reload } = useCloudRead(`connections ${projectId}`, () =>
-    getAllUserConnections(projectId),
+  const { data, error, loading, reload } = useCloudRead(
+    `connections ${projectId}`,
+    () => getAllUserConnections(projectId),
+    accountsRefreshMs,
   );
-  useRereadWhile(data?.some(({ status }) => isWaiting(status)) ?? false, reload);
   const [connecting, setConnecting] = useState<{ toolkit?: string; renews?: string } | null>(null);
   const [removing, setRemoving] = useState<ConnectedAccount | null>(null);
   const add = (

@@ -35,6 +35,10 @@ export const isConnected = (status: string | null | undefined) =>
 export const isWaiting = (status: string | null | undefined) =>
   ['pending', 'initiated'].includes(word(status));
 
+/** How often accounts are read: again and again while a sign-in is open, whoever began it. Agents do so too. */
+export const accountsRefreshMs = (accounts: readonly { status?: string | null }[] | null) =>
+  accounts?.some(({ status }) => isWaiting(status)) ? 4_000 : undefined;
+
 /** "EXPIRED" as a person would write it. */
 export function statusWord(status: string | null | undefined): string {
   const text = word(status).replace(/[_-]+/g, ' ');

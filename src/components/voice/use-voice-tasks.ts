@@ -41,9 +41,9 @@ export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
     const tasks = await Promise.all(ids.map(readTask));
     return tasks.filter((task) => task !== null);
   };
-  const { data } = useCloudRead(key, read);
-  const live = data?.some(({ task }) => isWorking(task)) ?? true;
-  useCloudRead(live ? key : null, read, LIVE_MS, true);
+  const refreshMs = (tasks: readonly VoiceTask[] | null) =>
+    !tasks || tasks.some(({ task }) => isWorking(task)) ? LIVE_MS : undefined;
+  const { data } = useCloudRead(key, read, refreshMs, true);
   // One more task asks for a new list; what was there stays until that has come.
   const shown = useRef(NONE);
   shown.current = key ? (data ?? shown.current) : NONE;

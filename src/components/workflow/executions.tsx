@@ -62,16 +62,11 @@ export function ExecutionHistory({
 }) {
   const { data, error, loading, reload } = useQuarnFetch<WorkflowExecution[]>(
     `/workflows/${workflowId}/executions`,
+    { refreshMs: (runs) => (runs?.some(isLive) ? POLL_MS : undefined) },
   );
   useEffect(() => {
     if (shown) reload();
   }, [shown, reload]);
-  const live = data?.some(isLive) ?? false;
-  useEffect(() => {
-    if (!live) return;
-    const timer = setInterval(reload, POLL_MS);
-    return () => clearInterval(timer);
-  }, [live, reload]);
 
   const executions = [...(data ?? [])]
     .sort((a, b) => b.started_at.localeCompare(a.started_at))

@@ -12,7 +12,7 @@ import {
 } from 'lucide-react';
 import Link from 'next/link';
 import { useRouter } from 'next/navigation';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import {
@@ -64,14 +64,9 @@ export function WorkflowPage() {
   );
   const executions = useQuarnFetch<WorkflowExecution[]>(
     projectId ? `/projects/${projectId}/executions` : null,
+    { refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined) },
   );
   const { reload } = executions;
-  const live = executions.data?.some(isLive) ?? false;
-  useEffect(() => {
-    if (!live) return;
-    const timer = setInterval(reload, LIVE_MS);
-    return () => clearInterval(timer);
-  }, [live, reload]);
 
   return (
     <div className="h-full overflow-y-auto">

@@ -26,13 +26,10 @@ export function Simulators({
   /** Runs the app: without that there is nothing to open. */
   onStart?: () => void;
 }) {
-  const [follows, setFollows] = useState(false);
   const { data, error, refreshing, reload } = useQuarnFetch<SimulatorSupport>('/simulators', {
-    refreshMs: follows ? 5_000 : undefined,
+    // Setting one up takes so long that nobody stays: whoever comes back sees how it ends.
+    refreshMs: (support) => (support?.android.making || support?.ios.making ? 5_000 : undefined),
   });
-  // Setting one up takes so long that nobody stays: whoever comes back sees how it ends.
-  const isMaking = Boolean(data?.android.making || data?.ios.making);
-  if (isMaking !== follows) setFollows(isMaking);
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data) return <Spinner label="Looking for phones on this computer…" />;
   return (

@@ -34,14 +34,18 @@ interface Job extends Partial<StartedJob> {
   status: 'running' | 'succeeded' | 'failed' | 'cancelled';
 }
 
+interface JobList<T> {
+  builds?: T[];
+  jobs?: T[];
+}
+
+const jobsIn = <T>(list: JobList<T> | null): T[] | null => list?.builds ?? list?.jobs ?? null;
+
 /** An app's jobs of one kind, the newest first, as long as one runs from second to second. */
 export function useJobs<T extends Job>(appId: string, path: string) {
-  const [follows, setFollows] = useState(false);
-  const { data, error, reload } = useQuarnFetch<{ builds?: T[]; jobs?: T[] }>(appPath(appId, path), {
-    refreshMs: follows ? FOLLOW_MS : 10 * FOLLOW_MS,
+  const { data, error, reload } = useQuarnFetch<JobList<T>>(appPath(appId, path), {
+    refreshMs: (list) =>
+      jobsIn(list)?.some(({ status }) => status === 'running') ? FOLLOW_MS : 10 * FOLLOW_MS,
   });
-  const jobs = data?.builds ?? data?.jobs ?? null;
-  const runs = jobs?.some(({ status }) => status === 'running') ?? false;
-  if (runs !== follows) setFollows(runs);
-  return { jobs, error, reload };
+  return { jobs: jobsIn(data), error, reload };
 }

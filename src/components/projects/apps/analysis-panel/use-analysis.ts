@@ -29,13 +29,10 @@ export function useAnalysis(appId: string) {
   const runtime = useQuarnFetch<RuntimeDescription>(`${path}/runtime`);
   const scripts = useQuarnFetch<{ scripts: string[] }>(`${path}/scripts`);
   const workflows = useQuarnFetch<{ workflows: AnalysisWorkflow[] }>(`${path}/workflows`);
-  const [follows, setFollows] = useState(false);
   const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(`${path}/runs`, {
-    refreshMs: follows ? 5_000 : undefined,
+    // Whoever comes back while one is under way sees how it ends.
+    refreshMs: (known) => (known?.runs.some(({ status }) => status === 'running') ? 5_000 : undefined),
   });
-  // Whoever comes back while one is under way sees how it ends.
-  const isUnderWay = runs.data?.runs.some(({ status }) => status === 'running') ?? false;
-  if (isUnderWay !== follows) setFollows(isUnderWay);
 
   const [tab, setTab] = useState<AnalysisTab>('run');
   const left = unfinished.get(appId);
