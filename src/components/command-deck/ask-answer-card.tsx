@@ -5,6 +5,7 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, cn, ErrorNote, Input } from '@/src/components/kit';
 import { respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
 import { questionFromAsk } from '@/src/components/tasks/questionnaire/ask-questions.pure';
@@ -41,17 +42,11 @@ function AskedApp({ projectId, ask, onAnswered }: AskAnswerCardProps) {
   );
 }
 
-/** Answers that were begun, by question: the floating window goes away with every look into another application. */
-const begun = new Map<string, string>();
-
 function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAnswerCardProps) {
   const call = useQuarnAction();
   const card = useRef<HTMLElement>(null);
-  const [text, setText] = useState(begun.get(ask.id) ?? '');
-  const write = (words: string) => {
-    begun.set(ask.id, words);
-    setText(words);
-  };
+  // The floating window goes away with every look into another application.
+  const [text, setText] = useEntered(`answer ${ask.id}`, '');
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const { choices } = questionFromAsk(toAgentAsk(ask)!);
@@ -64,7 +59,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
     const outcome = await respondToRequest(call, ask.id, response);
     setSending(false);
     setError(outcome.ok ? null : outcome.message);
-    if (outcome.ok) begun.delete(ask.id);
+    if (outcome.ok) setText('');
     onAnswered();
   };
   const submit = (event: FormEvent) => {
@@ -105,7 +100,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
             aria-label="Your answer"
             placeholder="Your answer"
             value={text}
-            onChange={({ target }) => write(target.value)}
+            onChange={({ target }) => setText(target.value)}
           />
           <Button size="sm" type="submit" disabled={sending || !text.trim()}>
             Send

@@ -4,6 +4,7 @@ import { Check, FolderOpen } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Field, Input, Switch } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { domainIcon } from './domains.pure';
@@ -17,9 +18,6 @@ type Edits = Partial<
   >
 >;
 
-/** What was typed and isn't saved yet, by agent: looking at another one loses nothing. */
-const left = new Map<string, Edits>();
-
 /** The settings of one sub-agent. What was typed stays until it is saved, whatever else changes the agent. */
 export function SubAgentForm({
   agent,
@@ -29,8 +27,7 @@ export function SubAgentForm({
   /** Reads the agents again. */
   onSaved: () => Promise<void>;
 }) {
-  const [edits, setEdits] = useState<Edits>(() => left.get(agent.id) ?? {});
-  useEffect(() => void left.set(agent.id, edits), [agent.id, edits]);
+  const [edits, setEdits] = useEntered<Edits>(`sub-agent ${agent.id}`, {});
   const [busy, setBusy] = useState<'saving' | 'uploading' | null>(null);
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);

@@ -4,11 +4,9 @@ import { useMemo, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { announceAgentSetupChanged } from '@/src/components/agents/use-default-model';
+import { useEntered } from '@/src/components/common/use-entered';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
-
-/** Changes that wait to be saved, by project: their owner may look at something else meanwhile. */
-const unsaved = new Map<string, TeamMember[]>();
 
 /** A project's team while its owner changes it. Nothing is sent before they save. */
 export function useTeam(projectId: string) {
@@ -16,7 +14,7 @@ export function useTeam(projectId: string) {
   const stored = useQuarnFetch<AgentConfig>('/agent-config', { query: { projectId } });
   const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [edited, setEdited] = useState(unsaved.get(projectId) ?? null);
+  const [edited, setTeam] = useEntered<TeamMember[] | null>(`team ${projectId}`, null);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
@@ -26,11 +24,6 @@ export function useTeam(projectId: string) {
     [config, packs.data],
   );
   const team = edited ?? built;
-  const edit = (next: TeamMember[] | null) => {
-    if (next) unsaved.set(projectId, next);
-    else unsaved.delete(projectId);
-    setEdited(next);
-  };
 
   const save = async () => {
     if (!config || !team) return;
@@ -43,7 +36,7 @@ export function useTeam(projectId: string) {
     if (!reply.ok) return;
     setSaved(body);
     // What was changed while it was being saved still waits.
-    if (unsaved.get(projectId) === (edited ?? undefined)) edit(null);
+    setTeam((latest) => (latest === edited ? null : latest));
     stored.reload();
     announceAgentSetupChanged();
   };
@@ -55,9 +48,9 @@ export function useTeam(projectId: string) {
     /** By hand; a team that was never saved is `dirty` from the start. */
     changed: edited !== null,
     dirty: team !== null && config !== null && isDirty(team, config.roles),
-    setTeam: edit,
+    setTeam,
     change: (id: string, changes: Partial<TeamMember>) =>
-      team && edit(team.map((member) => (member.id === id ? { ...member, ...changes } : member))),
+      team && setTeam(team.map((member) => (member.id === id ? { ...member, ...changes } : member))),
     ...{ save, saving, error },
   };
 }

@@ -1,9 +1,18 @@
 'use client';
 
 import { Ban, CircleCheck, CircleX, Clock, ExternalLink, Image, type LucideIcon } from 'lucide-react';
-import { type ComponentProps, createContext, Fragment, type ReactNode, useContext, useState } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  Fragment,
+  type ReactNode,
+  useContext,
+  useId,
+  useState,
+} from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, CopyButton, cn, StatusPill, type Tone } from '@/src/components/kit';
 import { records, text } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
@@ -278,18 +287,10 @@ export function CardPicture({
 /** Names the card on show, for what it keeps. */
 export const CardId = createContext<string | undefined>(undefined);
 
-const entered = new Map<string, unknown>();
-
-/** What somebody entered in a card and hasn't sent. It is still there after a look at another page. */
-export function useCardState<T>(name: string, initial: T): [T, (value: T) => void] {
-  const id = useContext(CardId);
-  const key = `${id}:${name}`;
-  const [state, setState] = useState<T>(() => (id && entered.has(key) ? (entered.get(key) as T) : initial));
-  const set = (value: T) => {
-    if (id) entered.set(key, value);
-    setState(value);
-  };
-  return [state, set];
+/** What somebody entered in a card and hasn't sent. */
+export function useCardState<T>(name: string, initial: T) {
+  const own = useId();
+  return useEntered(`card ${useContext(CardId) ?? own} ${name}`, initial);
 }
 
 /**
