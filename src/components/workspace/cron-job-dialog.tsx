@@ -2,8 +2,9 @@ import { useState } from 'react';
 import type { WorkspaceCronJob } from '@/common/channels/workspace';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Select, Textarea } from '@/src/components/kit';
+import { ModelField } from './model-field';
 import { type CronJobDraft, saveCronJob } from './standing-work';
-import { WorkDialog, WorkModel } from './work-dialog';
+import { WorkDialog } from './work-dialog';
 
 const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
 const UNITS = (['minutes', 'hours', 'days'] as const).map((unit) => ({ value: unit, label: unit }));
@@ -56,7 +57,7 @@ export function CronJobDialog({
           />
         )}
       </Field>
-      <WorkModel model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
+      <ModelField model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
       <Field label="Every">
         {(control) => (
           <div className="flex gap-2">

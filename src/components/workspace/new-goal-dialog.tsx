@@ -4,8 +4,9 @@ import { Field, Input, Textarea } from '@/src/components/kit';
 import { useRecentWork } from '@/src/components/shell/recent-work';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { ModelField } from './model-field';
 import { type GoalDraft, newGoal, SHORTEST_HEARTBEAT } from './standing-work';
-import { WorkDialog, WorkModel } from './work-dialog';
+import { WorkDialog } from './work-dialog';
 
 const TEXTS = [
   ['agentMessage', 'Instructions', 'What the agent should do first, and how'],
@@ -67,7 +68,7 @@ export function NewGoalDialog({
           )}
         </Field>
       ))}
-      <WorkModel model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
+      <ModelField model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
       <Field
         label="Remind it every … minutes"
         hint="Each reminder is a task of its own. 30 minutes at least."

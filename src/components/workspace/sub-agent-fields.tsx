@@ -17,9 +17,9 @@ import {
 } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
-import ModelPicker from '@/src/components/agents/local-agent-models';
 import { Button, Field, Input, Select, Spinner, Textarea } from '@/src/components/kit';
 import { DOMAINS, domainOf } from './domains.pure';
+import { ModelField } from './model-field';
 import type { SubAgentDraft } from './sub-agents';
 
 /** Drawn like every other sign of the app: not every computer has the emoji that a record names. */
@@ -154,16 +154,7 @@ export function SubAgentFields({
           />
         )}
       </Field>
-      <div className="flex flex-col gap-1.5">
-        <span className="font-medium text-sm">Model</span>
-        <ModelPicker
-          label="Model"
-          dropDirection="down"
-          className="max-w-full self-start border border-input bg-raised hover:bg-raised"
-          selectedModel={value.model}
-          onModelChange={(model) => onChange({ model })}
-        />
-      </div>
+      <ModelField model={value.model} onChange={(model) => onChange({ model })} />
       <Field label="System Prompt">
         {(control) => (
           <Textarea

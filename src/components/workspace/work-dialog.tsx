@@ -1,6 +1,5 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import ModelPicker from '@/src/components/agents/local-agent-models';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 
 /** A form for a piece of standing work. What was typed stays when it can't be saved. */
@@ -60,17 +59,3 @@ export function WorkDialog({
     </Modal>
   );
 }
-
-/** What the tasks of the work run on. */
-export const WorkModel = ({ model, onChange }: { model?: string; onChange: (model: string) => void }) => (
-  <div className="flex flex-col items-start gap-1.5">
-    <span className="font-medium text-sm">Model</span>
-    <ModelPicker
-      label="Model"
-      dropDirection="down"
-      className="max-w-full border border-input bg-raised hover:bg-raised"
-      selectedModel={model ?? ''}
-      onModelChange={onChange}
-    />
-  </div>
-);
