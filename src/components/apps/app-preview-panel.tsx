@@ -17,7 +17,7 @@ import { startAppConversation } from './start-app-conversation';
 export function AppPreviewPanel({ projectId, appId }: { projectId: string; appId: string }) {
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const app = apps.find(({ id }) => id === appId);
-  if (app) return <RunningApp projectId={projectId} app={app} />;
+  if (app) return <RunningApp key={app.id} projectId={projectId} app={app} />;
   const failure = panelFailure(error);
   if (failure) return <PanelFailed failure={failure} onRetry={reload} />;
   if (loading) return <Spinner label="Opening…" className="p-4" />;
