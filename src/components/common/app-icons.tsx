@@ -127,8 +127,8 @@ export function getAppIcon(name: string | null | undefined, size = 16, className
       />
     );
   }
-  const key = getResolvedIconKey(name) ?? name;
-  const icon = Object.hasOwn(ICONS, key) ? ICONS[key] : undefined;
+  const key = [getResolvedIconKey(name), name].find((known) => known && Object.hasOwn(ICONS, known));
+  const icon = key && ICONS[key];
   if (!icon) return null;
   const [tile, drawing] = icon;
   return (

@@ -1,13 +1,6 @@
 import { type Mention, textPieces } from '@/common/mentions/mention-tokens.pure';
 import { type HighlightKind, highlightsOf } from './inline-highlight.pure';
-import {
-  FILLER,
-  MARKER,
-  readSurface,
-  type SurfacePlace,
-  surfacePlace,
-  textOffset,
-} from './surface-offsets.pure';
+import { FILLER, MARKER, readSurface, surfacePlace, textOffset } from './surface-offsets.pure';
 
 /** The visible half of a mention field: it draws a text and tells where the caret is, and decides nothing. */
 
@@ -106,12 +99,13 @@ export function select(surface: HTMLElement, from: number, to = from): void {
   const [start, end] = [surfacePlace(surface, from), surfacePlace(surface, to)];
   const selection = surface.ownerDocument.getSelection();
   selection?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
-  reveal(surface, end);
 }
 
-/** Scrolls to a place; browsers do so only for what they wrote themselves. */
-function reveal(surface: HTMLElement, { node, offset }: SurfacePlace): void {
+/** Selects and scrolls there; browsers do so only for what they wrote themselves. */
+export function goTo(surface: HTMLElement, from: number, to = from): void {
+  select(surface, from, to);
   if (surface.scrollHeight <= surface.clientHeight) return;
+  const { node, offset } = surfacePlace(surface, to);
   const range = surface.ownerDocument.createRange();
   range.setStart(node, offset);
   // The sign behind the caret tells its line, also where a new one begins.

@@ -20,6 +20,7 @@ import {
   type Chip,
   clearHighlights,
   drawSurface,
+  goTo,
   passFillers,
   rangeIn,
   readSurface,
@@ -116,7 +117,7 @@ export function MentionTextarea({
         ? known
         : next,
     );
-    if (changed && document.activeElement === element) select(element, field.selectionStart);
+    if (changed && document.activeElement === element) goTo(element, field.selectionStart);
   }, [value]);
 
   useEffect(() => {
@@ -136,7 +137,7 @@ export function MentionTextarea({
         field.setSelectionRange = (from, to, direction) => {
           setRange(from, to, direction);
           const element = surface.current;
-          if (element && document.activeElement === element) select(element, from ?? 0, to ?? 0);
+          if (element && document.activeElement === element) goTo(element, from ?? 0, to ?? 0);
         };
       }
       if (typeof textareaRef === 'function') textareaRef(field);
