@@ -40,7 +40,7 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
   const call = useQuarnAction();
   const router = useRouter();
   const ask = async (task: string) => {
-    const href = await startAppConversation(call, { projectId, app, task }).catch(() => null);
+    const href = await startAppConversation(call, { projectId, app, task });
     if (href) router.push(href);
     else toast.error('That couldn’t be sent. Try again.');
   };

@@ -20,9 +20,7 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
 
   /** Where the team answers. What can't be sent waits in the field on the app's page. */
   const ask = async (id: string, name: string, type: string, task: string) => {
-    const href = await startAppConversation(call, { projectId, app: { id, name, type }, task }).catch(
-      () => null,
-    );
+    const href = await startAppConversation(call, { projectId, app: { id, name, type }, task });
     if (href) return href;
     keepDraft(`app:${id}`, task);
     toast.error('The app is there, but your request couldn’t be sent. Send it from here.');

@@ -30,7 +30,12 @@ export interface StartAppConversationInput {
 }
 
 /** Asks the project's team for something, mostly about one app; answers where the talk goes on, or null when it can't. */
-export async function startAppConversation(
+export const startAppConversation = (
+  call: SendCall,
+  input: StartAppConversationInput,
+): Promise<string | null> => begin(call, input).catch(() => null);
+
+async function begin(
   call: SendCall,
   { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
 ): Promise<string | null> {

@@ -11,12 +11,10 @@ const TAG = '[Schedule Trigger]';
 
 /** Every window hears that a workflow is due. The first to claim it starts it. */
 async function claimAndStart({ triggerId, timestamp, workflowId, workflowName }: WorkflowTriggerFired) {
-  if (
-    !(await desktopApi()
-      ?.workflowClaimFiring(triggerId, timestamp)
-      .catch(() => false))
-  )
-    return;
+  const isOurs = await desktopApi()
+    ?.workflowClaimFiring(triggerId, timestamp)
+    .catch(() => false);
+  if (!isOurs) return;
   console.log(`${TAG} Fired: "${workflowName}" ${workflowId}`);
   const path = `/workflows/${encodeURIComponent(workflowId)}/execute`;
   try {

@@ -110,9 +110,7 @@ export function RuntimeInstallCard({ projectId, runtime }: { projectId: string; 
   const send = async () => {
     setSending(true);
     setError(null);
-    const href = await startAppConversation(call, { projectId, task: request, model: runOn }).catch(
-      () => null,
-    );
+    const href = await startAppConversation(call, { projectId, task: request, model: runOn });
     if (href) return router.push(href);
     setError("Couldn't send that. Check your connection, then try again.");
     setSending(false);

@@ -11,7 +11,7 @@ import { ContinueList } from '@/src/components/home/continue-list';
 import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { Section } from '@/src/components/projects/home/section';
 import { useRecentWork } from '@/src/components/shell/recent-work';
-import { FollowUpComposer } from './cloud/follow-up-composer';
+import { CloudTaskComposer } from './cloud/cloud-task-composer';
 import { TaskPage } from './task-page';
 import { deriveProjectTaskPresentation } from './task-presentation.pure';
 import { STATE_DOT } from './task-state-dot';
@@ -38,7 +38,7 @@ function TaskList({ projectId }: { projectId: string }) {
     <div className="mx-auto w-full max-w-4xl space-y-7 px-8 py-8">
       <div>
         <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
-        <FollowUpComposer
+        <CloudTaskComposer
           projectId={projectId}
           onSubtaskCreated={({ id }) => {
             reloadTasks();

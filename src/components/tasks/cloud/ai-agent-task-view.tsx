@@ -19,13 +19,13 @@ import {
   ConversationContent,
   ProjectChatNewActivityButton,
 } from '@/src/components/tasks/thread/conversation';
+import { CloudTaskComposer, type CloudTaskComposerProps } from './cloud-task-composer';
 import { CloudTaskEntry, type CloudTaskEntryProps, isLive, type TaskRecords } from './cloud-task-entry';
-import { FollowUpComposer, type FollowUpComposerProps } from './follow-up-composer';
 import { modelOfTask } from './start-cloud-task';
 
 export interface AIAgentTaskViewProps
   extends Omit<CloudTaskEntryProps, 'requests'>,
-    Pick<FollowUpComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
+    Pick<CloudTaskComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
   isLoadingSteps?: boolean;
   /** Why there are no steps to show. */
   stepsError?: string;
@@ -111,7 +111,7 @@ export function AIAgentTaskView({
       </Conversation>
       {hideInput ? null : (
         <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
-          <FollowUpComposer
+          <CloudTaskComposer
             taskId={task.id}
             projectId={task.project_id}
             running={live}

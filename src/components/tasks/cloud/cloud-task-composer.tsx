@@ -26,7 +26,7 @@ import { promptOf, startCloudTask } from './start-cloud-task';
 
 const LONGEST = 10_000;
 
-export interface FollowUpComposerProps {
+export interface CloudTaskComposerProps {
   /** The first task of the thread; without one, what is sent begins a thread. */
   taskId?: string;
   projectId: string;
@@ -41,7 +41,7 @@ export interface FollowUpComposerProps {
 }
 
 /** Asks for a task in the cloud, or for more in the thread of one, done by whoever is chosen. */
-export function FollowUpComposer({
+export function CloudTaskComposer({
   taskId,
   projectId,
   running = false,
@@ -50,7 +50,7 @@ export function FollowUpComposer({
   onCancelTask,
   employeeAiAgentId,
   env,
-}: FollowUpComposerProps) {
+}: CloudTaskComposerProps) {
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
