@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
+import { freePort } from '@/system/loopback';
 import { browser } from '.';
 import { AGENT_BORDER_ID } from './page-scripts.pure';
 import { session } from './state';
@@ -149,6 +150,7 @@ test('gives a page files in every way that pages take them', async () => {
 });
 
 test('goes on in the tab that is named, and in the first one when its own is closed', async () => {
+  await expect(call('open', { url: `http://127.0.0.1:${await freePort()}` })).rejects.toThrow('REFUSED');
   await call('open', { url: `${site}/one` });
   await call('evalJs', { code: 'open("/two"); open("/three"); 0' });
   await expect

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
@@ -105,9 +106,18 @@ export async function navigate(params: CapabilityParams): Promise<{ page: Page; 
   }
   const page = await getPageToNavigate();
   // One that hangs could not be left.
-  await inTime(2_000, page.evaluate('0')).catch(() => void stopScript(page));
-  await page.goto(url, { waitUntil: 'domcontentloaded', timeout: NAVIGATION_TIMEOUT });
-  return { page, url };
+  const answers = page.evaluate('0').catch(() => {});
+  await inTime(2_000, answers).catch(() => void stopScript(page));
+  for (let tries = 1; ; tries += 1) {
+    try {
+      await page.goto(url, { waitUntil: 'domcontentloaded', timeout: NAVIGATION_TIMEOUT });
+      return { page, url };
+    } catch (error) {
+      // The page was just going somewhere by itself: after an address that didn't answer, the browser tries it again.
+      if (tries === 3 || !String(error).includes('interrupted by another navigation')) throw error;
+      await sleep(500);
+    }
+  }
 }
 
 /** Without one for a tab that sleeps or hangs. */
