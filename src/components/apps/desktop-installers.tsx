@@ -1,6 +1,6 @@
 'use client';
 
-import { CircleCheck, Download, Hammer, MessageCircle, Upload } from 'lucide-react';
+import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import type {
@@ -13,6 +13,7 @@ import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { AskToFix } from './ask-to-fix';
 import { JobReport } from './mobile-publish/job-report';
 import { CopyLinkRow } from './mobile-publish/publish-rows';
 import { appPath, useAppAction, useJobs } from './mobile-publish/use-mobile';
@@ -115,18 +116,11 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
       ) : null}
       {job ? <JobReport key={job.id} job={job} takes="a few minutes" onCancel={cancel} /> : null}
       {problem ? (
-        <Button
-          size="sm"
-          variant="outline"
-          onClick={() =>
-            onAsk(
-              `The installer of this app for ${SYSTEM[target]} can’t be made. Find out why and fix it.\n\n${problem}`,
-            )
-          }
-        >
-          <MessageCircle aria-hidden="true" />
-          Ask the agent to fix it
-        </Button>
+        <AskToFix
+          problem={`The installer of this app for ${SYSTEM[target]} can’t be made.`}
+          said={problem}
+          onAsk={onAsk}
+        />
       ) : null}
     </div>
   );

@@ -1,10 +1,11 @@
 'use client';
 
-import { MessageCircle, Undo2 } from 'lucide-react';
+import { Undo2 } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
+import { AskToFix } from '@/src/components/apps/ask-to-fix';
 import { useEarlierStates } from '@/src/components/apps/earlier-states';
 import { startAppConversation } from '@/src/components/apps/start-app-conversation';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
@@ -65,18 +66,7 @@ export function StartProblem({
               Undo the last change
             </Button>
           ) : null}
-          <Button
-            size="sm"
-            variant="outline"
-            onClick={() =>
-              onAsk(
-                `This app doesn’t start on this computer. Find out why and fix it.\n\n${detail ?? ''}`.trim(),
-              )
-            }
-          >
-            <MessageCircle aria-hidden="true" />
-            Ask the agent to fix it
-          </Button>
+          <AskToFix problem="This app doesn’t start on this computer." said={detail} onAsk={onAsk} />
         </div>
       ) : null}
     </div>
