@@ -23,6 +23,9 @@ export interface DesktopBuildJob extends ChildJobRecord {
   artifactBytes?: number;
 }
 
+/** Says how an app's installers are made; it lies in the app's own code. */
+export const INSTALLER_CONFIG_FILE = 'electron-builder.yml';
+
 export interface DesktopTargets {
   current: DesktopTarget;
   targets: {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import type { DesktopBuildJob, DesktopTarget } from '@/common/apps/builds';
+import { type DesktopBuildJob, type DesktopTarget, INSTALLER_CONFIG_FILE } from '@/common/apps/builds';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
@@ -13,7 +13,6 @@ import { MAX_OUTPUT, shownJob } from './shown-job';
 /** Installers of the owner's desktop apps, made and signed on this computer with the owner's own certificate. */
 
 const PACKAGER = 'electron-builder';
-const CONFIG_FILE = 'electron-builder.yml';
 const RELEASE_FOLDER = 'release';
 const LONGEST_PATH = 1_024;
 /** The notary service alone can take a quarter of an hour. */
@@ -64,8 +63,10 @@ export async function startDesktopBuild(options: {
   const refuse = (error: string) => ({ ok: false as const, error });
   if (!existsSync(cwd))
     return refuse('This app has no folder on this computer yet — link one so the build has code to package.');
-  if (!existsSync(join(cwd, CONFIG_FILE)))
-    return refuse(`No ${CONFIG_FILE} in this app — that file is what says how the installer is made.`);
+  if (!existsSync(join(cwd, INSTALLER_CONFIG_FILE)))
+    return refuse(
+      `No ${INSTALLER_CONFIG_FILE} in this app — that file is what says how the installer is made.`,
+    );
   const unavailable = targetUnavailableReason(target);
   if (unavailable) return refuse(unavailable);
 
@@ -135,7 +136,7 @@ async function judge(job: DesktopBuildJob & { exitCode: number | null }, cwd: st
   job.artifactBytes = installer?.bytes;
   return installer
     ? undefined
-    : `The build finished but produced no installer. Check the targets in ${CONFIG_FILE}.`;
+    : `The build finished but produced no installer. Check the targets in ${INSTALLER_CONFIG_FILE}.`;
 }
 
 /** The installer that was made since then: an older one would look like a success and be the wrong file. */

@@ -3,11 +3,12 @@
 import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
-import type {
-  DesktopBuildJob,
-  DesktopTarget,
-  DesktopTargets,
-  PublishedInstaller,
+import {
+  type DesktopBuildJob,
+  type DesktopTarget,
+  type DesktopTargets,
+  INSTALLER_CONFIG_FILE,
+  type PublishedInstaller,
 } from '@/common/apps/builds';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
@@ -41,7 +42,7 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
   const problem =
     job?.status === 'failed'
       ? `${job.error}\n${job.output.slice(-2_000)}`
-      : refusal?.startsWith('No electron-builder.yml') && refusal;
+      : refusal?.includes(INSTALLER_CONFIG_FILE) && refusal;
   const build = async () => {
     await send('POST', 'desktop/build', { target });
     reloadJobs();
