@@ -1,8 +1,8 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { useLogEnd } from '@/src/components/common/use-log-end';
 import { Button } from '@/src/components/kit/button';
 import { HudMotions } from './hud-indicator';
 import { type HudItem, HudRow } from './hud-items';
@@ -17,13 +17,7 @@ export function ActivityCard({
   dismiss: (id: number) => void;
   clear: () => void;
 }) {
-  const list = useRef<HTMLOListElement>(null);
-  const newest = items.at(-1)?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is new is at the end
-  useEffect(() => {
-    list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [newest]);
-
+  const end = useLogEnd<HTMLOListElement>(items.at(-1)?.id);
   return createPortal(
     <aside
       aria-label="From your agents"
@@ -37,7 +31,7 @@ export function ActivityCard({
         </Button>
       </header>
       <ol
-        ref={list}
+        {...end}
         aria-live="polite"
         className="max-h-[min(26rem,60vh)] space-y-0.5 overflow-y-auto p-1.5 text-sm"
       >
