@@ -80,6 +80,7 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
   await page.getByRole('button', { name: 'Try again' }).press('Enter');
   await page.waitForURL(/\/workflow\/editor/);
   await page.getByText('AI agent').first().waitFor();
+  await page.getByRole('button', { name: 'Choose how it starts' }).waitFor();
   await app.quit();
   agents.remove();
 });

@@ -54,7 +54,7 @@ export async function draftAutomation({
     parameters: { instructions: [task, ...fileMentionLines(mentions)].join('\n') },
   };
   const added = workflow && (await addNode({ workflowId: workflow.id, payload: node }));
-  if (added) return `/quarn/workflow/editor?id=${encodeURIComponent(workflow.id)}`;
+  if (added) return `/quarn/workflow/editor?id=${encodeURIComponent(workflow.id)}&choose=start`;
   if (workflow) await deleteWorkflow(workflow.id);
   throw new Error('The automation couldn’t be set up. Check the connection, then try again.');
 }

@@ -17,8 +17,8 @@ const Loading = () => (
 
 const WorkflowEditor = dynamic(() => import('./workflow-editor'), { ssr: false, loading: Loading });
 
-/** The editor of the workflow that the address names. */
-export function EditorPage({ workflowId }: { workflowId?: string }) {
+/** The editor of the workflow that the address names. It can open where one chooses what starts it. */
+export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; choosesStart: boolean }) {
   const project = useProjectStore(({ id }) => id);
   const [workflow, setWorkflow] = useState<Workflow | null>();
   const [attempt, setAttempt] = useState(0);
@@ -63,7 +63,7 @@ export function EditorPage({ workflowId }: { workflowId?: string }) {
   const projectId = workflow.project_id ?? project;
   return (
     <ProjectOfPath projectId={projectId}>
-      <WorkflowEditor key={workflow.id} workflow={workflow} projectId={projectId} />
+      <WorkflowEditor key={workflow.id} {...{ workflow, projectId, choosesStart }} />
     </ProjectOfPath>
   );
 }

@@ -65,7 +65,14 @@ const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
   webhook: newWebhook,
 };
 
-export default function WorkflowEditor(props: { workflow: Workflow; projectId: string }) {
+interface EditorProps {
+  workflow: Workflow;
+  projectId: string;
+  /** What starts it is still to be chosen. */
+  choosesStart: boolean;
+}
+
+export default function WorkflowEditor(props: EditorProps) {
   return (
     <ReactFlowProvider>
       <Editor {...props} />
@@ -74,14 +81,14 @@ export default function WorkflowEditor(props: { workflow: Workflow; projectId: s
 }
 
 /** Draws one workflow. Every change is saved by itself. */
-function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string }) {
+function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const { id: workflowId } = workflow;
   const first = useMemo(() => toCanvas(workflow), [workflow]);
   const [nodes, setNodes, onNodesChange] = useNodesState<CanvasNode>(first.nodes);
   const [edges, setEdges, onEdgesChange] = useEdgesState<CanvasEdge>(first.edges);
   const [name, setName] = useState(workflow.name);
   const [status, setStatus] = useState(workflow.status);
-  const [pane, setPane] = useState<Pane>(null);
+  const [pane, setPane] = useState<Pane>(choosesStart && !workflow.triggers?.length ? 'triggers' : null);
   const [picking, setPicking] = useState(false);
   const [running, setRunning] = useState(false);
   const [shownRun, setShownRun] = useState<string | null>(null);
@@ -347,6 +354,8 @@ function Editor({ workflow, projectId }: { workflow: Workflow; projectId: string
         onRename={setName}
         onStatusChange={(next) => {
           setStatus(next);
+          // Being active starts nothing by itself.
+          if (isActive(next) && triggers.current.size === 0) setPane('triggers');
           syncSchedules(projectId);
         }}
         onPaneChange={setPane}

@@ -1,6 +1,10 @@
 import { EditorPage } from '@/src/components/workflow/editor-page';
 
-export default async function Page({ searchParams }: { searchParams: Promise<{ id?: string }> }) {
-  const { id } = await searchParams;
-  return <EditorPage workflowId={id} />;
+export default async function Page({
+  searchParams,
+}: {
+  searchParams: Promise<{ id?: string; choose?: string }>;
+}) {
+  const { id, choose } = await searchParams;
+  return <EditorPage workflowId={id} choosesStart={choose === 'start'} />;
 }
