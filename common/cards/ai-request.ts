@@ -104,7 +104,7 @@ export function toAgentAsk(request: Partial<AiRequest> | null | undefined): Agen
     kind,
     multiple: false,
     ...(title ? { title } : {}),
-    ...(why ? { why } : {}),
+    ...(why && why !== title ? { why } : {}),
     ...(choices ? { choices } : {}),
     ...(kind === 'create_app' ? { appType, ...(appName ? { appName } : {}) } : {}),
   };

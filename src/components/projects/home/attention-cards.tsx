@@ -48,8 +48,9 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
 function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }) {
   // A question outside every task can be answered where all agents are listed.
   const href = ask.taskId ? taskHref({ id: ask.taskId }, projectId) : projectHref(projectId, 'console');
+  const { title, message } = ask;
   return (
-    <Frame kind="ask" title={ask.title || 'An agent has a question'} text={ask.message}>
+    <Frame kind="ask" title={title || 'An agent has a question'} text={message === title ? null : message}>
       <Button asChild size="xs">
         <Link href={href}>{KIND.ask.action}</Link>
       </Button>
