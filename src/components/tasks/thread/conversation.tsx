@@ -94,9 +94,11 @@ export function Conversation({
 
   const onGrowth = useCallback(() => {
     const log = scroller.current;
-    if (!log || !following.current) return;
+    if (!log) return;
     const missing = log.scrollHeight - log.scrollTop - log.clientHeight;
-    if (missing < 1) return;
+    // Room that became free can bring the end into view, without any scrolling.
+    if (missing < 1) return follow(true);
+    if (!following.current) return;
     // What a reader opens grows below the place that was pressed, and that place stays put.
     if (performance.now() - pressedAt.current < PRESS_MS) return follow(missing <= NEAR);
     // A long talk opens at its end. Only what arrives later is worth a movement, and only a short one.
