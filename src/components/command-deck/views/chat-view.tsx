@@ -147,7 +147,7 @@ function Channel({
             ref={field}
             rows={1}
             aria-label="Message"
-            placeholder={`Write to your team in # ${name}`}
+            placeholder={`Write to your team in #${name}`}
             className="max-h-32 min-h-8"
             value={draft}
             onChange={({ target }) => onDraft(target.value)}

@@ -156,7 +156,7 @@ function ChannelView({
             draft={`channel:${channelId}`}
             {...{ projectId, teammates, runOn, running }}
             folder={cwd}
-            placeholder={name ? `Write to your team in # ${name}` : 'Write to your team'}
+            placeholder={name ? `Write to your team in #${name}` : 'Write to your team'}
             onRunOnChange={runOn.setControl}
             onStop={channel.stop}
             onSend={channel.send}
