@@ -50,3 +50,6 @@ export function pathOfFileAddress(address: string | null | undefined): string | 
 
 export const fileAddressOf = (path: string) =>
   `file://${path.startsWith('/') ? '' : '/'}${toSlashes(path).split('/').map(encodeURIComponent).join('/')}`;
+
+/** A folder of ours by its name, without the id behind it. */
+export const folderLabel = (folder: string) => folder.replace(/(?<=.)-[\da-f]{8}$/, '');

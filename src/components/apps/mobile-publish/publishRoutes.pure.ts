@@ -1,5 +1,6 @@
 import type { AppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type Platform } from '@/common/apps/builds';
+import { folderLabel } from '@/common/files/path-text.pure';
 
 /** The ways on which a phone app reaches people, and what each asks of its owner. */
 
@@ -152,8 +153,8 @@ export function notLiveWarning(services: readonly ServiceApp[]): string | undefi
   return `${all} ${are} not live yet. Your app talks to ${them}, so publish ${them} first or the app will not work for the people you send it to.`;
 }
 
-/** The end of a long path, all of a short one; folders by their names, without the ids behind them. */
+/** The end of a long path, all of a short one. */
 export function shortPath(path: string): string {
-  const parts = path.split('/').flatMap((part) => part.replace(/(?<=.)-[\da-f]{8}$/, '') || []);
+  const parts = path.split('/').flatMap((part) => folderLabel(part) || []);
   return parts.length <= 2 ? parts.join('/') : `…/${parts.slice(-2).join('/')}`;
 }

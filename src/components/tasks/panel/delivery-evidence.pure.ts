@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { leafOf } from '@/common/files/extensions.pure';
+import { folderLabel } from '@/common/files/path-text.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -47,8 +48,13 @@ export function readEvidence({
   );
   // The build of one app says nothing about that of another.
   const folders = new Set(outputs.map(({ cwd }) => cwd));
-  const nameIn = (folder: unknown, name: string) =>
-    folders.size > 1 && typeof folder === 'string' ? `${name} in ${leafOf(folder)}` : name;
+  const labels = [...folders].map((folder) => folderLabel(leafOf(String(folder))));
+  const nameIn = (folder: unknown, name: string) => {
+    if (folders.size < 2 || typeof folder !== 'string') return name;
+    const label = folderLabel(leafOf(folder));
+    const isShared = labels.indexOf(label) !== labels.lastIndexOf(label);
+    return `${name} in ${isShared ? leafOf(folder) : label}`;
+  };
   const checks = outputs.flatMap((output) =>
     listOf(output).flatMap((check) =>
       isRecord(check) && typeof check.name === 'string'

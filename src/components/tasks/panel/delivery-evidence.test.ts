@@ -56,8 +56,8 @@ test.each([
   ],
   [
     [
-      verify({ cwd: '/apps/shop', checks: [{ name: 'build', ok: false }] }),
-      verify({ cwd: '/apps/till', checks: [{ name: 'build', ok: true }] }),
+      verify({ cwd: '/apps/shop-1a2b3c4d', checks: [{ name: 'build', ok: false }] }),
+      verify({ cwd: '/apps/shop-5e6f7a8b', checks: [{ name: 'build', ok: true }] }),
     ],
     '1 of 2 checks failed.',
   ],
