@@ -54,6 +54,12 @@ const STATUS_WORDS: Readonly<Record<string, readonly string[]>> = {
 
 type Row = Record<string, unknown>;
 
+/** The cloud answers a list of apps or `{apps}`; nothing for anything else. */
+export function appRowsIn(data: unknown): Row[] | undefined {
+  const rows = isRecord(data) ? data.apps : data;
+  return Array.isArray(rows) ? rows.filter(isRecord) : undefined;
+}
+
 export function readAppRecord(value: unknown): AppRecord {
   const row = isRecord(value) ? value : {};
   const storedType = textOf(row.type);

@@ -2,7 +2,8 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AppFolder } from '@/common/apps/app-folder';
-import { isRecord } from '@/common/daemon/json.pure';
+import { appRowsIn } from '@/common/apps/app-record';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
 import { hasAppSource } from './app-source';
@@ -106,7 +107,6 @@ function mayStillExist(path: string | null | undefined): boolean {
 /** Nothing when nobody could say; that is not the same as none. */
 async function liveAppIds(upstream: UpstreamLike, project: string): Promise<Set<string> | undefined> {
   const { ok, data } = await upstream.call({ path: '/apps', query: { project } });
-  const rows = isRecord(data) ? data.apps : data;
-  if (!ok || !Array.isArray(rows)) return undefined;
-  return new Set(rows.map((row) => row?.id || row?.web_app_id).filter((id) => typeof id === 'string' && id));
+  const rows = ok ? appRowsIn(data) : undefined;
+  return rows && new Set(rows.flatMap((row) => firstText(row.id, row.web_app_id) ?? []));
 }

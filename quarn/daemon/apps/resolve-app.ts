@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { readAppRecord } from '@/common/apps/app-record';
-import { isRecord } from '@/common/daemon/json.pure';
+import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
+import { textOf } from '@/common/daemon/json.pure';
 import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteContext } from '@/quarn/daemon/server/types';
@@ -43,10 +43,9 @@ export async function resolveAppForFolder(
 
   const answer = await upstream.call({ path: '/apps', query: { project: projectId } });
   if (!answer.ok) return { error: answer.errorMessage };
-  const rows = isRecord(answer.data) ? answer.data.apps : answer.data;
-  const apps: { id?: string }[] = Array.isArray(rows) ? rows : [];
-  const [only] = apps;
-  if (apps.length === 1 && only?.id) return { webAppId: only.id };
+  const apps = appRowsIn(answer.data) ?? [];
+  const only = apps.length === 1 && textOf(apps[0]?.id);
+  if (only) return { webAppId: only };
   if (apps.length === 0) return { error: 'This project has no app yet.' };
   return { error: `Couldn't tell which app to ${verb}. Run this from the app's folder, or say which app.` };
 }

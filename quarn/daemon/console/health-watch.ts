@@ -1,5 +1,5 @@
+import { appRowsIn } from '@/common/apps/app-record';
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
-import { recordOf } from '@/common/daemon/json.pure';
 import { closeIncident, openIncident } from '@/quarn/daemon/server/incidents';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import {
@@ -83,8 +83,7 @@ export async function sweepHealth(
 ): Promise<UpstreamResult<HealthCheck[]>> {
   const apps = await upstream.call({ path: '/apps', query: { project: projectId } });
   if (!apps.ok) return apps;
-  const rows = Array.isArray(apps.data) ? apps.data : recordOf(apps.data).apps;
-  const targets = targetsFrom(Array.isArray(rows) ? rows : []);
+  const targets = targetsFrom(appRowsIn(apps.data) ?? []);
   const checks = await Promise.all(
     targets.filter((target) => !appId || target.appId === appId).map(checkTarget),
   );

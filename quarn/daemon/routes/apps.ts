@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { readAppRecord } from '@/common/apps/app-record';
+import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { isRecord } from '@/common/daemon/json.pure';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -39,8 +39,8 @@ async function listApps(response: ServerResponse, context: RouteContext): Promis
   const { upstream, query } = context;
   const asked = { project: ownProject(context), ...pickQuery(query, 'project') };
   const answer = await upstream.call({ path: '/apps', query: asked });
-  const rows = isRecord(answer.data) ? answer.data.apps : answer.data;
-  relayUpstream(response, Array.isArray(rows) ? { ...answer, data: rows.map(readAppRecord) } : answer);
+  const rows = appRowsIn(answer.data);
+  relayUpstream(response, rows ? { ...answer, data: rows.map(readAppRecord) } : answer);
   return true;
 }
 
