@@ -7,8 +7,8 @@ import { command, type Desk, type Group, misuse, Refusal } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
-import { parseRecord } from '@/common/daemon/json.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { BODY, bodyOf } from './business';
 import { needProject } from './project';
 
 interface HostedAgent {
@@ -56,15 +56,14 @@ const aboutOf = (input: Input) => ({
   instructions: input.text('instructions'),
 });
 
-const BODY = {
-  '--body <json>': 'the fields as one JSON object',
+const FIELDS = {
+  ...BODY,
   '--env-file <file>': "for secrets: the file that has the value, under the secret's name",
 };
 
 /** The value of a secret comes out of a file: a command line is kept in the log of the run that it belongs to. */
-function bodyOf(input: Input, { place }: Desk, isNew: boolean): Item {
-  const body = parseRecord(input.text('body') ?? '');
-  if (!body) throw misuse(`It needs --body with one JSON object, such as '{"name": "returns"}'.`);
+function fieldsOf(input: Input, { place }: Desk, isNew: boolean): Item {
+  const body = bodyOf(input);
   const file = input.text('env-file');
   if (input.need('part') !== 'secrets') {
     if (file) throw misuse('--env-file is for secrets alone.');
@@ -211,10 +210,10 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       usage: 'agent-cloud add <agent> <part>',
       about: 'Give an agent a skill, a tool, a secret …',
       only: 'builder',
-      options: BODY,
+      options: FIELDS,
       run: (input, desk) =>
         desk.post(at(input.need('agent'), partOf(input, PARTS)), {
-          ...bodyOf(input, desk, true),
+          ...fieldsOf(input, desk, true),
           ...here(desk),
         }),
       print: ({ id }) => `Added. Its id is ${id}.`,
@@ -223,10 +222,10 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       usage: 'agent-cloud update <agent> <part> <id>',
       about: 'Change the fields that the body names',
       only: 'builder',
-      options: BODY,
+      options: FIELDS,
       run: (input, desk) =>
         desk.patch(at(input.need('agent'), partOf(input, PARTS), input.need('id')), {
-          ...bodyOf(input, desk, false),
+          ...fieldsOf(input, desk, false),
           ...here(desk),
         }),
       print: () => 'Updated.',

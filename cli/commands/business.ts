@@ -53,13 +53,13 @@ function at({ place }: Desk, input: Input, ...more: string[]): string {
   return to('projects', needProject(place), ...resource, ...(id ? [id] : []), ...more);
 }
 
-function bodyOf(input: Input): BusinessRecord {
+export function bodyOf(input: Input): Record<string, unknown> {
   const body = parseRecord(input.text('body') ?? '');
   if (!body) throw misuse(`It needs --body with one JSON object, such as '{"name": "Cup"}'.`);
   return body;
 }
 
-const BODY = { '--body <json>': 'the fields as one JSON object' };
+export const BODY = { '--body <json>': 'the fields as one JSON object' };
 
 const asText = (data: unknown) => JSON.stringify(data, null, 2);
 
