@@ -12,7 +12,7 @@ import { listPendingApprovals } from '@/quarn/daemon/server/approvals';
 import type * as approvalBox from './bridge-approval';
 import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
-import { namesCommand } from './capabilities/linux-menu';
+import { namesCommand } from './capabilities/command-names';
 import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
 import type { ProjectSettings } from './capabilities/types';

@@ -1,8 +1,6 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, extname, join } from 'node:path';
-import { envWithAgentPath } from '@/quarn/cli/agent-path';
-import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
+import { extname, join } from 'node:path';
 
 export interface MenuEntry {
   name: string;
@@ -53,22 +51,4 @@ export function readMenuEntry(text: string): MenuEntry | undefined {
     .match(/^"([^"]+)"|^\S+/);
   if (!name || !program || is('NoDisplay') || is('Hidden')) return undefined;
   return { name, program: program[1] ?? program[0], comment: values.get('Comment')?.trim() };
-}
-
-/**
- * Whether a name that is to be opened stands for a command and not for an application: `reboot` also opens. A Mac opens
- * nothing but applications by name; Windows and Linux start whatever program is called so.
- */
-export function namesCommand(wanted: string): boolean {
-  if (process.platform === 'darwin') return false;
-  const isWindows = process.platform === 'win32';
-  // Windows overlooks blanks, dots and quotes around a name.
-  const name = isWindows ? wanted.replace(/^\W+|\W+$/g, '') : wanted;
-  const endings = isWindows ? ['', ...(process.env.PATHEXT || '.EXE').split(';')] : [''];
-  const folders = pathEntries(pathText(envWithAgentPath()));
-  return (
-    name !== '' &&
-    folders.some((folder) => endings.some((ending) => existsSync(join(folder, name + ending)))) &&
-    !menuEntries().some(({ program }) => basename(program) === name)
-  );
 }
