@@ -79,11 +79,9 @@ export function connectAreas(): void {
   });
 }
 
-const SHOWN_OUTPUT = 4_000;
-
-/** The command centre shows the last lines of a server, not all that is kept. */
+/** A server as the command centre shows it. */
 const shownServer = ({ adopted = false, ...server }: DevServer) => ({
   ...server,
   adopted,
-  output: devServerOutput(server.webAppId).slice(-SHOWN_OUTPUT),
+  output: devServerOutput(server.webAppId),
 });

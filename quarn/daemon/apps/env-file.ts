@@ -6,7 +6,7 @@ import { writeWholeFileSync } from '@/system/whole-file';
 /** An app's settings on this computer: what its dev server and the agent in its folder see. */
 
 /** Later files hold before earlier ones. */
-export const ENV_FILE_ORDER = ['.env', '.env.development', '.env.local', '.env.development.local'] as const;
+const ENV_FILE_ORDER = ['.env', '.env.development', '.env.local', '.env.development.local'] as const;
 export const ENV_WRITE_FILE = '.env.local';
 export const ENV_WRITE_FILE_PLAIN = '.env';
 

@@ -71,7 +71,7 @@ async function answerAgents(
 }
 
 /** A sign-in that could not be found out stays unknown: it must not read as signed out. */
-export function statusFor(agent: string, detected: readonly AgentDetection[]) {
+function statusFor(agent: string, detected: readonly AgentDetection[]) {
   const found = detected.find(({ id }) => id === toDetectorId(agent));
   return { installed: found?.installed ?? false, authed: found?.authed ?? ('unknown' as const) };
 }

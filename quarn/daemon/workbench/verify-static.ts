@@ -137,10 +137,9 @@ function grep(
   const searched = filesFor(folder, include);
   if (typeof searched === 'string') return failed(searched);
   if (searched.length === 0) return failed(`There is no file to search${include ? ` for ${include}` : ''}.`);
+  if (!pattern) return failed('The check has an invalid pattern: an empty one matches everything.');
   let wanted: RegExp;
   try {
-    // Without one, everything would match.
-    if (!pattern) throw new Error();
     wanted = new RegExp(pattern, 'm');
   } catch {
     return failed(`The check has an invalid pattern: ${pattern}`);
