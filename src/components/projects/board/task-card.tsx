@@ -3,14 +3,8 @@
 import { Check, CircleAlert } from 'lucide-react';
 import Link from 'next/link';
 import type { ComponentProps, ReactNode, Ref } from 'react';
-import type { ProjectTask, TaskTarget } from '@/common/tasks/project-task';
-import {
-  agentLine,
-  categoryMeta,
-  targetChipStyle,
-  targetIcon,
-  targetLabel,
-} from '@/common/tasks/task-vocabulary.pure';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
 import {
@@ -24,6 +18,7 @@ import {
   StatusDot,
 } from '@/src/components/kit';
 import { RoleAvatar } from '@/src/components/projects/role-avatar';
+import { TargetChip } from '@/src/components/projects/target-chip';
 import { usePlanDecision } from '@/src/components/projects/use-plan-decision';
 import { type Priority, priorityOf } from './board.pure';
 
@@ -170,18 +165,6 @@ function Progress({ task }: { task: ProjectTask }) {
     );
   }
   return null;
-}
-
-function TargetChip({ target }: { target: TaskTarget }) {
-  return (
-    <Chip
-      quiet={target.inherited}
-      style={target.inherited ? undefined : targetChipStyle(target)}
-      icon={<IconRenderer icon={targetIcon(target)} size={12} />}
-    >
-      {targetLabel(target)}
-    </Chip>
-  );
 }
 
 const TONE = { danger: 'text-danger', attention: 'text-warning', quiet: 'text-faint' };

@@ -2,16 +2,10 @@ import { Tag } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import {
-  categoryMeta,
-  STATUS_LABEL,
-  subtaskProgress,
-  targetChipStyle,
-  targetIcon,
-  targetLabel,
-} from '@/common/tasks/task-vocabulary.pure';
+import { categoryMeta, STATUS_LABEL, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
 import { Chip, cn, IconRenderer, StatusPill, type Tone } from '@/src/components/kit';
 import { RoleAvatar } from '@/src/components/projects/role-avatar';
+import { TargetChip } from '@/src/components/projects/target-chip';
 import { ProgressRing } from '@/src/components/tasks/goals/goal-line';
 
 const TONE: Partial<Record<string, Tone>> = {
@@ -74,14 +68,7 @@ export function TaskPropertiesPanel({
         title="Touches"
         none="Nothing yet"
         chips={task.targets.map((target) => (
-          <Chip
-            key={`${target.kind}:${target.appId ?? target.ref}`}
-            quiet={target.inherited}
-            style={target.inherited ? undefined : targetChipStyle(target)}
-            icon={<IconRenderer icon={targetIcon(target)} size={12} />}
-          >
-            {targetLabel(target)}
-          </Chip>
+          <TargetChip key={`${target.kind}:${target.appId ?? target.ref}`} target={target} />
         ))}
       />
     </aside>
