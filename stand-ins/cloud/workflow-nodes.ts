@@ -1,14 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { findAction, schemaOf } from './catalog/toolkits';
 import type { Cloud } from './cloud';
-import {
-  askModel,
-  DEFAULT_MODEL,
-  hasModel,
-  type ModelMessage,
-  type ModelTool,
-  NO_MODEL,
-} from './cloud-model';
+import { askModel, DEFAULT_MODEL, hasModel, type ModelMessage, type ModelTool } from './cloud-model';
 import { executeAction } from './executed-actions';
 import { drawPicture } from './pictures';
 import type { Workflow, WorkflowNode } from './rows';
@@ -199,6 +192,10 @@ async function postgres(
 
 /** How long an agent may go on using its tools. */
 const TURNS = 20;
+
+/** Agents of this computer work on a schedule too, but not in a workflow. */
+const NO_MODEL =
+  'This step needs a cloud model, and none is set up here. An agent on this computer can do such work at set times: choose Goals and schedules in Settings.';
 
 const given = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
