@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto';
-import { copyFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { plural } from '@/common/text/title-case.pure';
 import { ownFiles, stageAll } from '@/quarn/daemon/shipping/own-files';
+import { withOwnIndex } from '@/quarn/daemon/shipping/repository';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
 import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { RunSink } from './run-sink';
@@ -25,20 +24,15 @@ const NO_CHANGE: DiffStat = { files: 0, insertions: 0, deletions: 0 };
  * How a folder differs from one of its commits, new files included. Counted in an index of its own: what somebody has
  * staged stays staged.
  */
-export async function diffStat(folder: string, ref: string): Promise<DiffStat> {
-  const index = join(tmpdir(), `brimlet-index-${randomUUID()}`);
-  const env = { GIT_INDEX_FILE: index };
-  try {
+export const diffStat = (folder: string, ref: string): Promise<DiffStat> =>
+  withOwnIndex(async (env) => {
     // With what git knows of the files, it needn't read them all again.
-    await copyFile(join(folder, '.git', 'index'), index).catch(() => {});
+    await copyFile(join(folder, '.git', 'index'), env.GIT_INDEX_FILE).catch(() => {});
     if (!(await stageAll(folder, { env })).ok) return NO_CHANGE;
     const args = ['diff', '--numstat', '--cached', ref, ...ownFiles(folder)];
     const diff = await runGit(folder, args, { env });
     return diff.ok ? sumOf(diff.stdout) : NO_CHANGE;
-  } finally {
-    await rm(index, { force: true });
-  }
-}
+  });
 
 function sumOf(numstat: string): DiffStat {
   const sum = { ...NO_CHANGE };

@@ -1,4 +1,4 @@
-import { lstat, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { hasAppSource, isAppSource } from '@/quarn/daemon/apps/app-source';
 import { writeWholeFile } from '@/system/whole-file';
@@ -10,6 +10,7 @@ import {
   git,
   gitDo,
   headSha,
+  isMissing,
   joinCommits,
   namesIn,
 } from './repository';
@@ -49,13 +50,6 @@ export async function layUnder(folder: string, commit: string, branch: string): 
   await gitDo(folder, ['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
   await keepLocalFilesOut(folder);
 }
-
-/** Asked of the disk: git would call files missing that it only has not seen yet. */
-const isMissing = (path: string) =>
-  lstat(path).then(
-    () => false,
-    (error) => error.code === 'ENOENT',
-  );
 
 /**
  * Brings code into a folder that has commits but none of an app: setting it up was interrupted after the code had been

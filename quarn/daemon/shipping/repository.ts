@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync } from 'node:fs';
-import { readFile, realpath, rm, stat } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { lstat, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
@@ -129,20 +129,23 @@ export async function ignoredInTheWay(
   files: readonly string[] = [],
 ): Promise<string[]> {
   const args = ['diff', '--name-only', '--relative', '--no-renames', '--diff-filter=A', '-z', from, to];
-  const paths = namesIn(await gitDo(folder, [...args, ...files])).filter((path) => !isFree(folder, path));
+  const added = namesIn(await gitDo(folder, [...args, ...files]));
+  const there = added.map(async (path) => ((await isMissing(join(folder, path))) ? [] : [path]));
+  const paths = (await Promise.all(there)).flat();
   if (paths.length === 0) return [];
   const input = paths.map((path) => `${path}\0`).join('');
   return namesIn((await git(folder, ['check-ignore', '-z', '--stdin'], { input })).stdout);
 }
 
-/** A file can also be in the way of a folder of its name. */
-function isFree(folder: string, path: string): boolean {
-  try {
-    return !lstatSync(join(folder, path));
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT';
-  }
-}
+/**
+ * Whether nothing is at a path, nor in the way of it, as a file can be of a folder. Asked of the disk: git would call files
+ * missing that it only has not seen yet.
+ */
+export const isMissing = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    () => false,
+    (error) => error.code === 'ENOENT',
+  );
 
 export const FULL_ID = /^[0-9a-f]{40}$/i;
 
