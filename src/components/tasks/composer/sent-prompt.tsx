@@ -33,7 +33,9 @@ export function SentPrompt({
   });
   return (
     <>
-      {userText ? <p className="whitespace-pre-wrap break-words text-base [unicode-bidi:plaintext]">{pieces}</p> : null}
+      {userText ? (
+        <p className="whitespace-pre-wrap break-words text-base [unicode-bidi:plaintext]">{pieces}</p>
+      ) : null}
       <SentTags tags={tags.map((tag) => ({ ...tag, icon: iconOf(tag.label) }))} />
     </>
   );
