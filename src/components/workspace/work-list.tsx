@@ -1,8 +1,9 @@
 import { ChevronDown, CircleCheck, CircleX, Plus } from 'lucide-react';
 import Link from 'next/link';
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { cloudTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, Card, cn, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
 
@@ -145,17 +146,9 @@ export const CardAction = ({
 
 /** Leads to a task by its title; by its number where that can't be read. */
 export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: string }) {
-  const [title, setTitle] = useState<string | null>(null);
-  useEffect(() => {
-    let gone = false;
-    getAiAgentTaskById(taskId).then(
-      (task) => gone || setTitle(taskTitle(task)),
-      () => {}, // Its number names it as well.
-    );
-    return () => {
-      gone = true;
-    };
-  }, [taskId]);
+  const { data: title } = useCloudRead(`task-title ${taskId}`, async () =>
+    taskTitle(await getAiAgentTaskById(taskId)),
+  );
   return (
     <Link
       href={cloudTaskHref(taskId)}
