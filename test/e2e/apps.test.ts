@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
+import { pointAt } from '@/test/point-at';
 
 /** Forbids being framed, as many apps do, signs its users in, and tells which cookies it sees. */
 const SERVER = `require('http').createServer((request, response) => {
@@ -73,10 +74,7 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await lifecycle.getByRole('button', { name: 'Build' }).click();
 
   // What one points at in the running app goes along with the next message, and is shown with it.
-  await page.getByRole('button', { name: 'Point at an element' }).click();
-  const pointedAt = page.getByRole('button', { name: "Don't include this" });
-  const point = () => shop.getByRole('heading', { name: 'Cakes' }).click();
-  await expect.poll(() => point().then(() => pointedAt.count())).toBe(1);
+  await pointAt(page, shop.getByRole('heading', { name: 'Cakes' }));
   await page.keyboard.type('Say it in Welsh');
   await page.keyboard.press('Enter');
   const asked = () => agents.calls('claude').filter(({ prompt }) => prompt?.includes('Say it in Welsh'));

@@ -7,6 +7,7 @@ import type { QuarnApi } from '@/common/channels/window-api';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, run, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
+import { pointAt } from '@/test/point-at';
 
 declare const quarnApi: QuarnApi;
 
@@ -110,9 +111,7 @@ test('what an agent made shows in the conversation and opens from there', async 
   await log.getByRole('button', { name: 'Open report.html' }).click();
   const ran = page.getByRole('tabpanel').frameLocator('iframe').getByText('It ran.');
   await ran.waitFor();
-  await page.getByRole('button', { name: 'Point at an element' }).click();
-  const pointedAt = page.getByRole('button', { name: "Don't include this" });
-  await expect.poll(() => ran.click().then(() => pointedAt.count())).toBe(1);
+  await pointAt(page, ran);
   await app.screenshot('opening-page');
 
   await choose(log.getByRole('link', { name: 'diary' }), 'Preview in Brimlet');
