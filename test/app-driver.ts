@@ -228,6 +228,19 @@ export class App {
     return path;
   }
 
+  /** What every window shows, in words, and the end of what the app printed. The pictures are saved under `name`. */
+  async describe(name: string): Promise<string> {
+    const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
+    const windows = pages.map(async (page, index) => {
+      const file = name.replace(/[^a-z0-9]+/gi, '-').slice(0, 60);
+      await this.screenshot(`${file}-${index + 1}`, page).catch(() => {});
+      const shown = await page.locator('body').ariaSnapshot({ timeout: 5_000 }).catch(String);
+      const focus = await page.evaluate(() => document.activeElement?.outerHTML.slice(0, 200)).catch(String);
+      return `${page.url()}\nfocus: ${focus}\n${shown.slice(0, 6_000)}`;
+    });
+    return [...(await Promise.all(windows)), this.#log.slice(-3_000)].join('\n\n');
+  }
+
   /**
    * Quits as a person would and makes sure that nothing of the app still runs. Its home folder stays
    * until `stop`, for an app that starts there again.

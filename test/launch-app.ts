@@ -11,12 +11,13 @@
  *     await app.screenshot('deck', deck);                  // dist/screenshots/deck.png
  *     await app.quit();                                    // fails if any process is left
  *
- * `launchApp` ends the app by itself after the last test of the file if the test didn't.
+ * `launchApp` ends the app by itself after the last test of the file if the test didn't. When the test fails, it
+ * prints what the windows showed at that moment.
  *
  * The first launch after a change to the pages builds them. To take another build as it is, name it:
  * `BRIMLET_PAGES=dist/pages/<name> npx vitest run --project e2e test/e2e/shell.test.ts`.
  */
-import { afterAll } from 'vitest';
+import { afterAll, onTestFailed } from 'vitest';
 import { type App, type LaunchOptions, prepareApps, startApp } from './app-driver';
 
 export type { App, LaunchOptions };
@@ -32,5 +33,8 @@ afterAll(async () => {
 export async function launchApp(options?: LaunchOptions): Promise<App> {
   const app = await startApp(options);
   running.add(app);
+  onTestFailed(async ({ task }) => {
+    console.error(await app.describe(`failed ${task.name}`));
+  });
   return app;
 }
