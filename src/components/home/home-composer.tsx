@@ -69,8 +69,12 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const inferred = inferDestination(text);
 
   // Whoever came here, or chose what it is about, has something to say.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another mode is a reason
-  useEffect(() => field.current?.greet(), [mode]);
+  useEffect(() => field.current?.greet(), []);
+  const shownMode = useRef(mode);
+  useEffect(() => {
+    if (shownMode.current !== mode) field.current?.focus();
+    shownMode.current = mode;
+  }, [mode]);
   // While it was sent the field let nobody write.
   useEffect(() => {
     if (error) field.current?.focus();

@@ -91,7 +91,7 @@ export function AppStudio({
   // Whoever comes to an app that nothing was said about yet has something to say.
   const isUnspoken = !talk.loading && talk.messages.length === 0;
   useEffect(() => {
-    if (isUnspoken) composerRef.current?.focus();
+    if (isUnspoken) composerRef.current?.greet();
   }, [isUnspoken]);
 
   const send = useCallback(

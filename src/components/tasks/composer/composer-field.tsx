@@ -43,6 +43,8 @@ export interface ComposerFieldProps {
   rows?: number;
 }
 
+/** Where the keyboard is in use: in something that was opened over the page, or at something on it. */
+const BUSY = ':is([role=menu], [role=dialog], [role=alertdialog])[data-state=open], #page *';
 const NOBODY: Teammates = { roles: [], cloudAgents: [] };
 
 /** The text of a prompt with its mentions and files. Enter sends it. */
@@ -76,8 +78,7 @@ export function ComposerField({
   useImperativeHandle(ref, () => {
     const focus = () => textarea.current?.focus();
     const greet = () => {
-      // A menu that was opened before the page came would close.
-      if (document.activeElement?.closest('[role="menu"][data-state="open"]')) return;
+      if (document.activeElement?.closest(BUSY)) return;
       focus();
       // What was kept from last time is gone on with.
       textarea.current?.setSelectionRange(text.length, text.length);
