@@ -133,11 +133,15 @@ export class App {
   }
 
   async start(): Promise<void> {
-    const endedEarly = this.#ended.then((code) => {
-      throw new Error(`The app ended with code ${code} before it showed a window. It printed:\n${this.#log}`);
+    // Only then all that it printed has been read; its channel closes a moment earlier.
+    const closed = new Promise((done) => this.#process.once('close', done));
+    await Promise.race([closed, this.#connect()]).catch((error) => {
+      if (this.#process.connected) throw error;
     });
-    endedEarly.catch(() => {});
-    await Promise.race([endedEarly, this.#connect()]);
+    if (this.#process.connected) return;
+    throw new Error(
+      `The app ended with code ${await closed} before it showed a window. It printed:\n${this.#log}`,
+    );
   }
 
   async #connect(): Promise<void> {
