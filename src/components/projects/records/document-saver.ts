@@ -101,8 +101,9 @@ export function createDocumentSaver(ports: SaverPorts) {
 
   async function save(): Promise<void> {
     clearTimeout(timer);
-    if (busy) return;
     const text = read();
+    // The page may go away before the answer comes.
+    if (busy) return keepDraft(text);
     if (isSameText(text, base)) {
       settled();
       return tell(status === 'idle' ? 'idle' : 'saved');
@@ -128,9 +129,10 @@ export function createDocumentSaver(ports: SaverPorts) {
     if (reply?.ok) {
       again = AGAIN_MS;
       accept(reply.data, text);
+      // What was typed meanwhile isn't saved yet.
+      if (!isSameText(read(), text)) return soon(TYPING_MS);
+      settled();
       tell('saved');
-      if (isSameText(read(), text)) settled();
-      else soon(TYPING_MS);
     } else if (reply?.status === 409 && isRecord(details) && details.document) {
       join(details.document as DocumentRow);
       await save();
@@ -144,7 +146,10 @@ export function createDocumentSaver(ports: SaverPorts) {
   }
 
   return {
-    changed: () => soon(TYPING_MS),
+    changed(): void {
+      if (status === 'saved') tell('saving');
+      soon(TYPING_MS);
+    },
     save,
     /** Takes over what others wrote since. */
     async refresh(): Promise<void> {
