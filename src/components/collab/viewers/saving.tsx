@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { reloadFile, saveFile } from '@/src/components/collab/collab-files';
@@ -14,27 +14,30 @@ export interface Saving {
   settle: () => void;
 }
 
+/** Saves one after another: what is typed while a slow disk still writes is saved right after. */
+export function useInTurn(save: (overwrite?: boolean) => Promise<void>): Saving['save'] {
+  const latest = useRef(save);
+  latest.current = save;
+  const before = useRef(Promise.resolve());
+  return useCallback((overwrite) => {
+    before.current = before.current.then(() => latest.current(overwrite));
+    return before.current;
+  }, []);
+}
+
 /** Cmd or Ctrl + S, wherever the focus is while the file is shown. */
 export function useSaving({ id }: CollabOpenFile): Saving {
   const [outcome, setOutcome] = useState<SaveOutcome | null>(null);
-  const busy = useRef(false);
-  const save = async (overwrite?: boolean) => {
-    if (busy.current) return;
-    busy.current = true;
-    setOutcome(await saveFile(id, overwrite));
-    busy.current = false;
-  };
-  const latest = useRef(save);
-  latest.current = save;
+  const save = useInTurn(async (overwrite) => setOutcome(await saveFile(id, overwrite)));
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 's') return;
       event.preventDefault();
-      void latest.current();
+      void save();
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
-  }, []);
+  }, [save]);
   return { outcome, save, settle: () => setOutcome(null) };
 }
 
