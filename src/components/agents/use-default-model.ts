@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
@@ -83,4 +83,18 @@ export function useOwnModelChoice(agent: string): ModelChoice {
   const { data } = useResolvedAgents();
   const { model, effort } = (data?.mainAgent === agent && data.mainAgentConfig) || {};
   return { model, effort };
+}
+
+/** Looking for this computer's agents can take longer than writing a short wish; a send waits for them. */
+export function useOnceKnown<T>(value: T | null): () => Promise<T> {
+  const latest = useRef(value);
+  latest.current = value;
+  const waiting = useRef<((known: T) => void)[]>([]);
+  useEffect(() => {
+    if (value !== null) for (const go of waiting.current.splice(0)) go(value);
+  }, [value]);
+  return () =>
+    latest.current !== null
+      ? Promise.resolve(latest.current)
+      : new Promise((known) => waiting.current.push(known));
 }

@@ -3,7 +3,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
 import { Button, ErrorNote, Input } from '@/src/components/kit';
 import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
@@ -25,9 +25,13 @@ export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags
 export function ChatComposer({ ref, usualModel, running, onStop, ...options }: ChatComposerProps) {
   const { projectId, primaryTask, uploads } = options;
   const [chosen, setChosen] = useState<string | null>(null);
-  const model = useDefaultModel(chosen ?? usualModel) ?? '';
+  const offered = useDefaultModel(chosen ?? usualModel);
+  const model = offered ?? '';
+  const knownModel = useOnceKnown(offered);
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const { send, problem, report } = useChatSend({ ...options, model, tags });
+  const sendNow = useRef(send);
+  sendNow.current = send;
   const own = useRef<ComposerHandle>(null);
   const field = ref ?? own;
   // The window is there to be written into.
@@ -35,7 +39,8 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
   return (
     <PromptInput
       onSubmit={async (written) => {
-        await send(written);
+        await knownModel();
+        await sendNow.current(written);
         setTags([]);
       }}
       onError={({ message }) => report(message)}

@@ -4,7 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { trackIntentStarted } from '@/src/components/common/analytics';
 import { ErrorNote } from '@/src/components/kit';
 import { useRecentWork } from '@/src/components/shell/recent-work';
@@ -204,18 +204,4 @@ function DestinationLine({
       )}
     </p>
   );
-}
-
-/** Looking for this computer's agents can take longer than writing a short wish; a send waits for them. */
-function useOnceKnown<T>(value: T | null): () => Promise<T> {
-  const latest = useRef(value);
-  latest.current = value;
-  const waiting = useRef<((known: T) => void)[]>([]);
-  useEffect(() => {
-    if (value !== null) for (const go of waiting.current.splice(0)) go(value);
-  }, [value]);
-  return () =>
-    latest.current !== null
-      ? Promise.resolve(latest.current)
-      : new Promise((known) => waiting.current.push(known));
 }

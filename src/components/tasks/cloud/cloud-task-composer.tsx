@@ -7,7 +7,7 @@ import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { trackTaskCreated } from '@/src/components/common/analytics';
 import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
@@ -54,14 +54,15 @@ export function CloudTaskComposer({
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
-  const model = useDefaultModel(chosen ?? usualModel) ?? '';
+  const offered = useDefaultModel(chosen ?? usualModel);
+  const knownModel = useOnceKnown(offered);
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
   const { status: bridge } = useBridgeStatus();
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 
-  const start = async (text: string, files: AiAgentTaskFile[]): Promise<AiAgentTask> => {
+  const start = async (text: string, files: AiAgentTaskFile[], model: string): Promise<AiAgentTask> => {
     const written = promptOf(text, tags);
     if (employeeAiAgentId) {
       const task = await sendEmployeeAiAgentMessage({
@@ -98,7 +99,8 @@ export function CloudTaskComposer({
       const given = files.map(({ url, filename, note }) => ({
         ...{ url, description: note || filename, name: filename },
       }));
-      const task = await start(prompt, given);
+      const model = await knownModel();
+      const task = await start(prompt, given, model);
       trackTaskCreated({
         ...{ task_id: task.id, project_id: projectId, is_followup: taskId !== undefined },
         ...{ has_files: files.length > 0, has_context_tags: tags.length > 0, model },
@@ -136,7 +138,9 @@ export function CloudTaskComposer({
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
         <ComposerToolbar running={running} onStop={onCancelTask}>
           <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
-          {employeeAiAgentId ? null : <ModelPicker compact selectedModel={model} onModelChange={setChosen} />}
+          {employeeAiAgentId ? null : (
+            <ModelPicker compact selectedModel={offered ?? ''} onModelChange={setChosen} />
+          )}
         </ComposerToolbar>
       </PromptInput>
     </PromptInputProvider>
