@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { fakeAgents, run, say, wait, write } from '@/test/fake-agents';
+import { fakeAgents, pause, run, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
 async function openChannel(page: Page) {
@@ -23,7 +23,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     block('ask', { kind: 'choice', title: 'When is the café open?', choices: ['On weekdays', 'Every day'] }),
     block('ask', { kind: 'question', title: 'What is the soup today?' }),
   ].join('\n\n');
-  agents.turn('claude', [write('menu.md', '# Menu'), wait(6000), say(reply)], { when: 'Write our menu' });
+  agents.turn('claude', [write('menu.md', '# Menu'), pause(), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
   agents.turn('claude', [say('I start with the door.'), run('sleep 60')], { when: 'Paint it blue' });
   agents.turn('claude', [say('The windows are clean.')], { when: 'clean the windows' });
@@ -38,6 +38,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await page.keyboard.press('Enter');
   await log.getByRole('button', { name: 'Stop' }).waitFor();
   await log.getByText('Update menu.md').waitFor();
+  agents.goOn();
 
   const form = page.getByRole('form', { name: '2 questions for you' });
   // Questions wait until the agent has finished its turn.
@@ -92,11 +93,7 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
     ],
     { when: 'Sell my cakes' },
   );
-  const builds = [
-    write('index.html', '<h1>Cakes</h1>'),
-    wait(1500),
-    run('brimlet task done "It sells cakes."'),
-  ];
+  const builds = [write('index.html', '<h1>Cakes</h1>'), pause(), run('brimlet task done "It sells cakes."')];
   agents.turn('claude', builds, { when: 'Build the page' });
   agents.turn('claude', [run('brimlet task done "A cake was bought."')], { when: 'Try the page' });
 
@@ -117,6 +114,7 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
 
   const state = page.getByRole('status');
   await state.getByText('Working on “Build the page”').waitFor();
+  agents.goOn();
   await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
   await page.getByRole('log').getByText('A cake was bought.').waitFor();
   await page.getByRole('log').getByText('Every step is done.').waitFor();

@@ -92,7 +92,7 @@ async function play(turn) {
   tell(speech?.begin());
   for (const step of turn.steps) {
     if (step?.do === undefined) print(fill(step));
-    else if (step.do === 'wait') await sleep(step.ms);
+    else if (step.do === 'pause') await forever(`${folder}/goes-on`);
     else if (step.do === 'hang') await forever();
     else if (step.do === 'stderr') console.error(step.text);
     else if (step.do === 'say') {
@@ -146,9 +146,12 @@ async function answerRequests(answers) {
   }
 }
 
-/** Until it is ended, or its test has cleared its folder away. */
-async function forever() {
-  while (existsSync(folder)) await sleep(1000);
+/** Until it is ended, its test has cleared its folder away, or a file is there. */
+async function forever(unless) {
+  while (existsSync(folder)) {
+    if (unless && existsSync(unless)) return;
+    await sleep(unless ? 50 : 1000);
+  }
   process.exit();
 }
 

@@ -46,6 +46,7 @@ export function fakeAgents({ only = TOOLS }: { only?: readonly FakeTool[] } = {}
     script: (tool, steps, { when, exitCode } = {}) => addTurn(tool, { steps, when, exitCode }),
     answers: (tool, probes) => save(`probes/${tool}.json`, probes),
     calls: (tool) => readCalls(join(folder, 'calls', tool)),
+    goOn: () => save('goes-on', true),
     remove() {
       for (const [name, value] of Object.entries(before)) {
         if (value === undefined) delete process.env[name];
@@ -70,6 +71,8 @@ export interface FakeAgents {
   answers(tool: FakeTool, probes: Record<string, FakeAnswer>): void;
   /** Every call so far, probes included, oldest first. */
   calls(tool: FakeTool): FakeCall[];
+  /** Ends every pause. */
+  goOn(): void;
   /** Takes the tools off PATH again. */
   remove(): void;
 }
@@ -102,7 +105,8 @@ export type FakeStep = string | object;
 export const say = (text: string): FakeStep => ({ do: 'say', text });
 export const run = (command: string): FakeStep => ({ do: 'run', command });
 export const write = (path: string, text: string): FakeStep => ({ do: 'write', path, text });
-export const wait = (ms: number): FakeStep => ({ do: 'wait', ms });
+/** Works on until the test has seen it and calls `goOn`. */
+export const pause = (): FakeStep => ({ do: 'pause' });
 export const stderr = (text: string): FakeStep => ({ do: 'stderr', text });
 export const hang = (): FakeStep => ({ do: 'hang' });
 
