@@ -12,6 +12,15 @@ import { cn } from './cn';
 
 const PANEL = 'z-50 animate-brimlet-in rounded-lg bg-popover text-popover-foreground shadow-lg outline-none';
 
+/** What has the focus while nobody uses the keyboard. */
+const IDLE = 'body, #page, [role=dialog], [role=alertdialog]';
+
+/** The button gets the focus back as its list closes, unless a quick user is busy elsewhere by then. */
+const returnFocus = (own?: (event: Event) => void) => (event: Event) => {
+  own?.(event);
+  if (!document.activeElement?.matches(IDLE)) event.preventDefault();
+};
+
 export const Popover = PopoverPrimitive.Root;
 export const PopoverTrigger = PopoverPrimitive.Trigger;
 
@@ -20,6 +29,7 @@ export function PopoverContent({
   align = 'start',
   sideOffset = 6,
   collisionPadding = 8,
+  onCloseAutoFocus,
   ...rest
 }: ComponentProps<typeof PopoverPrimitive.Content>) {
   return (
@@ -29,6 +39,7 @@ export function PopoverContent({
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         className={cn(PANEL, 'w-72 p-3', className)}
+        onCloseAutoFocus={returnFocus(onCloseAutoFocus)}
         {...rest}
       />
     </PopoverPrimitive.Portal>
@@ -47,6 +58,7 @@ export function MenuContent({
   align = 'start',
   sideOffset = 4,
   collisionPadding = 8,
+  onCloseAutoFocus,
   ...rest
 }: ComponentProps<typeof MenuPrimitive.Content>) {
   return (
@@ -56,6 +68,7 @@ export function MenuContent({
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         className={cn(PANEL, MENU, className)}
+        onCloseAutoFocus={returnFocus(onCloseAutoFocus)}
         {...rest}
       />
     </MenuPrimitive.Portal>

@@ -1,22 +1,28 @@
 import { useState } from 'react';
 
+/** Where the latest dialog came from: also the place of one that is opened while that one still closes. */
+let latest: HTMLElement | null = null;
+
 /** What has the focus; for an item of a menu, which is gone in a moment, the menu's button. */
 function openerNow(): HTMLElement | null {
   const active = typeof document === 'undefined' ? null : document.activeElement;
+  if (active === document.body || active?.closest('[role$=dialog][data-state=closed]')) return latest;
   const menu = active?.closest('[role="menu"]');
   const opener = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active;
-  return opener instanceof HTMLElement ? opener : null;
+  latest = opener instanceof HTMLElement ? opener : null;
+  return latest;
 }
 
 /**
  * A dialog that is shown by state has no button of its own to return to: it gives the focus back to whatever had
- * it as the dialog came. For `onCloseAutoFocus`.
+ * it as the dialog came, unless the user is somewhere else by then. For `onCloseAutoFocus`.
  */
 export function useReturnFocus(): (event: Event) => void {
   const [opener] = useState(openerNow);
   return (event) => {
-    if (!opener?.isConnected) return;
+    const isFree = document.activeElement === document.body;
+    if (isFree && !opener?.isConnected) return;
     event.preventDefault();
-    opener.focus();
+    if (isFree) opener?.focus();
   };
 }

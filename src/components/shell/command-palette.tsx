@@ -69,8 +69,7 @@ export function CommandPalette({
   const passFocus = (event: Event) => {
     if (!left.current) return returnFocus(event);
     event.preventDefault();
-    const page = document.getElementById('page');
-    if (!page?.contains(document.activeElement)) page?.focus();
+    if (document.activeElement === document.body) document.getElementById('page')?.focus();
   };
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
@@ -127,9 +126,13 @@ function PaletteBody({
   }, [href, router]);
 
   const field = useRef<HTMLInputElement>(null);
-  // Whoever turns to the other list goes on writing.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is the reason
-  useEffect(() => field.current?.focus(), [tab]);
+  // Whoever turns to the other list goes on writing. As it opens, the dialog gives the field the focus itself: only
+  // then it brings it back when something on the page takes it.
+  const shownTab = useRef(tab);
+  useEffect(() => {
+    if (shownTab.current !== tab) field.current?.focus();
+    shownTab.current = tab;
+  }, [tab]);
 
   const open = (entry: PaletteEntry | undefined) => entry && onOpen(entry.href);
 

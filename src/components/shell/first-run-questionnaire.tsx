@@ -10,6 +10,7 @@ import {
   saveQuestionnaire,
   skipQuestionnaire,
 } from '@/src/actions/organizations';
+import { useOnceKnown } from '@/src/components/agents/use-default-model';
 import { Button, Input, Modal, Textarea } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
@@ -70,7 +71,8 @@ function Questions({
   organizationId: string;
   onClose: () => void;
 }) {
-  const { data: agents } = useQuarnFetch<{ needsOnboarding: boolean }>('/local-agents');
+  const { data: agents, loading } = useQuarnFetch<{ needsOnboarding: boolean }>('/local-agents');
+  const needsAgent = useOnceKnown(loading ? null : (agents?.needsOnboarding ?? false));
   const router = useRouter();
   const [answers, setAnswers] = useState(known);
   const [at, setAt] = useState(0);
@@ -90,9 +92,10 @@ function Questions({
     const description = answers.description?.trim() || undefined;
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
-      onClose();
       // Whoever has told what they want to do needs an agent that does it.
-      if (!again && agents?.needsOnboarding) router.push('/quarn/onboarding');
+      const leads = !again && (await needsAgent());
+      onClose();
+      if (leads) router.push('/quarn/onboarding');
     } catch {
       toast.error('Unable to save questionnaire');
       setBusy(false);

@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, expect, test } from 'vitest';
+import { Modal } from './modal';
+
+afterEach(cleanup);
+
+test('a dialog that closes gives the focus back, but not to take it from the next one', async () => {
+  const page = (dialog: 'first' | 'second' | null) => (
+    <>
+      <button type="button">Open</button>
+      {dialog ? (
+        <Modal key={dialog} title={dialog} onClose={() => {}}>
+          <input autoFocus placeholder={dialog} />
+        </Modal>
+      ) : null}
+    </>
+  );
+  const { rerender } = render(page(null));
+  const opener = screen.getByRole('button');
+  opener.focus();
+  rerender(page('first'));
+  rerender(page(null));
+  rerender(page('second'));
+  // Radix UI gives the focus back in a timer.
+  await sleep(10);
+  expect(document.activeElement).toBe(screen.getByPlaceholderText('second'));
+  rerender(page(null));
+  await waitFor(() => expect(document.activeElement).toBe(opener));
+});
