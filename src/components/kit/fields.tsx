@@ -10,6 +10,7 @@ import {
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { cn } from './cn';
 import { FIELD } from './field';
+import { returnUnlessBusy } from './use-return-focus';
 
 export function Switch({ className, ...rest }: ComponentProps<typeof SwitchPrimitive.Root>) {
   return (
@@ -123,6 +124,7 @@ export function Select({
         <SelectPrimitive.Content
           position="popper"
           sideOffset={4}
+          onCloseAutoFocus={returnUnlessBusy()}
           className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-brimlet-in overflow-hidden rounded-lg bg-popover p-1 shadow-lg"
         >
           <SelectPrimitive.Viewport>

@@ -9,17 +9,9 @@ import {
 } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn';
+import { returnUnlessBusy } from './use-return-focus';
 
 const PANEL = 'z-50 animate-brimlet-in rounded-lg bg-popover text-popover-foreground shadow-lg outline-none';
-
-/** What has the focus while nobody uses the keyboard. */
-const IDLE = 'body, #page, [role=dialog], [role=alertdialog]';
-
-/** The button gets the focus back as its list closes, unless a quick user is busy elsewhere by then. */
-const returnFocus = (own?: (event: Event) => void) => (event: Event) => {
-  own?.(event);
-  if (!document.activeElement?.matches(IDLE)) event.preventDefault();
-};
 
 export const Popover = PopoverPrimitive.Root;
 export const PopoverTrigger = PopoverPrimitive.Trigger;
@@ -39,7 +31,7 @@ export function PopoverContent({
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         className={cn(PANEL, 'w-72 p-3', className)}
-        onCloseAutoFocus={returnFocus(onCloseAutoFocus)}
+        onCloseAutoFocus={returnUnlessBusy(onCloseAutoFocus)}
         {...rest}
       />
     </PopoverPrimitive.Portal>
@@ -68,7 +60,7 @@ export function MenuContent({
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         className={cn(PANEL, MENU, className)}
-        onCloseAutoFocus={returnFocus(onCloseAutoFocus)}
+        onCloseAutoFocus={returnUnlessBusy(onCloseAutoFocus)}
         {...rest}
       />
     </MenuPrimitive.Portal>

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+
 import { setTimeout as sleep } from 'node:timers/promises';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { Modal } from './modal';
 
@@ -12,7 +13,7 @@ test('a dialog that closes gives the focus back, but not to take it from the nex
       <button type="button">Open</button>
       {dialog ? (
         <Modal key={dialog} title={dialog} onClose={() => {}}>
-          <input autoFocus placeholder={dialog} />
+          <input placeholder={dialog} />
         </Modal>
       ) : null}
     </>
