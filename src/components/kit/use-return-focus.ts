@@ -23,6 +23,15 @@ export function useReturnFocus(): (event: Event) => void {
     const isFree = document.activeElement === document.body;
     if (isFree && !opener?.isConnected) return;
     event.preventDefault();
-    if (isFree) opener?.focus();
+    if (isFree) opener?.focus({ preventScroll: true });
   };
 }
+
+/** What has the focus while nobody uses the keyboard. */
+const IDLE = 'body, #page, [role=dialog], [role=alertdialog]';
+
+/** The button of a list gets the focus back as the list closes, unless a quick user is busy elsewhere by then. */
+export const returnUnlessBusy = (own?: (event: Event) => void) => (event: Event) => {
+  own?.(event);
+  if (!document.activeElement?.matches(IDLE)) event.preventDefault();
+};
