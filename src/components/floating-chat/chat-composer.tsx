@@ -1,6 +1,6 @@
 'use client';
 
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -35,7 +35,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
   const own = useRef<ComposerHandle>(null);
   const field = ref ?? own;
   // The window is there to be written into.
-  useEffect(() => field.current?.focus(), [field]);
+  useLayoutEffect(() => field.current?.greet(), [field]);
   return (
     <PromptInput
       onSubmit={async (written) => {

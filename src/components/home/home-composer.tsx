@@ -1,7 +1,7 @@
 'use client';
 
 import { useRouter } from 'next/navigation';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -68,8 +68,8 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const { destination, placeholder } = mode;
   const inferred = inferDestination(text);
 
-  // Whoever came here, or chose what it is about, has something to say.
-  useEffect(() => field.current?.greet(), []);
+  // Whoever came here, or chose what it is about, has something to say: from the moment the field is there.
+  useLayoutEffect(() => field.current?.greet(), []);
   const shownMode = useRef(mode);
   useEffect(() => {
     if (shownMode.current !== mode) field.current?.focus();

@@ -2,7 +2,7 @@
 
 import { Hash, PanelRight } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { useEffect, useMemo, useRef } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
@@ -64,7 +64,7 @@ function ChannelView({
   const waiting = useWaitingMessages(channelTurnPath(channelId));
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
-  useEffect(() => composer.current?.greet(), []);
+  useLayoutEffect(() => composer.current?.greet(), []);
   const { running } = channel;
   const goals = useChannelGoals(projectId, channelId, goalId);
   const pane = useResizablePane('brimlet-channel-panel');
