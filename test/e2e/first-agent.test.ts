@@ -26,7 +26,7 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
   const app = await launchApp({ path: [agents.bin], env: { CODEX_API_KEY: '' } });
   const { page } = app;
   const press = (name: string | RegExp) =>
-    page.getByRole('button', { name, exact: true }).first().press('Enter');
+    page.getByRole('button', { name, exact: true, disabled: false }).first().press('Enter');
   const skill = join(app.home, '.claude/skills/colours');
   mkdirSync(skill, { recursive: true });
   writeFileSync(join(skill, 'SKILL.md'), '---\nname: colours\ndescription: Which colours go together\n---\n');

@@ -17,7 +17,7 @@ test('a small window hands over one task, answers for it, asks for more and stop
   await app.resize(440, 528);
   const open = () => page.goto(new URL('/floating-chat', page.url()).href);
   const field = page.getByRole('textbox', { name: 'Message' });
-  const send = page.getByRole('button', { name: 'Submit' });
+  const send = page.getByRole('form').getByRole('button', { name: 'Submit' });
 
   await open();
   await page.getByRole('button', { name: /Agent and model: Claude Code/ }).click();
