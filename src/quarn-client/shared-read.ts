@@ -129,8 +129,11 @@ const reads = new Map<string, SharedRead<any, any>>();
 function sharedRead<T, E>(key: string): SharedRead<T, E> {
   let read = reads.get(key);
   if (!read) {
-    read = new SharedRead<T, E>(() => reads.delete(key));
-    reads.set(key, read);
+    const made: SharedRead<T, E> = new SharedRead(() => {
+      if (reads.get(key) === made) reads.delete(key);
+    });
+    read = made;
+    reads.set(key, made);
   }
   return read;
 }
@@ -161,13 +164,12 @@ export function useSharedRead<T, E = Error>(
   const period = typeof refreshMs === 'function' ? refreshMs(state.data) : refreshMs;
   // biome-ignore lint/correctness/useExhaustiveDependencies: `key` stands for all that `load` depends on
   useEffect(() => {
-    if (key === null) return;
-    const entered = sharedRead<T, E>(key);
-    entered.load = load;
-    return entered.enter({}, period, alsoHidden);
-  }, [key, period, alsoHidden]);
-  const reload = useCallback(() => {
-    if (key !== null) sharedRead(key).run();
-  }, [key]);
+    if (!read) return;
+    // It may have been forgotten since the page was drawn with it.
+    if (!reads.has(key!)) reads.set(key!, read);
+    read.load = load;
+    return read.enter({}, period, alsoHidden);
+  }, [read, period, alsoHidden]);
+  const reload = useCallback(() => read?.run(), [read]);
   return { ...state, reload };
 }
