@@ -4,6 +4,7 @@ import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import { listProjectChannels } from '@/src/actions/project-channels';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -50,8 +51,10 @@ export function ProjectComposer({
   const channel = channels.find(({ id }) => id === chosen) ?? fallbackChannel(channels);
 
   const post = async ({ text, mentions, target }: ComposedMessage) => {
-    const made = channel ? null : await create(DEFAULT_CHANNEL_NAME);
-    const channelId = channel?.id ?? made?.data?.id;
+    // A message can be quicker than the list of channels.
+    const place = channel ?? fallbackChannel((await listProjectChannels(projectId)).data ?? []);
+    const made = place ? null : await create(DEFAULT_CHANNEL_NAME);
+    const channelId = place?.id ?? made?.data?.id;
     if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
     const sent = await sendToChannel(call, {
       ...{ to: 'channel', projectId, channelId, content: text, mentions: [...mentions, ...about] },
