@@ -229,8 +229,13 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id })));
     setPane('node');
     const first = '[data-node-fields] :is(input, textarea, button, [contenteditable])';
+    const goInto = () => {
+      // Some are quicker with the mouse.
+      if (document.activeElement?.closest('[data-node-fields], [role=dialog], [role=menu]')) return;
+      side.containerRef.current?.querySelector<HTMLElement>(first)?.focus();
+    };
     // By then the panel is there, and a dialog that was open has given the focus back.
-    if (enter) setTimeout(() => side.containerRef.current?.querySelector<HTMLElement>(first)?.focus(), 100);
+    if (enter) setTimeout(goInto, 100);
   };
 
   const add = async ({ name: type, display_name: title }: NodeType) => {

@@ -20,7 +20,7 @@ import {
   placeholder,
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { cn } from '@/src/components/kit';
 import type { CodeEditorProps } from './code-editor-props';
 import { loadLanguage } from './language-support';
@@ -39,14 +39,15 @@ export function Editor(props: CodeEditorProps) {
   const latest = useRef(props);
   latest.current = props;
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const editor = new EditorView({ parent: place.current!, state: stateOf(latest.current.value, latest) });
     view.current = editor;
     return () => editor.destroy();
   }, []);
 
-  // A text from outside starts anew: undoing must not bring back what belongs to another file.
-  useEffect(() => {
+  // A text from outside starts anew: undoing must not bring back what belongs to another file. At once, because after the
+  // next letter the page's own echo of this one would count as such a text.
+  useLayoutEffect(() => {
     const editor = view.current!;
     const { state } = editor;
     if (value === textOf(state)) return;
