@@ -1,6 +1,15 @@
 'use client';
 
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from 'react';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { type ApprovalDecision, toApprovalDecision } from './approval-decision.pure';
@@ -73,5 +82,6 @@ export function useApprovalCenterMounted(): boolean {
 /** Claims a decision for as long as the calling surface shows it. */
 export function useClaimDecision(id: string | null | undefined): void {
   const { claim } = useApprovalCenter();
-  useEffect(() => (id ? claim(id) : undefined), [id, claim]);
+  // Before anything is painted: nobody is asked twice, not even for a moment.
+  useLayoutEffect(() => (id ? claim(id) : undefined), [id, claim]);
 }

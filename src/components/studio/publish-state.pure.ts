@@ -58,8 +58,8 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
   const failure = moving ? null : failureOf(sending, preview, production);
   const shown = (environment: Environment) =>
     String(deployments?.find((row) => row.environment === environment && isReadyStatus(row.status))?.version);
-  // While the cloud can't be asked, nothing can be sent there either.
-  const isFree = !moving && !error;
+  // While the cloud can't be asked, nothing can be sent there either; until it has told, what comes next may change.
+  const isFree = !moving && !error && deployments !== null;
   const canRelease = isFree && shown('preview') !== 'undefined' && shown('preview') !== shown('production');
   const canPublish = isFree && hasCode && (ship?.state === 'unknown' || ship?.state === 'not_previewed');
   const next = isFree ? nextStep({ ship, failure, canPublish, canRelease }) : null;
