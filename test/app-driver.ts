@@ -155,22 +155,18 @@ export class App {
     this.page = await this.window('/');
   }
 
-  /** The window whose address path begins with `path`. Waits until it is there. */
+  /** The window whose address begins with `path`, as soon as there is one. */
   async window(path: string): Promise<Page> {
-    const until = Date.now() + 15_000;
-    for (;;) {
+    while (!this.#stopped) {
       const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
       const page = pages.find((candidate) => {
         const url = candidate.url();
-        return url.startsWith('http') && new URL(url).pathname.startsWith(path);
+        return url.startsWith('http') && url.slice(new URL(url).origin.length).startsWith(path);
       });
       if (page) return page;
-      if (Date.now() > until) {
-        const open = pages.map((candidate) => candidate.url()).join(', ');
-        throw new Error(`No window shows ${path}. Open are: ${open}.`);
-      }
       await sleep(25);
     }
+    throw new Error(`No window showed ${path}.`);
   }
 
   /** Makes an account with a first project and signs the main window in to it. */

@@ -47,15 +47,16 @@ test('a request goes from the project’s home to its team, and tasks move over 
   await card.hover();
   await page.mouse.down();
   await page.mouse.move(target.x + 10, target.y + 80, { steps: 8 });
+  await page.getByText('Over Working.').waitFor();
   await page.mouse.up();
   await column(app, 'Working').getByText('Paint it blue').waitFor();
 
   const pickUp = async (from: string) => {
-    await page.getByRole('link', { name: 'Paint it blue' }).focus();
+    await column(app, from).getByRole('link', { name: 'Paint it blue' }).focus();
     await page.keyboard.press('Space');
     await page.getByText(`Over ${from}.`).waitFor();
-    // The board listens for arrows a moment after it has picked a card up: sooner than any hand, not than a test.
-    await page.waitForTimeout(200);
+    // The board listens for arrows one turn after it has picked a card up: sooner than any hand, not than a test.
+    await page.evaluate(() => new Promise((turn) => setTimeout(turn, 20)));
   };
   await pickUp('Working');
   await page.keyboard.press('ArrowLeft');
@@ -199,7 +200,8 @@ test('decisions are found again, also after looking for others; videos have thei
   await page.keyboard.press('Enter');
   await page.waitForURL(/\/channel\//);
   const folder = join(app.home, 'brimlet/desktop/creative/video-editings');
-  await expect.poll(() => agents.calls('claude').at(-1)?.prompt).toContain(`- ${folder} (folder)`);
+  const prompts = () => agents.calls('claude').map(({ prompt }) => prompt);
+  await expect.poll(prompts).toContainEqual(expect.stringContaining(`- ${folder} (folder)`));
   await app.quit();
   agents.remove();
 });

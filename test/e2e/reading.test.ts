@@ -84,13 +84,17 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   // Older messages come in above; what is being read stays where it is.
   await log.evaluate((element) => element.scrollTo(0, 0));
   await log.getByText('Answer 22', { exact: true }).waitFor();
-  await page.waitForTimeout(500);
   const place = async () => (await log.getByText('Answer 22', { exact: true }).boundingBox())?.y ?? 0;
-  const before = await place();
+  const drawn = () => page.evaluate(() => new Promise((done) => setTimeout(requestAnimationFrame, 50, done)));
+  let before = Number.NaN;
+  while (before !== (await place())) {
+    before = await place();
+    await drawn();
+  }
   await log.getByRole('button', { name: 'Load earlier messages' }).click();
   await expect.poll(() => log.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
-  await page.waitForTimeout(500);
-  expect(Math.abs((await place()) - before)).toBeLessThan(3);
+  await drawn();
+  await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3);
   await log.evaluate((element) => element.scrollTo(0, 0));
   await log.getByText('Question 1', { exact: true }).waitFor();
   await app.quit();

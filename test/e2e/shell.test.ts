@@ -58,7 +58,7 @@ test('the desktop around the pages: menu, tray, pickers, addresses', async () =>
   ]);
 
   const socket = join(home, '.brimlet/quarn.sock');
-  expect(existsSync(socket)).toBe(true);
+  await expect.poll(() => existsSync(socket)).toBe(true);
   await app.quit();
   expect([socket, join(home, '.brimlet/session.json')].filter(existsSync)).toEqual([]);
 });

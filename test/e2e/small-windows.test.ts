@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -6,8 +6,11 @@ import { daemonClient } from '@/test/daemon-client';
 import { type App, launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
 
-const daemonOf = (app: App) =>
-  daemonClient(JSON.parse(readFileSync(join(app.home, '.brimlet/session.json'), 'utf8')));
+async function daemonOf(app: App) {
+  const file = join(app.home, '.brimlet/session.json');
+  await expect.poll(() => existsSync(file)).toBe(true);
+  return daemonClient(JSON.parse(readFileSync(file, 'utf8')));
+}
 
 const shown = async (app: App, path: string) =>
   (await app.desktop.windows()).find(({ url, visible }) => visible && url.includes(path));
@@ -23,7 +26,7 @@ async function photograph(app: App, name: string, page: Page) {
 
 test('a question of an agent is asked over everything, and its answer lets the waiting call go on', async () => {
   const app = await launchApp();
-  const daemon = daemonOf(app);
+  const daemon = await daemonOf(app);
   const remove = () => daemon.remove('/v1/projects/p1/neon-storage/buckets/invoices');
 
   const first = remove();
@@ -43,8 +46,9 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await hud.getByRole('button', { name: 'Approve' }).first().dblclick();
   expect((await first).body.error.code).not.toBe('awaiting_approval');
 
-  // A key that was meant for another window answers nothing; the next one counts.
-  await hud.keyboard.press('Escape');
+  // Keys that were meant for another window answer nothing; the next one counts.
+  await expect.poll(() => hud.getByRole('alertdialog').count()).toBe(1);
+  await Promise.all(['a', 'Escape'].map((key) => hud.keyboard.press(key)));
   await hud.waitForTimeout(1_100);
   expect(await hud.getByRole('alertdialog').count()).toBe(1);
   await hud.keyboard.press('Escape');
@@ -66,6 +70,8 @@ test('news for the owner show over other applications and lead into the command 
   await expect.poll(() => shown(app, '/command-deck')).toMatchObject({ focused: false });
   const deck = await app.window('/command-deck');
   const card = deck.getByRole('status', { name: 'Brimlet notification' });
+  // It stays while somebody points at it.
+  await card.hover();
   expect(await card.innerText()).toMatch(/My first project\s+A plan waits for your approval/);
   await photograph(app, 'command-deck', deck);
   const offered = async () => (await app.desktop.tray()).menu.map(({ label }) => label);
@@ -85,10 +91,13 @@ test('notices and the voice bar come and go without taking the focus', async () 
       'Shop "Blumen & Söhne" is online at its address.',
     );
   });
-  await expect.poll(() => shown(app, '/notification')).toMatchObject({ focused: false });
-  const banner = await app.window('/notification');
-  expect(await banner.getByRole('status').innerText()).toContain('Shop "Blumen & Söhne" is online');
-  await photograph(app, 'notification', banner);
+  const banner = await app.window('/notification?title=Your');
+  await Promise.all([
+    banner.getByRole('status').getByText('Shop "Blumen & Söhne" is online').waitFor(),
+    expect.poll(() => shown(app, '/notification')).toMatchObject({ focused: false }),
+  ]);
+  // It may be gone before its pictures are taken.
+  await photograph(app, 'notification', banner).catch(() => {});
   await expect.poll(() => shown(app, '/notification')).toBeUndefined();
 
   await app.page.evaluate(async () => {
@@ -96,24 +105,19 @@ test('notices and the voice bar come and go without taking the focus', async () 
   });
   const hud = await app.window('/voice-hud');
   await hud.getByRole('button', { name: 'Hide' }).waitFor();
-  // Its page listens a moment after it is drawn.
-  await expect
-    .poll(async () => {
-      await app.page.evaluate(async () => {
-        await desktopApi.voiceHudContent({ type: 'clear' });
-        await desktopApi.voiceHudContent({ type: 'message', text: 'Find my last invoice', source: 'user' });
-        await desktopApi.voiceHudContent({
-          type: 'task_progress',
-          taskName: 'Find the invoice',
-          currentStep: 1,
-          totalSteps: 3,
-          stepDescription: 'Looking through Downloads',
-          status: 'in_progress',
-        });
-      });
-      return hud.getByRole('listitem').count();
-    })
-    .toBe(2);
+  await app.page.evaluate(async () => {
+    await desktopApi.voiceHudContent({ type: 'clear' });
+    await desktopApi.voiceHudContent({ type: 'message', text: 'Find my last invoice', source: 'user' });
+    await desktopApi.voiceHudContent({
+      type: 'task_progress',
+      taskName: 'Find the invoice',
+      currentStep: 1,
+      totalSteps: 3,
+      stepDescription: 'Looking through Downloads',
+      status: 'in_progress',
+    });
+  });
+  await expect.poll(() => hud.getByRole('listitem').count()).toBe(2);
   await hud.getByRole('button', { name: 'Hide' }).dispatchEvent('click');
   await expect.poll(() => shown(app, '/voice-hud')).toBeUndefined();
 

@@ -72,11 +72,11 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await expect.poll(fired).toMatchObject([{ lastRunStatus: 'success' }]);
   await page.getByRole('switch', { name: 'Schedule is on' }).click();
   await expect.poll(fired).toEqual([]);
-  const firings = app.log.split('[WorkflowTriggerScheduler] Fired').length - 1;
-  await expect.poll(async () => (await runs()).length).toBeGreaterThanOrEqual(1 + firings);
+  const firings = () => app.log.split('[WorkflowTriggerScheduler] Fired').length - 1;
+  await expect.poll(async () => (await runs()).length).toBeGreaterThanOrEqual(1 + firings());
   // One that the second window started would come a little later.
   await sleep(1_000);
-  expect(await runs()).toHaveLength(1 + firings);
+  expect(await runs()).toHaveLength(1 + firings());
 
   await button('Add trigger').click();
   await page.getByRole('radio', { name: 'Webhook' }).click();
