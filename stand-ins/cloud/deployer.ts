@@ -24,6 +24,8 @@ interface Build {
   /** What came of it. It reaches the record when somebody next looks at the deployment. */
   outcome: { site: Site } | { error: string } | null;
   finished: Promise<void>;
+  /** Set while that gets into the record. */
+  settled?: Promise<Deployment>;
 }
 
 const isOpen = ({ status }: Deployment) => status === 'queued' || status === 'building';
@@ -195,9 +197,18 @@ export class Deployer {
   async look(deployment: Deployment): Promise<Deployment> {
     if (!isOpen(deployment)) return deployment;
     const app = this.store.get('app', deployment.web_app_id)!;
-    const { outcome } = this.builds.get(deployment.id) ?? this.start(app, deployment);
+    const made = this.builds.get(deployment.id) ?? this.start(app, deployment);
+    const { outcome } = made;
     if (!outcome) return this.store.change('deployment', deployment.id, { status: 'building' });
-    this.builds.delete(deployment.id);
+    made.settled ??= this.settle(app, deployment, outcome).finally(() => this.builds.delete(deployment.id));
+    return made.settled;
+  }
+
+  private async settle(
+    app: App,
+    deployment: Deployment,
+    outcome: NonNullable<Build['outcome']>,
+  ): Promise<Deployment> {
     if ('error' in outcome) {
       const serving = deployment.environment === 'preview' ? app.preview_url : app.production_url;
       if (!serving) this.store.change('app', app.id, { deployment_status: 'error' });
@@ -206,8 +217,9 @@ export class Deployer {
         error_message: outcome.error,
       });
     }
-    const ready = this.store.change('deployment', deployment.id, { status: 'ready', site: outcome.site });
-    return outcome.site.kind === 'none' ? this.markLive(ready, {}) : this.goOnline(ready);
+    const ready = { status: 'ready', site: outcome.site } as const;
+    if (outcome.site.kind !== 'none') return this.goOnline(deployment, ready);
+    return this.markLive(this.store.change('deployment', deployment.id, ready), {});
   }
 
   private markLive(deployment: Deployment, addresses: Partial<App>): Deployment {
@@ -215,14 +227,18 @@ export class Deployer {
     return deployment;
   }
 
-  private async goOnline(ready: Deployment): Promise<Deployment> {
-    const port = await this.openDeployment(ready);
-    const stable = `http://localhost:${await this.openAddress(ready.web_app_id, ready.environment)}`;
+  /** It is ready once it has its addresses: whoever hears of it looks there at once. */
+  private async goOnline(
+    deployment: Deployment,
+    ready: Pick<Deployment, 'status' | 'site'>,
+  ): Promise<Deployment> {
+    const { id, web_app_id, environment } = deployment;
+    const port = await this.openDeployment(deployment);
+    const stable = `http://localhost:${await this.openAddress(web_app_id, environment)}`;
     const url = `http://localhost:${port}`;
-    const online = this.store.change('deployment', ready.id, { url, port });
     return this.markLive(
-      online,
-      ready.environment === 'preview'
+      this.store.change('deployment', id, { ...ready, url, port }),
+      environment === 'preview'
         ? { preview_url: stable, preview_deployment_url: url }
         : { production_url: stable, production_deployment_url: url },
     );
