@@ -26,6 +26,7 @@ test('an owner sees what was spent, finds a file again, forbids a command and a 
   });
   await page.reload();
   await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
 
   const goTo = async (name: string) => {
     await page.keyboard.press('Control+K');
