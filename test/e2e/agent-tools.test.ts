@@ -82,8 +82,8 @@ test('agents here and in the cloud use the tools of this computer, and its owner
   await commands.click();
   await runCommand.click();
   await page.getByText('2/3').waitFor();
-  // It can be pressed again once the cloud has taken it.
-  await expect.poll(() => runCommand.isEnabled()).toBe(true);
+  // The switch moves at once, and is busy until the cloud has taken it.
+  await expect.poll(() => runCommand.getAttribute('aria-busy')).toBe('false');
   await expect(runFromCloud('ls')).rejects.toThrow('tool_disabled');
   await page.reload();
   await commands.click();

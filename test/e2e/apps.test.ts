@@ -50,12 +50,12 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('textbox', { name: 'Message' }).fill('Sell my cakes');
   await page.keyboard.press('Enter');
   await page.getByText('The shop is open.').waitFor();
-  const folder = agents.calls('claude').at(-1)!.cwd;
+  const folder = agents.calls('claude').find(({ prompt }) => prompt.includes('Sell my cakes'))!.cwd;
   expect(folder).toContain('cake-shop');
 
   // On a computer that has none of the app's code, its page brings it.
   await page.getByText('Nothing running').waitFor();
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 10 });
   await page.reload();
 
   await page.getByRole('button', { name: 'Run Cake shop' }).click();
@@ -74,7 +74,9 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await lifecycle.getByRole('button', { name: 'Build' }).click();
 
   // What one points at in the running app goes along with the next message, and is shown with it.
+  agents.turn('claude', [say(card)], { when: 'Say it in Welsh' });
   await pointAt(page, shop.getByRole('heading', { name: 'Cakes' }));
+  await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Say it in Welsh');
   await page.keyboard.press('Enter');
   const asked = () => agents.calls('claude').filter(({ prompt }) => prompt?.includes('Say it in Welsh'));
@@ -93,7 +95,8 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('radio', { name: 'Code' }).click();
   await page.getByRole('button', { name: /^Find in folder/ }).click();
   await page.keyboard.type('Cakes</h1>');
-  await page.getByRole('region', { name: 'server.js' }).getByRole('button').click();
+  // What was found for the first letters may still be there.
+  await page.getByRole('region', { name: 'server.js' }).getByRole('button', { name: 'Cakes</h1>' }).click();
   await expect.poll(() => page.locator('.cm-focused').count()).toBe(1);
   await page.keyboard.type('More ');
   await page.keyboard.press('Control+s');
@@ -102,7 +105,7 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('button', { name: 'Start', exact: true }).click();
   await shop.getByRole('heading', { name: 'More Cakes' }).waitFor();
   await page.getByRole('log', { name: 'What it printed' }).getByText('node server.js').waitFor();
-  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await page.getByRole('region', { name: 'Server' }).getByRole('button', { name: 'Stop' }).click();
   await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
 
   await page.getByRole('button', { name: 'Add the app' }).click();
