@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
@@ -20,12 +20,17 @@ function useWork<T>(read: (projectId: string) => Promise<T[]>, projectId: string
   const [items, setItems] = useState<T[] | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { reloadTasks } = useRecentWork();
+  const latest = useRef(0);
   const reload = useCallback(async () => {
+    // An earlier read that takes longer would bring back what was there before.
+    const turn = ++latest.current;
     try {
-      setItems(await read(projectId));
+      const found = await read(projectId);
+      if (turn !== latest.current) return;
+      setItems(found);
       setError(null);
     } catch (failure) {
-      setError(`The list couldn’t be read. ${messageOf(failure)}`);
+      if (turn === latest.current) setError(`The list couldn’t be read. ${messageOf(failure)}`);
     }
   }, [read, projectId]);
   useEffect(() => {

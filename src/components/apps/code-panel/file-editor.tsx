@@ -1,11 +1,11 @@
 'use client';
 
 import { ArrowLeft, ExternalLink } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type SaveOutcome, writeText } from '@/src/components/collab/disk-files';
-import { NotSaved } from '@/src/components/collab/viewers/saving';
+import { NotSaved, useInTurn } from '@/src/components/collab/viewers/saving';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { Button, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
@@ -43,9 +43,12 @@ export function FileEditor({
   const [onDisk, setOnDisk] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [outcome, setOutcome] = useState<SaveOutcome | null>(null);
+  const saves = useRef(0);
   const read = useCallback(async () => {
+    const before = saves.current;
     const text = (await desktopApi()?.collabReadFile(path)) ?? '';
-    setOnDisk(text);
+    // What was read while it was saved may be the old text.
+    if (before === saves.current) setOnDisk(text);
     setError(null);
     return text;
   }, [path]);
@@ -59,16 +62,17 @@ export function FileEditor({
     return () => clearInterval(timer);
   }, [read]);
 
-  const save = async (overwrite?: boolean) => {
+  const save = useInTurn(async (overwrite) => {
     const written = useCodeDrafts.getState()[path];
     if (!written) return;
     const end = await writeText(path, written.text, written.read, overwrite);
     setOutcome(end);
     if (!end.saved) return;
+    saves.current++;
     setOnDisk(written.text);
     // More may have been typed since.
     keepDraft(path, useCodeDrafts.getState()[path]?.text ?? written.text, written.text);
-  };
+  });
   const reload = async () => {
     const text = await read();
     keepDraft(path, text, text);
