@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Answer } from '@/stand-ins/cloud/sender';
+import { signUp } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, hang, run, say, write } from '@/test/fake-agents';
 import { type App, launchApp } from '@/test/launch-app';
 
@@ -13,7 +14,8 @@ const upload = async ({ cloud }: App, token: string, file: File): Promise<Answer
 test('a task of a cloud agent is found, read, answered and stopped on its page', async () => {
   const app = await launchApp();
   const { page } = app;
-  const { project, computer, accessToken } = await app.signUp();
+  // All that the window finds is there before it looks.
+  const { project, computer, accessToken } = await signUp(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
     ...{ project_id: project, task: 'Sort the invoices of July', is_primary: true, skip_agent_call: true },
   });
@@ -29,9 +31,10 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   const ask = { task_id: task.id, type: 'input', title: 'Which folder?', message: 'There are two.' };
   await computer('POST /v1/ai-requests', { ...ask, priority: 'urgent' });
 
-  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.signIn('ada@example.com');
   const notice = await app.window('/notification');
   await notice.getByText('AI Request: Which folder?').waitFor();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
   await app.desktop.answerDialog({ button: 'Open' });
   await page.getByRole('region', { name: 'Which folder?' }).waitFor();
 
@@ -53,6 +56,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   const question = page.getByRole('region', { name: 'Which folder?' });
   await question.getByRole('textbox').fill('The new one');
   await page.keyboard.press('Enter');
+  await question.getByRole('textbox').waitFor({ state: 'detached' });
   await question.getByText('The new one').waitFor();
   expect(await computer(`GET /v1/ai-requests/task/${task.id}`)).toMatchObject([{ status: 'responded' }]);
 
@@ -69,7 +73,7 @@ test('more is asked for in the thread of a cloud task, and an agent of this comp
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
-  const { project, computer } = await app.signUp();
+  const { project, computer } = await signUp(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
     ...{ project_id: project, task: 'Sort the invoices', is_primary: true, skip_agent_call: true },
   });
@@ -80,6 +84,7 @@ test('more is asked for in the thread of a cloud task, and an agent of this comp
   });
   agents.turn('claude', [say('I begin.'), hang()], { when: 'slowly' });
 
+  await app.signIn('ada@example.com');
   await page.getByRole('button', { name: 'Skip for now' }).click();
   await page.getByRole('complementary').getByRole('link', { name: 'Sort the invoices' }).click();
   const more = page.getByRole('form', { name: 'Follow-up' }).getByRole('textbox');

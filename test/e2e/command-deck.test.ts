@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { signUp } from '@/stand-ins/cloud/test-account';
 import { daemonClient } from '@/test/daemon-client';
 import { fakeAgents, hang, run, say } from '@/test/fake-agents';
 import { type App, launchApp } from '@/test/launch-app';
@@ -27,9 +28,8 @@ async function photograph(app: App, name: string, page: Page) {
 test('the owner calls the command centre over their work, answers, approves, stops, reviews and puts it away', async () => {
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });
-  const { computer, project } = await app.signUp();
-  await app.page.getByRole('button', { name: 'Skip for now' }).click();
-  await app.page.getByRole('button', { name: 'Open command center' }).waitFor();
+  // What waits before the window looks is no news, which would open the deck by itself.
+  const { computer, project } = await signUp(app.cloud.url, 'ada@example.com');
 
   const plan = async (title: string, step: string, role: string) => {
     const task = await computer('POST /quarn/project-tasks', { title });
@@ -56,6 +56,9 @@ test('the owner calls the command centre over their work, answers, approves, sto
   await computer(`POST /quarn/project-tasks/${done.id}/approval`, { decision: 'approved' });
   await computer(`POST /quarn/project-tasks/${done.id}/move`, { status: 'accepted' });
 
+  await app.signIn('ada@example.com');
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.page.getByRole('button', { name: 'Open command center' }).waitFor();
   await app.shortcut(SHORTCUT);
   const deck = await app.window('/command-deck');
   await expect.poll(() => shown(app)).toMatchObject({ focused: true });
