@@ -52,7 +52,8 @@ export function fakeAgents({ only = TOOLS }: { only?: readonly FakeTool[] } = {}
         if (value === undefined) delete process.env[name];
         else process.env[name] = value;
       }
-      rmSync(folder, { recursive: true, force: true });
+      // An app that still runs may be asking one of them for its version.
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
