@@ -63,6 +63,9 @@ export async function startApp(options: LaunchOptions = {}): Promise<App> {
       DESKTOP_BROWSER: browser,
       DESKTOP_HEADLESS: '1',
       DESKTOP_DEBUG: '1',
+      // What it would fetch in the background takes the time of the journey, and comes only where there is a network.
+      npm_config_registry: 'http://127.0.0.1:9',
+      npm_config_fetch_retries: '0',
       ...options.env,
     },
   });
