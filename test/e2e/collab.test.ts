@@ -55,7 +55,8 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.getByRole('button', { name: 'Submit' }).click();
   await page.getByRole('button', { name: 'Watch it run' }).last().click();
   await page.getByText('It holds one recipe.').waitFor();
-  expect(agents.calls('claude').at(-1)!.prompt).toContain(`>${folder}</main_directory>`);
+  const asked = agents.calls('claude').find(({ prompt }) => prompt.includes('What is in here?'))!;
+  expect(asked.prompt).toContain(`>${folder}</main_directory>`);
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
   await page.goBack();

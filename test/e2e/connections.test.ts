@@ -19,8 +19,10 @@ test('an owner renews an expired account, connects another with a key, and has a
       one.toolkit.slug === toolkit ? [one.status] : [],
     );
   };
-  /** Answers on the page that was opened in the system's browser. */
+  let pages = 0;
+  /** Answers on the next page that is opened in the system's browser. */
   const answer = async (allow: boolean) => {
+    await expect.poll(async () => (await app.desktop.opened()).length).toBe(++pages);
     const { target } = (await app.desktop.opened()).at(-1)!;
     await account.page(`POST ${new URL(target).pathname}`, { allow });
   };
@@ -35,7 +37,7 @@ test('an owner renews an expired account, connects another with a key, and has a
   await signingIn.waitFor();
   await answer(true);
   await page.getByRole('group', { name: 'Notion' }).getByText('Active').waitFor();
-  expect(await accounts('notion')).toEqual(['ACTIVE']);
+  await expect.poll(() => accounts('notion')).toEqual(['ACTIVE']);
 
   await page.getByRole('button', { name: 'Connect an app' }).click();
   await page.getByRole('textbox', { name: 'Search apps' }).fill('stri');
@@ -77,7 +79,7 @@ test('an owner renews an expired account, connects another with a key, and has a
   await page.getByRole('textbox', { name: 'Bot token' }).fill('123:abc');
   await page.keyboard.press('Enter');
   await page.getByText('Has its keys').waitFor();
-  expect(readdirSync(join(folder, 'agent/channels'))).toEqual(['telegram.ts']);
+  await expect.poll(() => readdirSync(join(folder, 'agent/channels'))).toEqual(['telegram.ts']);
   const conversation = page.getByRole('region', { name: 'Try Helper' });
   await conversation.getByRole('combobox').click();
   await page.getByRole('option', { name: 'On Telegram' }).click();

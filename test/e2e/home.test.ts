@@ -37,6 +37,7 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
     body: { message: 'Not now.' },
     times: 1,
   });
+  await page.getByTitle('bread.txt', { exact: true }).getByRole('status').waitFor({ state: 'detached' });
   await keyboard.press('Enter');
   await page.getByText('The team couldn’t be reached.').waitFor();
   await page.getByText('bread.txt').waitFor();
