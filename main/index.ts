@@ -6,7 +6,7 @@ import { onWindowPutAway, servePagesFrom } from './app-window';
 import { createPageChannels } from './channels/register';
 import { app, BrowserWindow } from './desktop';
 import { enforceExternalPageServer } from './external-page-server';
-import { createMainWindow, getMainWindow, mayLoseText, showMainWindow } from './main-window';
+import { createMainWindow, getMainWindow, mayLoseUnsaved, showMainWindow } from './main-window';
 import { createPageServer } from './page-server';
 import { PORT_CONFIG } from './ports';
 import { pagesFolder } from './public-files';
@@ -65,7 +65,7 @@ function start(): void {
   setPageChannels(createPageChannels(pages.localhostUrl));
   registerOwnChannels(pages.localhostUrl);
 
-  quitInOrder(quitSteps, mayLoseText);
+  quitInOrder(quitSteps, mayLoseUnsaved);
   // On macOS an app stays without windows: a run in progress and an open question survive. Elsewhere
   // it ends with the last one that can be seen; small ones that are only hidden count for nothing.
   app.on('window-all-closed', quitElsewhere);

@@ -1,3 +1,4 @@
+import type { Unsaved } from '@/common/channels/shell';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { installExternalHttpForwarder } from '@/quarn/host/preview-http-forward';
@@ -12,7 +13,7 @@ import { isQuitting } from './quit';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 let mainWindow: BrowserWindow | undefined;
-let holdsText = false;
+let unsaved: readonly Unsaved[] = [];
 let whenOpened: (window: BrowserWindow) => void = () => {};
 
 /** Called with every main window, before it loads: it can be closed and opened again. */
@@ -33,8 +34,8 @@ export function closeMainWindow(): void {
 export function registerMainWindowChannels(): void {
   const { handle } = pageChannels();
   handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
-  handle('window:set-unsaved', ({ pageId }, unsaved) => {
-    if (pageId === mainWindow?.webContents.id) holdsText = unsaved;
+  handle('window:set-unsaved', ({ pageId }, now) => {
+    if (pageId === mainWindow?.webContents.id) unsaved = now;
   });
 }
 
@@ -66,7 +67,7 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
   });
   mainWindow = window;
   allowPaymentPopups(window);
-  askBeforeLosingText(window);
+  askBeforeLosing(window);
 
   // Apps forbid being framed; the previews that this window's pages register are let in.
   const { session, id: pageId } = window.webContents;
@@ -84,7 +85,7 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
     removeForwarder();
     if (mainWindow !== window) return;
     mainWindow = undefined;
-    holdsText = false;
+    unsaved = [];
   });
 
   Menu.setApplicationMenu(
@@ -112,27 +113,36 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
   return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
 }
 
-const LOSING_TEXT = {
-  type: 'warning' as const,
-  message: 'Some files have unsaved changes.',
-  detail: 'They are lost if you leave now.',
-  buttons: ['Leave without saving', 'Cancel'],
-  defaultId: 1,
-  cancelId: 1,
-  noLink: true,
+/** What whoever leaves now is asked. */
+const leaveQuestion = () => {
+  const publishes = unsaved.includes('publish');
+  const hasText = unsaved.some((holder) => holder !== 'publish');
+  const losses = [
+    hasText && ['Some files have unsaved changes.', 'They are lost if you leave now.'],
+    publishes && ['An app is about to be published.', 'If you leave now, you have to publish it again.'],
+  ].filter((loss) => loss !== false);
+  return {
+    type: 'warning' as const,
+    message: losses.map(([what]) => what).join(' '),
+    detail: losses.map(([, then]) => then).join(' '),
+    buttons: ['Leave anyway', 'Cancel'],
+    defaultId: 1,
+    cancelId: 1,
+    noLink: true,
+  };
 };
 
-/** Before the app ends; its window may hold text that isn't saved. */
-export function mayLoseText(): true | Promise<boolean> {
-  if (!holdsText || !mainWindow || mainWindow.isDestroyed()) return true;
+/** Before the app ends; its window may hold something that isn't saved. */
+export function mayLoseUnsaved(): true | Promise<boolean> {
+  if (unsaved.length === 0 || !mainWindow || mainWindow.isDestroyed()) return true;
   showMainWindow();
-  return dialog.showMessageBox(mainWindow, LOSING_TEXT).then(({ response }) => response === 0);
+  return dialog.showMessageBox(mainWindow, leaveQuestion()).then(({ response }) => response === 0);
 }
 
 /** The same for a window that is closed or loaded anew: its page alone would keep it open without a word. */
-function askBeforeLosingText(window: BrowserWindow): void {
+function askBeforeLosing(window: BrowserWindow): void {
   window.webContents.on('will-prevent-unload', (event) => {
-    if (isQuitting() || dialog.showMessageBoxSync(window, LOSING_TEXT) === 0) event.preventDefault();
+    if (isQuitting() || dialog.showMessageBoxSync(window, leaveQuestion()) === 0) event.preventDefault();
   });
 }
 

@@ -107,6 +107,9 @@ export interface VoiceTranscriptUpdate {
   final?: boolean;
 }
 
+/** Text in the files of the collab page or in an app's code, or a publish that waits for its turn. */
+export type Unsaved = 'collab' | 'code' | 'publish';
+
 type Done = { success: true } | { success: false; error: string };
 type Accepted = { ok: boolean };
 
@@ -118,8 +121,8 @@ export interface ShellRequests {
   'dark-mode:system': () => void;
 
   'window:is-full-screen': () => boolean;
-  /** Whether the page holds text that would be lost with it. */
-  'window:set-unsaved': (unsaved: boolean) => void;
+  /** What would be lost with the page. */
+  'window:set-unsaved': (unsaved: readonly Unsaved[]) => void;
   /** Opens an http, https or mailto address in the system browser. */
   'shell:openExternal': (url: string) => Done;
   'shell:openFolder': (path: string) => Done;

@@ -56,7 +56,7 @@ test('a build’s log grows with each push, holds no line twice and none of anot
   expect(asked.filter((path) => path.includes('deployments'))).toHaveLength(1);
 });
 
-test('a publish that has to wait begins in its time, also when its page was left', async () => {
+test('a publish that has to wait begins in its time, also when its page was left, and isn’t lost unasked', async () => {
   vi.useFakeTimers();
   const asked: unknown[] = [];
   const wait = { code: 'too_soon', message: 'Wait.', details: { retryAfterSeconds: 30 } };
@@ -75,9 +75,11 @@ test('a publish that has to wait begins in its time, also when its page was left
   await act(async () => void first.result.current.send('production'));
   first.unmount();
 
+  const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
   const { result } = open();
   expect(result.current.sending?.waitsUntil).toBe(Date.now() + 30_000);
+  expect(mayLeave()).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(30_000));
-  expect([asked.length, result.current.sending]).toEqual([2, null]);
+  expect([asked.length, result.current.sending, mayLeave()]).toEqual([2, null, true]);
   vi.useRealTimers();
 });

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
+import { tellUnsaved } from '@/src/components/common/unsaved-text';
 import { linesSince } from './log-lines.pure';
 import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
@@ -119,6 +120,11 @@ const watchers = new Map<string, Set<() => void>>();
 function show(webAppId: string, sending: Sending | null): void {
   if (sending) underWay.set(webAppId, sending);
   else underWay.delete(webAppId);
+  // Only this page knows of one that waits for its turn.
+  tellUnsaved(
+    'publish',
+    [...underWay.values()].some(({ waitsUntil }) => waitsUntil !== undefined),
+  );
   for (const tell of watchers.get(webAppId) ?? []) tell();
 }
 

@@ -1,22 +1,23 @@
+import type { Unsaved } from '@/common/channels/shell';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
-/** Text that would go with the page. Whoever keeps some says so, and nothing ends without a question. */
-const holders = new Set<string>();
+/** What would go with the page. Whoever keeps some says so, and nothing ends without a question. */
+const holders = new Set<Unsaved>();
 let watching = false;
 
-export function tellUnsaved(holder: string, unsaved: boolean): void {
+export function tellUnsaved(holder: Unsaved, unsaved: boolean): void {
   if (!watching) {
     watching = true;
     window.addEventListener('beforeunload', (event) => {
       if (holders.size > 0) event.preventDefault();
     });
     window.addEventListener('pagehide', () => {
-      if (holders.size > 0) void desktopApi()?.setUnsaved(false);
+      if (holders.size > 0) void desktopApi()?.setUnsaved([]);
     });
   }
-  const before = holders.size > 0;
+  if (holders.has(holder) === unsaved) return;
   if (unsaved) holders.add(holder);
   else holders.delete(holder);
   // The application asks for itself before it ends.
-  if (before !== holders.size > 0) void desktopApi()?.setUnsaved(!before);
+  void desktopApi()?.setUnsaved([...holders]);
 }

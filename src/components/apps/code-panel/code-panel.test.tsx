@@ -17,7 +17,7 @@ vi.mock('@/src/components/common/code-editor', () => ({
 
 it('keeps what is written until it is saved, and never over what an agent wrote meanwhile', async () => {
   const disk: Record<string, string> = { '/app/a.ts': 'one' };
-  const unsaved: boolean[] = [];
+  const unsaved: unknown[] = [];
   window.desktopApi = {
     collabReadFile: async (path) => disk[path],
     collabWriteFile: async (path, text) => {
@@ -35,14 +35,14 @@ it('keeps what is written until it is saved, and never over what an agent wrote 
   unmount();
   render(editor);
   expect((await field()).value).toBe('mine');
-  expect(unsaved).toEqual([true]);
+  expect(unsaved).toEqual([['code']]);
 
   disk['/app/a.ts'] = 'theirs';
   fireEvent.click(screen.getByRole('button', { name: 'Save' }));
   fireEvent.click(await screen.findByRole('button', { name: 'Keep mine' }));
   await waitFor(() => expect(disk['/app/a.ts']).toBe('mine'));
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Save' })).toBeNull());
-  expect(unsaved).toEqual([true, false]);
+  expect(unsaved).toEqual([['code'], []]);
 
   keepDraft('/app/src/b.ts', 'new', 'old');
   moveDrafts('/app/src', '/app/lib');
