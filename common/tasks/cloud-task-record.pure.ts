@@ -8,13 +8,25 @@ import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 
 /** Tasks of the account's cloud, whoever works on them. */
 
+/** A file in the cloud. Agents of this computer open it at its `path`: they can't sign in there. */
+export interface AttachedFile {
+  url: string;
+  description: string;
+  name?: string;
+  path?: string;
+}
+
+/** The files as the cloud gets them, where no path of this computer means anything. */
+export const withoutPaths = <F extends AttachedFile>(files: readonly F[]) =>
+  files.map(({ path: _, ...file }) => file);
+
 export interface CloudTaskRequest {
   projectId: string;
   /** The request as the agent receives it. */
   prompt: string;
   /** What runs it: a model of the cloud, or an agent of this computer ("local:codex#gpt-5#high"). */
   model?: string | null;
-  files?: readonly { url: string; description: string }[];
+  files?: readonly AttachedFile[];
   metadata?: Record<string, unknown>;
   /** Makes it a further task of this one. */
   primaryTaskId?: string;
@@ -49,7 +61,7 @@ export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unkno
   return {
     ...{ project_id: projectId, task: prompt, is_primary: !primaryTaskId },
     ...present({ primary_task_id: primaryTaskId }),
-    ...(files.length > 0 && { files }),
+    ...(files.length > 0 && { files: withoutPaths(files) }),
     ...own,
   };
 }
@@ -60,7 +72,9 @@ export function localTaskRun(
   { projectId, prompt, files = [], model, primaryTaskId }: CloudTaskRequest,
   cwd: string,
 ): ApiFetchRequest {
-  const attached = files.map(({ url, description }) => ({ type: 'file', value: url, note: description }));
+  const attached = files.map(({ url, path = url, description }) => ({
+    ...{ type: 'file', value: path, note: description },
+  }));
   return {
     path: `/tasks/${encodeURIComponent(taskId)}/run`,
     method: 'POST',

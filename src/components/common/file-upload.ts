@@ -1,3 +1,5 @@
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
 /** A file's whole content as a data address. Fails for one that was moved or changed since it was picked. */
 export const readAsDataUrl = (file: File) =>
   new Promise<string>((done, fail) => {
@@ -7,3 +9,17 @@ export const readAsDataUrl = (file: File) =>
       fail(new Error(`“${file.name}” can’t be read any more. Attach it again, or remove it.`));
     reader.readAsDataURL(file);
   });
+
+/**
+ * Where agents of this computer open a file. One that lies nowhere, such as a pasted picture, is put into a folder first;
+ * undefined when that can't be done.
+ */
+export async function pathOnThisComputer(file: File): Promise<string | undefined> {
+  const desktop = desktopApi();
+  const known = desktop?.getPathForFile(file);
+  if (known || !desktop) return known;
+  const [saved] = await desktop.attachBytes([
+    { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) },
+  ]);
+  return saved?.path;
+}

@@ -13,6 +13,7 @@ import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.p
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import { promptOf } from '@/src/components/tasks/cloud/start-cloud-task';
 import type { PromptFile } from '@/src/components/tasks/composer/prompt-input';
 import { notifyLocalAgentStarted, useLocalAgentSend } from '@/src/components/tasks/use-local-agent-send';
@@ -52,9 +53,11 @@ export function useChatSend(options: ChatSendOptions) {
   const startLocally = async (text: string, project: string) => {
     const cwd = await getOrCreateProjectWorkspacePath(call, project);
     if (!cwd) throw new Error('Could not set up a local workspace for this project.');
-    const files = uploads.files.map(({ name, url, description }) => ({
-      ...{ type: 'file', label: name, value: url, note: description },
-    }));
+    const files = await Promise.all(
+      uploads.files.map(async ({ file, name, url, description }) => ({
+        ...{ type: 'file', label: name, value: (await pathOnThisComputer(file)) ?? url, note: description },
+      })),
+    );
     const mentions = [...parseMentions(text), ...files];
     // The agent starts in the project's folder, and is told where to go from there.
     const told = folder && ({ type: 'main_directory', label: folder.name, value: folder.path } as const);

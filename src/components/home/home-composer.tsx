@@ -13,12 +13,11 @@ import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/c
 import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
 import { keepDraft } from '@/src/components/tasks/composer/drafts';
 import {
-  type PromptFile,
   PromptInput,
   PromptInputProvider,
   useSharedPrompt,
 } from '@/src/components/tasks/composer/prompt-input';
-import { useUpload } from '@/src/components/tasks/composer/use-upload';
+import { type UploadedFile, useUpload } from '@/src/components/tasks/composer/use-upload';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -89,7 +88,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     onModeChange(modeFor(next));
   };
 
-  const send = async ({ text: written, files }: { text: string; files: PromptFile[] }) => {
+  const send = async ({ text: written, files }: { text: string; files: UploadedFile[] }) => {
     const prompt = written.trim();
     setError(null);
     if (!projectId) {
@@ -107,7 +106,12 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     try {
       const request = {
         ...{ destination, projectId, text: prompt, tags, deviceId: bridge?.deviceId },
-        files: files.map(({ url, filename, note = '' }) => ({ url, name: filename, description: note })),
+        files: files.map(({ url, path, filename, note = '' }) => ({
+          url,
+          path,
+          name: filename,
+          description: note,
+        })),
         model: destination === 'computer' ? await knownModel() : (chosenModel ?? ''),
         app: destination === 'quarn' ? app : null,
       };

@@ -33,7 +33,7 @@ export function messageOf(
   files: readonly IntentFile[] = [],
   tags: readonly ContextTag[] = [],
 ): { task: string; mentions: MessageMention[] } {
-  const attached = files.map(({ name, url, description }) => ({ name, path: url, note: description }));
+  const attached = files.map(({ name, url, path = url, description }) => ({ name, path, note: description }));
   const message = composeMessage(text, attached, NOBODY);
   if ('error' in message) throw new Error(message.error);
   const context = tags.map(({ type, label, value }) => ({ type, label, value }));

@@ -1,4 +1,5 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
+import { withoutPaths } from '@/common/tasks/cloud-task-record.pure';
 import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
 import { startAppConversation } from '@/src/components/apps/start-app-conversation';
 import { createApp } from '@/src/components/apps/use-create-app';
@@ -45,7 +46,7 @@ export async function draftAutomation({
   files,
   contextTags,
 }: WorkIntent): Promise<string> {
-  const { task, mentions } = messageOf(prompt, files, contextTags);
+  const { task, mentions } = messageOf(prompt, withoutPaths(files ?? []), contextTags);
   const [first = task] = task.split(/\n|(?<=[.!?])\s/);
   const name = first.length > LONGEST_NAME ? `${first.slice(0, LONGEST_NAME - 1).trimEnd()}…` : first;
   const workflow = await createWorkflow({ projectId, payload: { name, description: task } });

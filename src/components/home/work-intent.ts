@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { AttachedFile } from '@/common/tasks/cloud-task-record.pure';
 
 /**
  * A request on its way from the home screen to the page that carries it out. It lies in the storage of the window, so
@@ -20,11 +21,8 @@ export const DESTINATION_EXPLANATION: Readonly<Record<WorkDestination, string>> 
   automation: 'Sets up work that runs on a schedule or a trigger.',
 };
 
-/** A file that lies in the cloud already. */
-export interface IntentFile {
-  url: string;
+export interface IntentFile extends AttachedFile {
   name: string;
-  description: string;
 }
 
 /** An app that is to be made first. */

@@ -4,7 +4,8 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { AiAgentTask, AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { type AttachedFile, withoutPaths } from '@/common/tasks/cloud-task-record.pure';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -13,12 +14,8 @@ import { ErrorNote } from '@/src/components/kit';
 import { ComposerField } from '@/src/components/tasks/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
-import {
-  type PromptFile,
-  PromptInput,
-  PromptInputProvider,
-} from '@/src/components/tasks/composer/prompt-input';
-import { useUpload } from '@/src/components/tasks/composer/use-upload';
+import { PromptInput, PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
+import { type UploadedFile, useUpload } from '@/src/components/tasks/composer/use-upload';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -62,12 +59,12 @@ export function CloudTaskComposer({
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 
-  const start = async (text: string, files: AiAgentTaskFile[], model: string): Promise<AiAgentTask> => {
+  const start = async (text: string, files: AttachedFile[], model: string): Promise<AiAgentTask> => {
     const written = promptOf(text, tags);
     if (employeeAiAgentId) {
       const task = await sendEmployeeAiAgentMessage({
-        ...{ content: written.prompt, user_id: userId, agent_type: 'employee', env, files },
-        ...{ employee_ai_agent_id: employeeAiAgentId, primary_task_id: taskId },
+        ...{ content: written.prompt, user_id: userId, agent_type: 'employee', env },
+        ...{ employee_ai_agent_id: employeeAiAgentId, primary_task_id: taskId, files: withoutPaths(files) },
       });
       return task as unknown as AiAgentTask;
     }
@@ -88,7 +85,7 @@ export function CloudTaskComposer({
     }
   };
 
-  const send = async ({ text, files }: { text: string; files: PromptFile[] }) => {
+  const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {
     setError(null);
     try {
       const prompt = text.trim();
@@ -96,8 +93,8 @@ export function CloudTaskComposer({
         const most = LONGEST.toLocaleString('en-US');
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
-      const given = files.map(({ url, filename, note }) => ({
-        ...{ url, description: note || filename, name: filename },
+      const given = files.map(({ url, path, filename, note }) => ({
+        ...{ url, path, description: note || filename, name: filename },
       }));
       const model = await knownModel();
       const task = await start(prompt, given, model);

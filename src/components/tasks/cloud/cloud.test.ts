@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
+import { cloudTaskRecord, localTaskRun } from '@/common/tasks/cloud-task-record.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { threadState } from './ai-agent-task-view';
 import { sizeLabel } from './cloud-artifact-tile';
@@ -22,6 +22,15 @@ test('a task for a local agent is only written down in the cloud', () => {
     ...{ local_agent_model: 'gpt-5', local_agent_effort: 'high' },
   });
   expect(record).not.toHaveProperty('device_id');
+});
+
+test('an agent of this computer gets a file from its folder, the cloud from its own store', () => {
+  const stored = { url: 'https://cloud/rye.txt', description: 'The recipe' };
+  const files = [{ ...stored, path: '/home/ada/rye.txt' }, stored];
+  const run = localTaskRun('t', { ...request, files, model: 'local:codex##' }, '/work');
+  const lines = '- /home/ada/rye.txt — The recipe\n- https://cloud/rye.txt — The recipe';
+  expect(run.body).toMatchObject({ prompt: expect.stringContaining(lines) });
+  expect(cloudTaskRecord({ ...request, files }).files).toEqual([stored, stored]);
 });
 
 test('what follows on a task is offered what the task ran on, unless it failed there', () => {

@@ -8,9 +8,9 @@ import ModelPicker, {
   localEffortFromModel,
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
+import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import { TaskConnections } from '@/src/components/connections/task-connections';
 import { ErrorNote } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useCanvasSelection } from './canvas-selection';
 import { ComposerField, type ComposerFieldProps, type ComposerHandle } from './composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from './composer-toolbar';
@@ -57,16 +57,10 @@ interface FileOnDisk extends PromptFile {
   path: string;
 }
 
-/** Agents open files where they lie. What lies nowhere, such as a pasted picture, is put into a folder first. */
 async function onThisComputer({ file, ...attachment }: PromptFile & { file: File }): Promise<FileOnDisk> {
-  const desktop = desktopApi();
-  const known = desktop?.getPathForFile(file);
-  const [saved] = known
-    ? ((await desktop?.attachPaths([known])) ?? [])
-    : ((await desktop?.attachBytes([{ name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) }])) ??
-      []);
-  if (!saved) throw new Error(`“${file.name}” can’t be read. Attach it again, or remove it.`);
-  return { ...attachment, path: saved.path };
+  const path = await pathOnThisComputer(file);
+  if (!path) throw new Error(`“${file.name}” can’t be read. Attach it again, or remove it.`);
+  return { ...attachment, path };
 }
 
 function ComposerForm({

@@ -1,14 +1,19 @@
 import { uploadFileMultipart } from '@/src/actions/storage';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import type { PromptFile } from './prompt-input';
+
+export interface UploadedFile extends PromptFile {
+  /** For agents of this computer, which can't sign in to the cloud. */
+  path?: string;
+}
 
 /** Hands attached files over by storing them in the account's cloud. What fails says so, and names the file. */
 export function useUpload(tag: string, failure: string) {
   const userId = useBrimletUserStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
-  return async ({ file, ...attached }: PromptFile & { file: File }): Promise<PromptFile> => {
+  return async ({ file, ...attached }: PromptFile & { file: File }): Promise<UploadedFile> => {
     const { filename, mediaType } = attached;
     const stored = await uploadFileMultipart({
       ...{ file: await readAsDataUrl(file), file_name: filename, file_type: mediaType },
@@ -16,6 +21,6 @@ export function useUpload(tag: string, failure: string) {
       ...{ organization_id: organizationId, uploaded_by_user_id: userId },
     }).catch(() => null);
     if (!stored?.url) throw new Error(`${failure} ${filename}`);
-    return { ...attached, url: stored.url };
+    return { ...attached, url: stored.url, path: await pathOnThisComputer(file) };
   };
 }
