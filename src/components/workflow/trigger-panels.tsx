@@ -1,10 +1,10 @@
 'use client';
 
 import { Plus, Trash2, Zap } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { parseJson } from '@/common/daemon/json.pure';
+import { parseJson, parseRecord } from '@/common/daemon/json.pure';
 import {
   Button,
   ConfirmDialog,
@@ -21,6 +21,7 @@ import {
   Switch,
   Textarea,
 } from '@/src/components/kit';
+import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
 import { getNodeColors, getNodeIcon } from '@/src/constants/node-types';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
@@ -325,10 +326,17 @@ const schemaText = (schema: unknown) => JSON.stringify(schema ?? {}, null, 2);
 function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved: () => void }) {
   const { webhook = {} } = triggerConfiguration(trigger);
   const stored = { body: schemaText(webhook.body), query: schemaText(webhook.query) };
-  const [typed, setTyped] = useState({ text: stored, of: stored });
-  const current = typed.of.body === stored.body && typed.of.query === stored.query;
-  const text = current ? typed.text : stored;
-  const changed = text.body !== stored.body || text.query !== stored.query;
+  const before = JSON.stringify(stored);
+  const place = `webhook ${trigger.id}`;
+  /** Once saved, it stands until what is stored is read again. */
+  const [written, setWritten] = useState<{ text: Partial<typeof stored>; savedOver?: string }>(() => ({
+    text: parseRecord(readDraft(place)) ?? {},
+  }));
+  const own = written.savedOver && written.savedOver !== before ? {} : written.text;
+  const text = { ...stored, ...own };
+  const changed = !written.savedOver && SCHEMAS.some(([key]) => text[key] !== stored[key]);
+  // The panel makes room for others; what was written in it waits.
+  useEffect(() => keepDraft(place, changed ? JSON.stringify(written.text) : ''), [place, changed, written]);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
@@ -336,6 +344,7 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
     setError(null);
     const schemas: Record<string, unknown> = {};
     for (const [key, , refusal] of SCHEMAS) {
+      if (text[key] === stored[key]) continue;
       schemas[key] = text[key].trim() ? parseJson(text[key]) : {};
       if (schemas[key] === undefined) return setError(refusal);
     }
@@ -348,8 +357,11 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
     const saved =
       configuration && (await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } }));
     setSaving(false);
-    if (saved) onSaved();
-    else setError('The schema couldn’t be saved. Try again.');
+    if (!saved) return setError('The schema couldn’t be saved. Try again.');
+    setWritten((now) => (now === written ? { ...now, savedOver: before } : now));
+    // The panel may be closed by now.
+    if (readDraft(place) === JSON.stringify(written.text)) keepDraft(place, '');
+    onSaved();
   };
 
   return (
@@ -365,14 +377,17 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
           key={key}
           title={title}
           text={text[key]}
-          onChange={(next) => setTyped({ text: { ...text, [key]: next }, of: stored })}
+          onChange={(next) => setWritten({ text: { ...own, [key]: next } })}
         />
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
-      <Button size="sm" disabled={!changed || saving} onClick={() => void save()}>
-        {saving ? <Spinner className="text-inherit" /> : null}
-        Save Schema
-      </Button>
+      <div className="flex items-center gap-2">
+        <Button size="sm" disabled={!changed || saving} onClick={() => void save()}>
+          {saving ? <Spinner className="text-inherit" /> : null}
+          Save Schema
+        </Button>
+        {changed ? <span className="text-faint text-xs">Not saved yet</span> : null}
+      </div>
     </div>
   );
 }
