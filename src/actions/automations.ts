@@ -17,6 +17,7 @@ export const {
   getAiAutomationTriggers,
   createAiAutomationTrigger,
   updateAiAutomationTrigger,
+  deleteAiAutomationTrigger,
   getTriggerTasks,
   getTriggerEvents,
 } = pageActions<typeof server>('automations');

@@ -291,6 +291,9 @@ test('only a message that its chat app signed becomes a task, and only one that 
     const [event] = await page(events);
     expect(tasks).toMatchObject([{ metadata: { trigger_event_id: event.id }, status: 'completed' }]);
   }, 5000);
+  await page(`DELETE /v1/ai-automations/triggers/${trigger.id}`);
+  expect(await page(`GET /v1/ai-automations/${automation.id}/triggers`)).toEqual([]);
+  expect((await send('Hello?', 'line-secret-1')).status).toBe(404);
 });
 
 test('a workflow runs along its connections, and data from outside stays data', async () => {

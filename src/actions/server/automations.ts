@@ -93,6 +93,10 @@ export function updateAiAutomationTrigger(
   return cloudRequest(`${TRIGGERS}/${segment(triggerId)}`, { method: 'PATCH', body: changes });
 }
 
+export function deleteAiAutomationTrigger(triggerId: string): Promise<unknown> {
+  return cloudRequest(`${TRIGGERS}/${segment(triggerId)}`, { method: 'DELETE' });
+}
+
 export function getTriggerTasks(triggerId: string): Promise<TriggerTask[]> {
   return cloudRequest(`${TRIGGERS}/${segment(triggerId)}/tasks`);
 }

@@ -1,11 +1,15 @@
 'use client';
 
-import { Check, Pencil } from 'lucide-react';
+import { Check, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
-import { type ChatWebhookTrigger, updateAiAutomationTrigger } from '@/src/actions/automations';
-import { Button, CopyButton, Input, Spinner } from '@/src/components/kit';
+import {
+  type ChatWebhookTrigger,
+  deleteAiAutomationTrigger,
+  updateAiAutomationTrigger,
+} from '@/src/actions/automations';
+import { Button, ConfirmDialog, CopyButton, Input, Spinner } from '@/src/components/kit';
 import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { hasCredential, withCredential } from './chat-apps.pure';
@@ -20,14 +24,24 @@ export function WebhookTriggerCard({
 }) {
   const app = chatAppOf(trigger.chat_webhook_config?.app_type);
   const [editing, setEditing] = useState<string | null>(null);
+  const [deleting, setDeleting] = useState(false);
   return (
     <section aria-label={trigger.name} className="rounded-lg border bg-surface">
       <header className="flex items-center gap-3 p-4">
         <ChatAppMark app={app} />
-        <div className="min-w-0">
+        <div className="min-w-0 flex-1">
           <h3 className="truncate font-medium text-sm">{trigger.name}</h3>
           <p className="text-muted-foreground text-xs">{app?.description ?? 'Messages from a chat app'}</p>
         </div>
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          aria-label={`Delete ${trigger.name}`}
+          title="Delete"
+          onClick={() => setDeleting(true)}
+        >
+          <Trash2 />
+        </Button>
       </header>
       {trigger.webhook_url ? (
         <div className="mx-4 mb-3 flex items-center gap-1 rounded-md bg-muted py-1 pr-1 pl-2.5">
@@ -47,6 +61,19 @@ export function WebhookTriggerCard({
           />
         ))}
       </ul>
+      {deleting ? (
+        <ConfirmDialog
+          title={`Delete “${trigger.name}”?`}
+          description="Messages sent to its address won’t reach your agent any more. Its credentials and history are deleted too."
+          action="Delete"
+          onConfirm={async () => {
+            await deleteAiAutomationTrigger(trigger.id);
+            onChanged();
+            return null;
+          }}
+          onClose={() => setDeleting(false)}
+        />
+      ) : null}
     </section>
   );
 }

@@ -86,6 +86,12 @@ function changeTrigger(call: Call) {
   return triggerView(call, call.store.change('chat_trigger', old.id, { chat_webhook_config: config }));
 }
 
+function removeTrigger(call: Call) {
+  const { id } = trigger(call);
+  call.store.remove(id);
+  return { deleted: true, id };
+}
+
 interface Verdict {
   fits: boolean;
   reasoning: string;
@@ -179,6 +185,7 @@ export const automationRoutes: Routes = {
       .map((row) => triggerView(call, row)),
   [`POST ${AUTOMATIONS}/triggers`]: addTrigger,
   [`PATCH ${AUTOMATIONS}/triggers/:trigger`]: changeTrigger,
+  [`DELETE ${AUTOMATIONS}/triggers/:trigger`]: removeTrigger,
   [`GET ${AUTOMATIONS}/triggers/:trigger/tasks`]: (call) => {
     const { id } = trigger(call);
     const tasks = call.store.list('ai_task', { where: { trigger_id: id }, order: 'newest' });
