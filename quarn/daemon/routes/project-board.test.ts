@@ -136,6 +136,8 @@ test('an agent works on a card and writes down what it learned', async () => {
   });
   await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
 
+  const talk = await account.computer(`GET /quarn/conversations/${conversationId}`);
+  expect(talk.metadata.workItemId).toBe(card.id);
   expect(agents.calls('claude').at(-1)?.prompt).toContain('Work item: Take payments\n\nBy card');
   const said = readFileSync(join(folder, 'out.txt'), 'utf8');
   expect(said).toMatch(

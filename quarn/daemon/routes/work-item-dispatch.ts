@@ -47,7 +47,8 @@ export async function dispatchWorkItem(
   }
 
   const scopeLabel = title.slice(0, MAX_LABEL);
-  const body = { projectId, scopeType: 'project', scopeLabel, agentType: runsOn.agentType };
+  const metadata = { workItemId };
+  const body = { projectId, scopeType: 'project', scopeLabel, agentType: runsOn.agentType, metadata };
   const opened = await upstream.call({ path: '/conversations', method: 'POST', body });
   const conversationId = isRecord(opened.data) && opened.data.id ? String(opened.data.id) : undefined;
   if (!conversationId) {

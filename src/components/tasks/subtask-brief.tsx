@@ -12,9 +12,11 @@ export interface BriefItem {
 
 /** The files and addresses that a piece of work is about. */
 export function SubtaskBrief({
+  title = 'What this is about',
   items,
   onOpen,
 }: {
+  title?: string;
   items: readonly BriefItem[];
   onOpen?: (item: BriefItem, index: number) => void;
 }) {
@@ -22,7 +24,7 @@ export function SubtaskBrief({
   if (given.length === 0) return null;
   return (
     <div className="mt-2">
-      <p className="mb-1.5 font-medium text-faint text-xs">What this is about</p>
+      <p className="mb-1.5 font-medium text-faint text-xs">{title}</p>
       <div className="flex flex-wrap gap-1.5">
         {given.map((item, index) => {
           const label = item.label?.trim() || item.value.trim();

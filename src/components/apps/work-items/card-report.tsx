@@ -11,9 +11,8 @@ const LOOK_MS = 5_000;
 
 interface Talk {
   id: string;
-  /** The card's title as it was when an agent got it. */
-  scope_label: string | null;
-  created_at: string;
+  /** The card that it is about, if any. */
+  metadata: { workItemId?: string } | null;
 }
 
 /** What the agent that was handed a card has to say about it. */
@@ -23,10 +22,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     query: { project: projectId, scope: 'project', limit: '200' },
     refreshMs: LOOK_MS,
   });
-  const talk = talks.data?.find(
-    ({ scope_label, created_at }) =>
-      scope_label && item.title.startsWith(scope_label) && created_at >= item.createdAt,
-  );
+  const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
   const path = talk ? `/conversations/${encodeURIComponent(talk.id)}/messages` : null;
   const { data: messages } = useQuarnFetch<ConversationMessage[]>(path, { refreshMs: LOOK_MS });
   if (!messages) return null;

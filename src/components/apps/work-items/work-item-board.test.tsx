@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, expect, test } from 'vitest';
-import type { QuarnApi } from '@/common/channels/window-api';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { DesktopApi, QuarnApi } from '@/common/channels/window-api';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { isLocalBoardMode, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { WorkItemBoard } from './work-item-board';
@@ -56,13 +56,20 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   expect(sent[0]?.body).toEqual({ description: 'Blue. Dark blue.' });
 });
 
-test('a card tells what the agent that worked on it said', { timeout: 60_000 }, async () => {
-  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress', createdAt: '2' };
-  const talk = (id: string, scope_label: string, created_at = '3') => ({ id, scope_label, created_at });
+test('a card has its files, and tells what its own agent said', { timeout: 60_000 }, async () => {
+  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress' };
+  const talk = (id: string, workItemId: string) => ({
+    id,
+    scope_label: card.title,
+    metadata: { workItemId },
+  });
   const said = (role: string, content: string, message_type = 'text') => ({ role, content, message_type });
   const answers: Record<string, object[]> = {
     '/projects/r/work-items': [{ ...card, labels: [], priority: 'low' }],
-    '/conversations': [talk('x', 'Another card'), talk('t', card.title), talk('old', card.title, '1')],
+    '/projects/r/work-items/c/attachments': [
+      { fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
+    ],
+    '/conversations': [talk('x', 'other'), talk('t', 'c')],
     '/conversations/t/messages': [
       said('user', 'Work item: Paint the door'),
       said('assistant', 'It is **blue** now.'),
@@ -77,4 +84,9 @@ test('a card tells what the agent that worked on it said', { timeout: 60_000 }, 
   const report = await screen.findByRole('region', { name: 'What the agent says' }, { timeout: 20_000 });
   // What draws markdown comes after the page.
   await expect.poll(() => report.textContent, { timeout: 20_000 }).toMatch(/It is blue now\.$/);
+
+  const open = vi.fn(async () => ({ success: true }));
+  window.desktopApi = { localArtifactOpenInApp: open } as Partial<DesktopApi> as DesktopApi;
+  await userEvent.click(screen.getByRole('button', { name: /door\.png/ }));
+  expect(open).toHaveBeenCalledWith(expect.objectContaining({ location: '/f/1-door.png' }));
 });

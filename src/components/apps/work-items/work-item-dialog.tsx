@@ -22,6 +22,7 @@ import {
   Textarea,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { CardFiles } from './card-files';
 import { CardReport } from './card-report';
 
 const STATUSES = WORK_ITEM_STATUSES.map((value) => ({ value, label: STATUS_META[value].label }));
@@ -197,6 +198,7 @@ export function WorkItemDialog({
         </Field>
         {error ? <ErrorNote compact reason={error} /> : null}
       </form>
+      {own ? <CardFiles path={own} /> : null}
       {item && dispatches && item.status !== 'backlog' ? (
         <CardReport projectId={item.projectId} item={item} />
       ) : null}
