@@ -31,14 +31,20 @@ export async function stopStep(
 ): Promise<boolean> {
   holdLocally(stepId);
   const stopped = stopStructuredTurn(stepId);
-  const recorded = await upstream.call({
-    path: upstreamPath('project-tasks', stepId, 'stop'),
-    method: 'POST',
-  });
-  // A backend that can't record a stop at least sees it not running.
-  if (recorded.status === 404) await moveTask(upstream, stepId, 'todo');
-  emitTaskChanged({ taskId: stepId, ...place });
+  await recordStop(upstream, stepId, place);
   return stopped;
+}
+
+/** Writes down that the owner stopped a step, or all that ran of a plan. */
+export async function recordStop(
+  upstream: UpstreamLike,
+  id: string,
+  place: { parentTaskId?: string; projectId?: string },
+): Promise<void> {
+  const recorded = await upstream.call({ path: upstreamPath('project-tasks', id, 'stop'), method: 'POST' });
+  // A backend that can't record a stop at least sees it not running.
+  if (recorded.status === 404) await moveTask(upstream, id, 'todo');
+  emitTaskChanged({ taskId: id, ...place });
 }
 
 /** Ends runs of any kind; those that do a step of a plan stay stopped. Gives how many were at work. */

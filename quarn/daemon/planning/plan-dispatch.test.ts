@@ -31,6 +31,8 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
+const CANCELLED = { outcome: 'cancelled' };
+
 /** "id:role:status < dependencies @ files", as the cloud keeps it; more fields go by id. */
 function backend(steps: string[], more: Record<string, object> = {}) {
   const rows = new Map<string, Row>();
@@ -163,11 +165,26 @@ it('starts a step once, however many windows ask for it', async () => {
   expect(plan.runs).toHaveLength(1);
   expect(plan.status('t')).toBe('working');
   // When the app ends the run, there is something to go on with at the next launch; when the owner does, there isn't.
-  await plan.end('a', { outcome: 'cancelled' });
+  await plan.end('a', CANCELLED);
   expect(plans.livePlans()).toMatchObject([{ taskId: 't', conversationId: 'c1', cwd: home }]);
   planner.holdLocally('a');
-  await plan.end('a', { outcome: 'cancelled' });
+  await plan.end('a', CANCELLED);
   expect(plans.allLivePlans()).toEqual([]);
+});
+
+it('reads as worked on until the owner has stopped the last step that runs', async () => {
+  const plan = backend(['a', 'b', 'c < a b']);
+  const stop = (id: string) => planner.stopStep(plan.upstream, id).then(() => plan.end(id, CANCELLED));
+  await plan.look();
+  await stop('a');
+  expect(plan.status('t')).toBe('working');
+  await stop('b');
+  expect(plan.status('t')).toBe('todo');
+  planner.releaseLocally('b');
+  expect((await plan.look()).started).toEqual(['b']);
+  expect(plan.status('t')).toBe('working');
+  await plan.end('b');
+  expect(plan.status('t')).toBe('todo');
 });
 
 it('runs no step that it can’t take: at its end it would be done again', async () => {

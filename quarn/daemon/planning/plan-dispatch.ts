@@ -1,12 +1,12 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
-import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
-import { heldAmong } from './owner-stops';
+import { heldAmong, recordStop } from './owner-stops';
 import {
   type DispatchContext,
   type DispatchResult,
@@ -97,6 +97,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
         ...{ step, task: { ...task, subtasks }, context, apps },
         alone: alone && i === 0,
         moveOn: () => moveOn(task.id, context),
+        rest: () => rest(task.id, context),
       }),
     ),
   );
@@ -125,6 +126,8 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     rememberLivePlan({ taskId: task.id, projectId, conversationId, cwd, agentType, model, effort });
   } else {
     forgetLivePlan(task.id);
+    const isStopped = held.some(({ kind }) => kind === 'stopped');
+    if (isStopped && task.status === 'working') await markStopped(task.id, context);
     if (held.length > 0 && !isFaulty) {
       const signature = held
         .map(({ id, kind }) => `${id}:${kind}`)
@@ -143,6 +146,20 @@ async function moveOn(taskId: string, context: DispatchContext): Promise<void> {
   const runner = await taskRunnerContext(upstream, projectId, insist);
   await dispatchTask(taskId, { ...context, ...runner, announce: undefined, abandonedAfterMs: undefined });
 }
+
+/** After the owner has stopped a step: nobody works any more on a plan of which nothing else runs. */
+const rest = (taskId: string, context: DispatchContext): Promise<void> =>
+  inTurn(taskId, async () => {
+    if (listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId)) return;
+    forgetLivePlan(taskId);
+    const task = await getTask(context.upstream, taskId);
+    const working = task?.subtasks.filter(({ status }) => status === 'working').map(({ id }) => id) ?? [];
+    const isStill = heldAmong(working).length === working.length;
+    if (task?.status === 'working' && isStill) await markStopped(taskId, context);
+  });
+
+const markStopped = (taskId: string, { upstream, projectId }: DispatchContext) =>
+  recordStop(upstream, taskId, { projectId });
 
 /** Why nothing of the task may start at all, if so. */
 async function passGates(task: TaskDetail, context: DispatchContext): Promise<HeldStep | undefined> {

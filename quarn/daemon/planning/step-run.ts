@@ -1,11 +1,9 @@
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
-import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { forgetLivePlan } from './live-plans';
 import { heldAmong } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
 import { taskRunnerAvailability } from './runner-context';
@@ -29,6 +27,8 @@ export interface StepStart {
   alone: boolean;
   /** Looks at the plan again, once the step is over. */
   moveOn: () => Promise<unknown>;
+  /** Lets the plan rest if nothing else of it runs, once the owner has stopped the step. */
+  rest: () => Promise<unknown>;
 }
 
 /**
@@ -72,8 +72,9 @@ async function launch(start: StepStart): Promise<void> {
     }),
   ]);
   if (heldAmong([step.id]).length > 0) {
-    // Stopped while it was got ready.
+    // Stopped while it was got ready. Not waited for: it comes after this look at the plan.
     unmark(step.id);
+    void start.rest();
     return;
   }
   const run = context.startRun ?? runStructuredTurn;
@@ -114,13 +115,12 @@ function optionsOf(
   };
 }
 
-async function endStep({ step, task, context, moveOn }: StepStart, end: TurnEnd): Promise<void> {
+async function endStep({ step, task, context, moveOn, rest }: StepStart, end: TurnEnd): Promise<void> {
   const { outcome, checked, completionSummary } = end;
   try {
     // The owner's stop is neither the end of the step nor the start of the next one.
     if (outcome === 'cancelled') {
-      const isStill = !listActiveRuns().some(({ parentTaskId }) => parentTaskId === task.id);
-      if (isStill && heldAmong([step.id]).length > 0) forgetLivePlan(task.id);
+      if (heldAmong([step.id]).length > 0) await rest();
       return;
     }
     if (outcome === 'completed') await settleStep(step.id, context, completionSummary);

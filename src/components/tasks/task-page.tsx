@@ -359,6 +359,7 @@ function Header({
     task &&
     deriveProjectTaskPresentation({
       status: task.status,
+      stoppedAt: task.stoppedAt,
       steps: task.subtasks,
       questionCount: questions,
       planApprovalRequired: proposes,

@@ -9,6 +9,8 @@ export interface TaskAction {
 
 export interface TaskPresentationInput {
   status?: string | null;
+  /** When the owner stopped all that ran of it; nothing has started since. */
+  stoppedAt?: string | null;
   steps?: readonly { status?: string | null; title?: string | null }[];
   totalSteps?: number;
   completedSteps?: number;
@@ -96,7 +98,8 @@ function headline(
     const statusText = hasFailures ? 'Ready to review · some checks failed' : 'Ready to review';
     return { state: 'ready_to_review', statusText, primaryAction };
   }
-  if (STOPPED.has(status) || LIVE.has(status) || steps.some((step) => STOPPED.has(step.status))) {
+  const isHalted = input.stoppedAt || STOPPED.has(status) || LIVE.has(status);
+  if (isHalted || steps.some((step) => STOPPED.has(step.status))) {
     return {
       state: 'stopped',
       statusText: at('Stopped at', 'Stopped'),

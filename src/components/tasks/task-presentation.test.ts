@@ -13,6 +13,7 @@ test.each<[TaskPresentationInput, string, string]>([
   [{ planApprovalRequired: true }, 'needs_attention', 'Review the plan to start the work'],
   [{ status: 'working', steps, executionActive: true }, 'running', 'Working on “Show the cart”'],
   [{ status: 'working', steps }, 'stopped', 'Stopped at “Show the cart”'],
+  [{ status: 'todo', stoppedAt: '2026-01-01' }, 'stopped', 'Stopped'],
   [{ verification: { passed: 1, total: 2, running: true } }, 'verifying', 'Checking the result'],
   [
     { status: 'ready', verification: { passed: 1, total: 2, failed: 1 } },

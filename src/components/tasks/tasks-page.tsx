@@ -70,6 +70,7 @@ function TaskList({ projectId }: { projectId: string }) {
 function Row({ task, href }: { task: ProjectTask; href: string }) {
   const { state } = deriveProjectTaskPresentation({
     status: task.status,
+    stoppedAt: task.stoppedAt,
     executionActive: task.status === 'working',
     planApprovalRequired: task.approvalState === 'awaiting' && task.subtaskTotal > 0,
   });
@@ -83,7 +84,7 @@ function Row({ task, href }: { task: ProjectTask; href: string }) {
       <InlineStatus
         className="w-56 text-xs"
         status={STATE_DOT[state]}
-        label={STATUS_LABEL[task.status] ?? task.status}
+        label={state === 'stopped' && task.stoppedAt ? 'Stopped' : (STATUS_LABEL[task.status] ?? task.status)}
         detail={subtaskProgress(task)}
       />
       <span className="w-16 shrink-0 text-right text-faint text-xs">{timeAgo(task.updatedAt)}</span>

@@ -29,6 +29,7 @@ export function ChannelTaskCard({
   const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
   const { state, statusText, completedSteps, totalSteps } = deriveProjectTaskPresentation({
     status: task.status,
+    stoppedAt: task.stoppedAt,
     steps: task.subtasks,
     planApprovalRequired: proposes,
     executionActive: task.subtasks.some(({ status }) => status === 'working'),
