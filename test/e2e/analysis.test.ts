@@ -88,7 +88,7 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   await page.keyboard.press('Enter');
   await panel.getByRole('button', { name: 'Saved' }).waitFor();
   await panel.getByRole('radio', { name: 'History' }).click();
-  expect(await panel.getByRole('button', { name: /Untitled workflow/ }).count()).toBe(2);
+  await expect.poll(() => panel.getByRole('button', { name: /Untitled workflow/ }).count()).toBe(2);
   agents.remove();
   await app.quit();
 });
@@ -111,6 +111,8 @@ test('a goal is followed up and a job begins once, also when the app was killed 
   await page.getByRole('button', { name: 'New job' }).click();
   await page.getByLabel('Name').fill('Sort my downloads');
   await page.getByLabel('Instructions').fill('Put each file where it belongs.');
+  // An hourly job would begin once more at a full hour.
+  await page.getByLabel('Every').fill('7');
   await page.getByRole('button', { name: 'Create job' }).click();
   await page.getByRole('button', { name: 'Run now' }).click();
   await page.getByText('Last run just now').waitFor();

@@ -16,6 +16,9 @@ test('cards of a cloud agent are answered by mouse and keyboard, and remembered'
   }
   const card = (type: string) => page.getByRole('region', { name: String(CARDS[type]!.title), exact: true });
   const open = () => page.goto(new URL(`/dashboard?taskId=${task.id}`, page.url()).href);
+  // An answer shows before the cloud has it.
+  const arrived = (answers: number) =>
+    expect.poll(() => cloud.requests.list({ path: 'genui-action' }).length).toBe(answers);
   await open();
 
   const choice = card('choice');
@@ -26,6 +29,7 @@ test('cards of a cloud agent are answered by mouse and keyboard, and remembered'
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await choice.getByText('Selected').waitFor();
+  await arrived(1);
 
   // The first try fails; what was filled in is still there.
   cloud.faults.add({
@@ -52,6 +56,7 @@ test('cards of a cloud agent are answered by mouse and keyboard, and remembered'
   const grid = { action_type: 'select', action_data: { selected_id: 'grid' } };
   await ask(`POST ${at}/steps/${shown.get('comparison')}/genui-action`, grid);
   await card('comparison').getByText('Selected').waitFor();
+  await arrived(5);
 
   await open();
   await choice.getByText('Office').waitFor();
