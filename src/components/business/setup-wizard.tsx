@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, ChevronLeft, ChevronRight } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, cn, Modal, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -38,19 +38,19 @@ export function BusinessSetupWizard({
   const content = useRef<HTMLElement>(null);
   const { Step } = STEPS[at]!;
   const last = at === STEPS.length - 1;
-  const go = (next: number) => {
-    setAt(next);
-    // Whoever moves by keyboard goes on in the new step.
-    requestAnimationFrame(() => {
-      content.current?.focus();
-      content.current?.scrollIntoView({ block: 'start' });
-    });
-  };
+  // Whoever moves by keyboard goes on in the new step: at once, or it would be taken from what they chose there.
+  const shown = useRef(at);
+  useLayoutEffect(() => {
+    if (shown.current === at) return;
+    shown.current = at;
+    content.current?.focus();
+    content.current?.scrollIntoView({ block: 'start' });
+  }, [at]);
 
   const finish = async () => {
     if (!form.business_type) {
       refuse('Business type is required.');
-      return go(0);
+      return setAt(0);
     }
     const put = (record: string, body: object) =>
       call({ path: businessPath(projectId, record), method: 'PUT', body });
@@ -86,7 +86,7 @@ export function BusinessSetupWizard({
             size="sm"
             variant="ghost"
             disabled={busy}
-            onClick={() => (at === 0 ? onClose() : go(at - 1))}
+            onClick={() => (at === 0 ? onClose() : setAt(at - 1))}
           >
             {at === 0 ? null : <ChevronLeft aria-hidden="true" />}
             {at === 0 ? 'Cancel' : 'Back'}
@@ -100,7 +100,7 @@ export function BusinessSetupWizard({
               {busy ? 'Saving…' : 'Finish setup'}
             </Button>
           ) : (
-            <Button size="sm" disabled={!form.business_type} onClick={() => go(at + 1)}>
+            <Button size="sm" disabled={!form.business_type} onClick={() => setAt(at + 1)}>
               {at === STEPS.length - 2 ? 'Review' : 'Continue'}
               <ChevronRight aria-hidden="true" />
             </Button>

@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { type ReactNode, useId, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { EditorDialog } from '@/src/components/business/records/editor-dialog';
 import { amountText, formatMoney } from '@/src/components/business/records/money.pure';
 import type { FieldSpec } from '@/src/components/business/records/record-body.pure';
@@ -224,17 +224,25 @@ function LineItems({
   const nextKey = useRef(0);
   const edit = (key: string, changes: Partial<LineForm>) =>
     onChange(lines.map((line) => (line.key === key ? { ...line, ...changes } : line)));
-  const rename = (line: LineForm, name: string) => {
+  const named = (line: LineForm, name: string): LineForm => {
     const product = products.find((each) => each.name === name);
-    if (!product) return edit(line.key, { name, product_id: '' });
+    if (!product) return { ...line, name, product_id: '' };
     const samePrice = currencyOf(product.price_currency) === currencyOf(currency.trim());
-    edit(line.key, {
+    return {
+      ...line,
       name,
       product_id: product.id,
       sku: String(product.sku ?? ''),
       price: samePrice ? amountText(product.price_amount) : line.price,
-    });
+    };
   };
+  // Some may have been named before the products were read.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the products are a reason
+  useEffect(() => {
+    const isLate = ({ name, product_id, price }: LineForm) => name && !product_id && !price;
+    if (products.length > 0 && lines.some(isLate))
+      onChange(lines.map((line) => (isLate(line) ? named(line, line.name) : line)));
+  }, [products]);
   const cell = (line: LineForm, field: keyof LineForm, label: string, placeholder = '0.00') => (
     <Input
       aria-label={label}
@@ -276,7 +284,7 @@ function LineItems({
               list={names}
               placeholder="A product, or anything else"
               value={line.name}
-              onChange={({ target }) => rename(line, target.value)}
+              onChange={({ target }) => edit(line.key, named(line, target.value))}
             />
             {cell(line, 'quantity', 'Quantity', '1')}
             {cell(line, 'price', 'Unit price')}
