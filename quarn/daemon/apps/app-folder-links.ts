@@ -1,30 +1,21 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
 import type { AppFolder } from '@/common/apps/app-folder';
 import { appRowsIn } from '@/common/apps/app-record';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
 import { hasAppSource } from './app-source';
-import { appFolderOwner, findProjectFolder } from './app-workspace';
+import { type FolderFilter, foldersHere, markedFolders, rememberFolders } from './folders-here';
 
 /**
  * Which folder of this computer belongs to which app, as the cloud remembers it, with what only this computer knows. A
  * folder whose link was lost (the cloud was out of reach, the owner moved it) is linked again on the way.
  */
 
-export interface FolderFilter {
-  project?: string;
-  webAppId?: string;
-}
-
 export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<UpstreamResult> {
   const answer = await upstream.call({ path: '/app-folders', query: { ...filter } });
-  if (!answer.ok && answer.status >= 500 && filter.project) {
-    // While the cloud is away, the folders themselves say whose they are.
-    const here = markedFolders(filter.project, filter.webAppId);
-    const rows = here.map(({ appId, path }) => ({ web_app_id: appId, local_path: path }));
+  if (!answer.ok && answer.status >= 500) {
+    const rows = await foldersHere(filter);
     return rows.length > 0 ? { ok: true, status: 200, data: withLocalState(rows) } : answer;
   }
   if (!answer.ok || !Array.isArray(answer.data)) return answer;
@@ -32,8 +23,16 @@ export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilte
   const found = filter.project ? await relinkFolders(upstream, filter.project, rows, filter.webAppId) : [];
   const again = new Set(found.map(({ web_app_id }) => web_app_id));
   const kept = rows.filter(({ web_app_id }) => !again.has(web_app_id));
-  return { ...answer, data: withLocalState([...kept, ...found]) };
+  const links = [...kept, ...found];
+  // Only needed while the cloud is away: the list doesn't depend on it.
+  await rememberFolders(links).catch(() => {});
+  return { ...answer, data: withLocalState(links) };
 }
+
+export const linkAppFolder = (
+  upstream: UpstreamLike,
+  body: { projectId: string; webAppId: string; localPath: string },
+): Promise<UpstreamResult> => upstream.call({ path: '/app-folders', method: 'PUT', body });
 
 export function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
   return rows.map((row) => {
@@ -70,8 +69,7 @@ async function relinkFolders(
         continue;
       }
       announced.delete(path);
-      const body = { projectId, webAppId: appId, localPath: path };
-      const { ok, data } = await upstream.call({ path: '/app-folders', method: 'PUT', body });
+      const { ok, data } = await linkAppFolder(upstream, { projectId, webAppId: appId, localPath: path });
       if (!ok || !isRecord(data)) continue;
       console.log(`[Brimlet Code] Re-registered app folder ${appId} -> ${path}`);
       linked.push(data);
@@ -80,18 +78,6 @@ async function relinkFolders(
     console.warn('[Brimlet Code] Could not link an app to its folder again:', error);
   }
   return linked;
-}
-
-function markedFolders(projectId: string, onlyApp?: string): { appId: string; path: string }[] {
-  const folder = findProjectFolder({ home: homedir() }, projectId);
-  if (!folder) return [];
-  return readdirSync(folder)
-    .filter((name) => !name.startsWith('.'))
-    .flatMap((name) => {
-      const path = join(folder, name);
-      const appId = appFolderOwner(path);
-      return appId && (!onlyApp || appId === onlyApp) ? [{ appId, path }] : [];
-    });
 }
 
 /** A folder that can't be looked at, as on a drive that sleeps, is not given up: its link could not be brought back. */

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { listAppFolders } from './app-folder-links';
 import { prepareAppFolder } from './app-workspace';
-import { resolveAppFolder, resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';
+import { appsOnDisk, resolveAppFolder, resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';
 
 const backend = (apps: string[], folders: [appId: string | null, path: string][] | 'down') => ({
   upstream: {
@@ -58,6 +59,15 @@ it('knows where an app lies also while the cloud is away, and never takes anothe
   };
   expect(await resolveAppFolder(away as never, 'web')).toBe(path);
   expect(await resolveAppFolder(away as never, 'api')).toBeUndefined();
+
+  // Outside the usual place it is only known from when the cloud was there.
+  const elsewhere = join(home, 'code/api');
+  prepareAppFolder(elsewhere, { appId: 'api', projectId: 'p' });
+  await listAppFolders(backend(['api'], [['api', elsewhere]]).upstream, { webAppId: 'api' });
+  expect(await resolveAppFolder(away as never, 'api')).toBe(elsewhere);
+  const listed = await listAppFolders(away.upstream as never, { project: 'p' });
+  expect(listed.data).toMatchObject([{ web_app_id: 'api', exists: true }]);
+  expect(await appsOnDisk(away as never, 'other')).toEqual([]);
   expect(await resolveAppForFolder(away as never, 'p')).toEqual({ error: "Couldn't reach Brimlet." });
   vi.unstubAllEnvs();
 });

@@ -8,7 +8,8 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
-import { findMarkedApp, findProjectFolder } from './app-workspace';
+import { findProjectFolder } from './app-workspace';
+import { type FolderFilter, foldersHere } from './folders-here';
 
 /**
  * Which app a folder is, and where an app or a project lies on this computer. A wrong answer would write into
@@ -37,7 +38,7 @@ export async function resolveAppForFolder(
   if (named) return { webAppId: named };
 
   if (cwd) {
-    const standing = appOfFolder((await readFolders(upstream, { project: projectId })) ?? [], cwd);
+    const standing = appOfFolder(await readFolders(upstream, { project: projectId }), cwd);
     if (standing) return { webAppId: standing };
   }
 
@@ -56,8 +57,6 @@ export async function resolveAppFolder(
   appId: string,
 ): Promise<string | undefined> {
   const rows = await readFolders(upstream, { webAppId: appId });
-  // While the cloud is away, the folder itself says whose it is.
-  if (!rows) return findMarkedApp({ home: homedir() }, appId);
   // Never another's, nor the project's: it would be written into, or shipped, in this app's place.
   return rows.find((row) => row.web_app_id === appId)?.local_path || undefined;
 }
@@ -79,7 +78,7 @@ export interface AppOnDisk {
 /** The apps of a project that lie on this computer. A link outlives a folder that was deleted by hand. */
 export async function appsOnDisk({ upstream }: WithUpstream, projectId: string): Promise<AppOnDisk[]> {
   const found = new Map<string, AppOnDisk>();
-  for (const row of (await readFolders(upstream, { project: projectId })) ?? []) {
+  for (const row of await readFolders(upstream, { project: projectId })) {
     const webAppId = row.web_app_id?.trim();
     const folder = row.local_path?.trim();
     if (webAppId && folder && !found.has(webAppId) && existsSync(folder)) {
@@ -95,7 +94,7 @@ export async function resolveProjectWorkspace(
   projectId: string | null | undefined,
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
-  const rows = (await readFolders(upstream, { project: projectId })) ?? [];
+  const rows = await readFolders(upstream, { project: projectId });
   const parents = new Set(
     rows.flatMap(({ local_path: path }) => (path && isAbsolute(path) ? [dirname(path)] : [])),
   );
@@ -106,15 +105,9 @@ export async function resolveProjectWorkspace(
   return findProjectFolder({ home: homedir() }, projectId);
 }
 
-/** Nothing while the cloud is away; that is not the same as none. */
-async function readFolders(
-  upstream: UpstreamLike,
-  query: Record<string, string>,
-): Promise<AppFolderRow[] | undefined> {
-  try {
-    const answer = await upstream.call({ path: '/app-folders', query });
-    return answer.ok ? folderRowsOf(answer.data) : answer.status < 500 ? [] : undefined;
-  } catch {
-    return undefined;
-  }
+/** What the cloud answers; while it is away, what this computer knows by itself. */
+async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<AppFolderRow[]> {
+  const answer = await upstream.call({ path: '/app-folders', query: { ...filter } }).catch(() => undefined);
+  if (answer?.ok) return folderRowsOf(answer.data);
+  return answer && answer.status < 500 ? [] : foldersHere(filter);
 }

@@ -1,0 +1,62 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import type { AppFolderRow } from './app-folder-rows.pure';
+import { appFolderOwner, findMarkedApp, findProjectFolder, readAppMarker } from './app-workspace';
+
+/**
+ * Which folder belongs to which app as far as this computer can tell by itself, for while the cloud is away. Folders in
+ * the usual place are found by their markers; where the owner chose another place, it is remembered.
+ */
+
+export interface FolderFilter {
+  project?: string;
+  webAppId?: string;
+}
+
+/** Folders by app, as the cloud named them last. */
+type Places = Readonly<Record<string, string>>;
+
+const placesFile = () => brimletFile('app-folders.json');
+const readPlaces = async () => (await readJsonFile<Places>(placesFile())) ?? {};
+
+export async function rememberFolders(rows: readonly AppFolderRow[]): Promise<void> {
+  const places = await readPlaces();
+  const news = rows.flatMap(({ web_app_id: app, local_path: path }) =>
+    app && path && places[app] !== path && existsSync(path) ? [[app, path]] : [],
+  );
+  if (news.length > 0) {
+    await updateJsonFile<Places>(placesFile(), (old) => ({ ...old, ...Object.fromEntries(news) }));
+  }
+}
+
+export async function foldersHere({ project, webAppId }: FolderFilter): Promise<AppFolderRow[]> {
+  const found = new Map<string, string>();
+  if (project) for (const { appId, path } of markedFolders(project)) found.set(appId, path);
+  else if (webAppId) {
+    const path = findMarkedApp({ home: homedir() }, webAppId);
+    if (path) found.set(webAppId, path);
+  }
+  for (const [app, path] of Object.entries(await readPlaces())) {
+    const marker = readAppMarker(path);
+    if (marker?.appId === app && (!project || marker.projectId === project)) found.set(app, path);
+  }
+  return [...found].flatMap(([app, path]) =>
+    !webAppId || app === webAppId ? [{ web_app_id: app, local_path: path }] : [],
+  );
+}
+
+/** Those right inside the project's own. */
+export function markedFolders(projectId: string, onlyApp?: string): { appId: string; path: string }[] {
+  const folder = findProjectFolder({ home: homedir() }, projectId);
+  if (!folder) return [];
+  return readdirSync(folder)
+    .filter((name) => !name.startsWith('.'))
+    .flatMap((name) => {
+      const path = join(folder, name);
+      const appId = appFolderOwner(path);
+      return appId && (!onlyApp || appId === onlyApp) ? [{ appId, path }] : [];
+    });
+}
