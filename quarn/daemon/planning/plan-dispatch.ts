@@ -17,6 +17,7 @@ import {
   moveTask,
   say,
 } from './plan-context';
+import { makeMissingFolders } from './plan-folders';
 import {
   approvalMessage,
   dependencyReason,
@@ -73,6 +74,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     return { started: [], held: [gate] };
   }
 
+  await makeMissingFolders(task, context);
   const apps = listProjectApps(context.cwd);
   const plan = await takeStock(task, context, apps);
   const caught = planCycles(plan.steps);

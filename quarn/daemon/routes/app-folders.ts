@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isAbsolute } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
-import { listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
+import { linkAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult } from '@/quarn/daemon/apps/dev-installs';
@@ -83,7 +83,7 @@ async function prepare(request: IncomingMessage, response: ServerResponse, conte
 
   const { path, created, projectName } = made;
   const link = { projectId, webAppId, localPath: path };
-  const linked = await context.upstream.call({ path: '/app-folders', method: 'PUT', body: link });
+  const linked = await linkAppFolder(context.upstream, link);
   if (!linked.ok) return relayUpstream(response, linked);
   const docs = await ensureAgentDocs(context.upstream, { ...link, projectName });
   sendData(response, { localPath: path, created, isDefault: !localPath, folder: linked.data, docs });

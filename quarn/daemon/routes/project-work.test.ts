@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -142,11 +142,14 @@ test('every role’s limits are shown to the owner', async () => {
 
 test('a stopped step stays stopped until the owner wants it again; accepting a task ends its work', async () => {
   const parent = (await daemon.post('/v1/project-tasks', { title: 'Blog' })).body.data;
-  const add = async (title: string) =>
-    (await daemon.post('/v1/project-tasks', { title, parentTaskId: parent.id, role: 'web' })).body.data;
-  const [first, second] = [await add('Write about cakes'), await add('Write about bread')];
-  const cwd = join(home, 'blog');
-  mkdirSync(cwd);
+  const projectId = account.project;
+  const app = (await daemon.post('/v1/apps', { projectId, name: 'Cake blog', type: 'web' })).body.data;
+  const add = async (title: string, targets: object[] = []) =>
+    (await daemon.post('/v1/project-tasks', { title, targets, parentTaskId: parent.id, role: 'web' })).body
+      .data;
+  const first = await add('Write about cakes', [{ kind: 'app', appId: app.id }]);
+  const second = await add('Write about bread');
+  const cwd = (await daemon.get(`/v1/app-folders/project?projectId=${projectId}`)).body.data.path;
   const at = `/v1/project-tasks/${parent.id}`;
   const dispatch = async () =>
     (await daemon.post(`${at}/dispatch`, { conversationId: parent.conversation_id, cwd })).body.data;
@@ -160,6 +163,14 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   const working = async () =>
     (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data.activeSubtaskIds;
   await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);
+  // An app that had no folder on this computer has one by now.
+  const [own] = (await daemon.get(`/v1/app-folders?project=${projectId}&webAppId=${app.id}`)).body.data;
+  const folders = () =>
+    turns()
+      .slice(-2)
+      .map((turn) => turn.cwd)
+      .sort();
+  await vi.waitFor(() => expect(folders()).toEqual([cwd, own.local_path]), 20_000);
 
   expect((await daemon.post(`/v1/project-tasks/${first.key}/stop`)).body.data).toEqual({ stopped: true });
   await vi.waitFor(async () => expect(await working()).toEqual([second.id]), 15_000);
@@ -176,6 +187,7 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   // A stop of the whole conversation holds its steps, too.
   await daemon.post(`/v1/conversations/${parent.conversation_id}/turn/stop`);
   await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
+  await vi.waitFor(async () => expect((await task(parent.id)).status).toBe('todo'), 15_000);
   expect((await dispatch()).started).toEqual([]);
 
   await daemon.post(`/v1/project-tasks/${first.id}/retry`);

@@ -1,20 +1,12 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { TaskDetail } from '@/common/tasks/project-task';
 import { prepareAppFolder } from '@/src/components/apps/use-create-app';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface WorkspaceApp {
   appId: string;
   appName: string;
-}
-
-/** The apps that a task and the steps of its plan are about, each once. */
-export function appsOf({ targets, subtasks }: TaskDetail): WorkspaceApp[] {
-  const all = [...targets, ...subtasks.flatMap((step) => step.targets)];
-  const names = new Map(all.flatMap(({ appId, appName }) => (appId ? [[appId, appName ?? 'App']] : [])));
-  return [...names].map(([appId, appName]) => ({ appId, appName }));
 }
 
 /** Most folders are there already: only what takes longer is worth a word. */

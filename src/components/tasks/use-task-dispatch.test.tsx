@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { describeHeld } from './dispatch-outcome.pure';
 import { useAppWorkspaces } from './use-app-workspaces';
-import { useStartTask, useTaskDispatch } from './use-task-dispatch';
+import { useTaskDispatch } from './use-task-dispatch';
 
 type Request = { path: string; method?: string };
 
@@ -49,29 +49,6 @@ test('a failed step waits for the owner, who has it done again with all that is 
 
   await act(() => result.current.continueNow());
   expect(requests).toEqual(['POST /project-tasks/s0/retry', 'POST /project-tasks/t/dispatch']);
-});
-
-test('an app has its folder before a task about it starts', async () => {
-  const task = { id: 't', title: 'Shop', conversationId: 'c', targets: [{ kind: 'app', appId: 'a' }] };
-  const answers: Record<string, unknown> = {
-    '/app-folders/project': { path: '/work' },
-    '/project-tasks/t': task,
-    '/app-folders/prepare': { localPath: '/work/shop' },
-    '/project-tasks/t/dispatch': { started: ['b'] },
-  };
-  window.quarnApi = {
-    fetch: async ({ path, method = 'GET' }: Request) => {
-      requests.push(`${method} ${path}`);
-      return { ok: true, status: 200, data: answers[path] };
-    },
-  } as never;
-  const { result } = renderHook(() => useStartTask('p'));
-  expect(await result.current('t')).toEqual({ started: true, count: 1 });
-  expect(requests.slice(-3)).toEqual([
-    'POST /app-folders/prepare',
-    'POST /app-folders/seed',
-    'POST /project-tasks/t/dispatch',
-  ]);
 });
 
 test('a plan that was approved while its app’s folder is being made starts in that folder', async () => {

@@ -2,11 +2,9 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
-import { prepareAppFolder } from '@/src/components/apps/use-create-app';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type DispatchOutcome, describeHeld, dispatchOutcome } from './dispatch-outcome.pure';
 import type { SendCall } from './task-send';
-import { appsOf } from './use-app-workspaces';
 
 /** How long a start may take until an agent shows up. */
 export const STARTING_TIMEOUT_MS = 45_000;
@@ -160,10 +158,6 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
       const task = readTaskDetail(detail.data);
       const conversationId = task?.conversationId;
       if (!conversationId) return notStarted('This task has no conversation to report into.');
-      // Without a folder of its own, an app's code would be written into the project's.
-      for (const { appId: webAppId, appName } of appsOf(task)) {
-        await prepareAppFolder(call, { projectId, webAppId, appName });
-      }
       const outcome = await dispatch(call, taskId, { projectId, conversationId, cwd, byOwner: true });
       if (outcome.kind === 'started') return { started: true, count: outcome.count };
       return notStarted(outcome.kind === 'held' ? describeHeld(outcome.held) : outcome.message);
