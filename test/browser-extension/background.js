@@ -44,8 +44,9 @@ async function evaluate(code) {
 
 async function load(tabId, url) {
   const loaded = new Promise((done) => {
-    const listen = (id, { status }) => {
-      if (id !== tabId || status !== 'complete') return;
+    const listen = (id, { status }, tab) => {
+      // A tab that has just been opened still loads the browser's own page.
+      if (id !== tabId || status !== 'complete' || /^(chrome|about):/.test(tab.url)) return;
       chrome.tabs.onUpdated.removeListener(listen);
       done();
     };

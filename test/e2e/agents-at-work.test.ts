@@ -41,8 +41,7 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
   const body = { prompt: 'Make the page blue', projectId: account.project, cwd: folder };
   expect(await call({ path: `conversations/${id}/turn`, body })).toMatchObject({ data: { started: true } });
   const strip = app.page.getByRole('button', { name: 'Open command center' });
-  // Asked for anew, it would come up to ten seconds later.
-  await expect.poll(() => strip.textContent(), { timeout: 8_000 }).toContain('Make the page blue');
+  await expect.poll(() => strip.textContent()).toContain('Make the page blue');
   await strip.click();
   await app.screenshot('strip-running');
   await app.page.getByRole('button', { name: /^stop/i }).first().click();

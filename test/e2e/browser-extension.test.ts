@@ -38,10 +38,11 @@ test('agents work in the owner’s own browser once they are let in, and until t
   await app.desktop.answerDialog({ button: 'Connect' });
   await expect.poll(() => tool('browserListTabs').catch(() => {})).toMatchObject({ count: 1 });
 
+  const opened = owner.context.waitForEvent('page');
   await tool('browserOpen', { url });
   expect(await mine!.inputValue('#who')).toBe('half a letter');
-  const agents = owner.context.pages().at(-1)!;
-  expect(agents.url()).toBe(url);
+  const agents = await opened;
+  await agents.waitForURL(url);
   expect(await agents.locator('html').getAttribute('agent-border')).toBe('blue');
   await tool('browserFillRef', { ref: 'who', text: 'Ada' });
   await tool('browserClickRef', { ref: 'send' });
