@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
@@ -72,8 +72,13 @@ const UNDER_TEST = [
   '--use-fake-ui-for-media-stream',
 ];
 
+/** Where the browser writes down, inside its folder, how a debugger finds it. */
+export const DEBUGGER_PORT = 'DevToolsActivePort';
+
 /** An app's window offers to keep no passwords and to fill no forms. The browser adds to the file what else it notes. */
 function prepareProfile(folder: string): void {
+  // Left by the last run, whose port is closed.
+  rmSync(join(folder, DEBUGGER_PORT), { force: true });
   const notes = join(folder, 'Default');
   mkdirSync(notes, { recursive: true, mode: 0o700 });
   const preferences = join(notes, 'Preferences');

@@ -1,8 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Point, Rectangle } from 'electron';
 import { messageOf } from '@/common/text/error-message.pure';
 import { app } from './app';
+import { DEBUGGER_PORT } from './browser';
 import { type DialogAnswer, dialogControl } from './dialogs';
 import { Menu, Tray } from './menu';
 import { screen } from './screen';
@@ -28,9 +30,12 @@ const theWindow = (id: number) => {
 export const control = {
   /** Where a debugger finds the browser. */
   async debugger(): Promise<string> {
-    const file = join(app.getPath('userData'), 'windows/DevToolsActivePort');
-    const [port] = (await readFile(file, 'utf8')).split('\n');
-    return `http://127.0.0.1:${port}`;
+    const file = join(app.getPath('userData'), 'windows', DEBUGGER_PORT);
+    for (;;) {
+      const [port, path] = (await readFile(file, 'utf8').catch(() => '')).split('\n');
+      if (path) return `http://127.0.0.1:${port}`;
+      await sleep(25);
+    }
   },
   async windows() {
     return Promise.all(
