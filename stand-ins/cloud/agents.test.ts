@@ -166,6 +166,8 @@ test('a card is answered once, and its agent goes on with the answer; a secret i
 test('a hosted agent answers in the conversation and its run can be followed from any point', async () => {
   const { computer, page, project, accessToken } = account;
   const agent = await computer('POST /quarn/agent-cloud', { project_id: project, name: 'Help Desk' });
+  const skill = { project_id: project, name: 'Hours', content: 'We open at nine.' };
+  await computer(`POST /quarn/agent-cloud/${agent.id}/skills`, skill);
   const conversation = await computer('POST /quarn/conversations', {});
   answers = [{ content: 'Open at nine.' }];
   const run = await computer(`POST /quarn/agent-cloud/${agent.id}/runs`, {
@@ -182,6 +184,7 @@ test('a hosted agent answers in the conversation and its run can be followed fro
     'event: message.delta',
     'event: run.completed',
   ]);
+  expect(asked[0]?.messages[0]?.content).toMatch(/^You are Help Desk.*We open at nine\.$/s);
   expect(await follow(2)).toBe('id: 3\nevent: run.completed\ndata: {"output":"Open at nine."}\n\n');
   expect(await page(`GET /quarn/conversations/${conversation.id}/messages`)).toMatchObject([
     { role: 'assistant', sender: 'help-desk', content: 'Open at nine.' },

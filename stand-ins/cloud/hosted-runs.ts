@@ -27,9 +27,8 @@ async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<vo
   tell(cloud, run.id, 'run.started');
   try {
     if (!hasModel(cloud)) throw new Error(NO_MODEL);
-    const role = agent.instructions || `You are ${agent.name}. Your role: ${agent.role}.`;
     const output = await converse(cloud, agent, run, [
-      { role: 'system', content: role },
+      { role: 'system', content: briefOf(cloud, agent) },
       { role: 'user', content: run.input.message },
     ]);
     tell(cloud, run.id, 'message.delta', { text: output });
@@ -42,6 +41,14 @@ async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<vo
     store.change('agent_run', run.id, { status: 'failed', error: message, ended_at: store.now() });
     tell(cloud, run.id, 'run.failed', { error: message });
   }
+}
+
+/** What the agent is told before every message: who it is, and each skill that it was taught. */
+function briefOf({ store }: Cloud, { id, name, role, instructions }: HostedAgent): string {
+  const skills = store
+    .list('agent_skills', { under: id })
+    .flatMap((skill) => (skill.content ? `# ${skill.name ?? 'Skill'}\n${skill.content}` : []));
+  return [instructions || `You are ${name}. Your role: ${role}.`, ...skills].join('\n\n');
 }
 
 const TURNS = 20;

@@ -30,6 +30,7 @@ export interface HostedRows {
   hosted_agent: HostedAgent;
   agent_run: AgentRun;
   run_event: Stamped & { seq: number; type: string; data: Record<string, unknown> };
+  agent_skills: Stamped & { name?: string; content?: string };
   /** What an agent was when it was published. */
   agent_version: Stamped & { version: number; settings: Partial<HostedAgent> };
 }
