@@ -19,6 +19,7 @@ import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 import { UndoOffer } from './undo-offer';
 import type { useAppConversation } from './use-app-conversation';
+import { wordWork } from './work-words.pure';
 
 /** What was said about the app and done to it, with the field to go on. */
 export function StudioAssistant({
@@ -73,6 +74,7 @@ export function StudioAssistant({
         earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
         {...{ viewer, cwd, runsOn: runOn, running: talk.running }}
         {...asks}
+        wording={wordWork}
         onSend={onSay}
         onStop={talk.stop}
         onOpenApp={openApp}

@@ -32,6 +32,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   notes = NO_NOTES,
   running = false,
   label,
+  wording = summarise,
   ...passedOn
 }: PassedOn & {
   steps: readonly ConversationStep[];
@@ -39,14 +40,16 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   /** Open while the work goes on, unless the reader decides otherwise. */
   running?: boolean;
   label?: string;
+  /** What some steps add up to, where a page has words of its own for it. */
+  wording?: (steps: readonly ConversationStep[]) => string;
 }) {
   const [chosen, setChosen] = useKeptState<boolean | null>(`log:${all[0]?.id ?? notes[0]?.id}`, null);
   const open = chosen ?? running;
   // While the work goes on, a line of its own says what is under way.
   const current = running ? stepUnderWay(all) : undefined;
   const steps = useMemo(() => (current ? all.filter((step) => step !== current) : all), [all, current]);
-  const summary = useMemo(() => summarise(steps), [steps]);
-  const entries = useMemo(() => segmentWorkLog(steps, notes), [steps, notes]);
+  const summary = useMemo(() => wording(steps), [steps, wording]);
+  const entries = useMemo(() => segmentWorkLog(steps, notes, wording), [steps, notes, wording]);
   // Brimlet adds up what changed after every answer. Where that is all there is, nothing was done for it.
   const idle = steps.every((step) => step.ref_type === 'change_summary' && step.status === 'completed');
   if (entries.length === 0 || (idle && notes.length === 0)) return null;

@@ -133,6 +133,18 @@ const PHRASES: readonly [kind: StepKind, verb: string, one: string, many: string
 
 const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;
 
+/** "1 failure", "stopped": what no summary may leave out. */
+export function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'>[]): string[] {
+  // The summary of a change only repeats what failed before it.
+  const failures = steps.filter(
+    ({ status, ref_type }) => status === 'failed' && ref_type !== 'change_summary',
+  ).length;
+  return [
+    ...(failures > 0 ? [count(failures, 'failure', 'failures')] : []),
+    ...(steps.some(({ status }) => status === 'cancelled') ? ['stopped'] : []),
+  ];
+}
+
 /** "Looked at 3 things · changed 2 files · 1 failure" */
 export function summarise(steps: readonly (KindSource & Pick<ConversationStep, 'status'>)[]): string {
   if (steps.length === 0) return 'No work recorded';
@@ -148,13 +160,7 @@ export function summarise(steps: readonly (KindSource & Pick<ConversationStep, '
     return number ? `${verb} ${count(number, one, many)}` : [];
   });
   if (phrases.length === 0) phrases.push(count(steps.length, 'step', 'steps'));
-  // The summary of a change only repeats what failed before it.
-  const failures = steps.filter(
-    ({ status, ref_type }) => status === 'failed' && ref_type !== 'change_summary',
-  ).length;
-  if (failures > 0) phrases.push(count(failures, 'failure', 'failures'));
-  if (steps.some(({ status }) => status === 'cancelled')) phrases.push('stopped');
-  const text = phrases.join(' · ');
+  const text = [...phrases, ...troublesOf(steps)].join(' · ');
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
@@ -174,6 +180,7 @@ export type WorkLogEntry =
 export function segmentWorkLog(
   steps: readonly ConversationStep[],
   notes: readonly WorkNote[] = [],
+  wording: (steps: readonly ConversationStep[]) => string = summarise,
 ): WorkLogEntry[] {
   const events = [
     ...notes.map((note) => ({ at: readTime(note.at), note, step: null })),
@@ -188,7 +195,7 @@ export function segmentWorkLog(
     const [first] = run;
     if (!first) return;
     if (run.length === 1) entries.push({ kind: 'step', key: first.id, step: first });
-    else entries.push({ kind: 'group', key: `group:${first.id}`, label: summarise(run), steps: run });
+    else entries.push({ kind: 'group', key: `group:${first.id}`, label: wording(run), steps: run });
     run = [];
   };
   for (const { note, step } of events) {

@@ -72,6 +72,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         steps={steps}
         notes={notes}
         running={live}
+        wording={thread.wording}
         cwd={thread.cwd}
         onOpenEntity={thread.onOpenEntity}
         onLoadStepDetail={thread.onLoadStepDetail}

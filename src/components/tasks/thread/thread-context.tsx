@@ -23,6 +23,7 @@ export interface ThreadScope
       | 'renderAsks'
       | 'renderSubtaskBrief'
       | 'renderSeeIt'
+      | 'wording'
     > {
   viewer: Viewer;
   runsOn?: Runner;

@@ -133,6 +133,8 @@ export interface TaskThreadProps extends Openers {
   renderSubtaskBrief?: (subtask: ThreadSubtask) => ReactNode;
   /** Buttons to what a finished subtask built. */
   renderSeeIt?: (subtask: ThreadSubtask) => ReactNode;
+  /** What some steps of an answer add up to; without it they are counted by kind. */
+  wording?: (steps: readonly ConversationStep[]) => string;
   /** In place of the list while nothing was said. */
   empty?: ReactNode;
 }

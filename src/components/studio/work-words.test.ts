@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import { wordWork } from './work-words.pure';
+
+const step = (type: string, more: Partial<ConversationStep> = {}) =>
+  ({ id: 's', type, title: null, status: 'completed', created_at: '', ...more }) as ConversationStep;
+const edit = step('file_edit', { input: { path: '/shop/menu.tsx' } });
+const app = (toolkit: string) => step('app_action', { input: { toolkit } });
+const check = (ref_type: string, status = 'completed') => step('tool_call', { ref_type, status });
+const publish = (status: string) => step('deployment', { status });
+
+test.each<[string, ConversationStep[]]>([
+  ['Worked on your app', [step('infra_action')]],
+  [
+    'Update menu.tsx and Run a command',
+    [edit, step('command'), step('file_edit', { ref_type: 'change_summary' })],
+  ],
+  [
+    'Made 3 changes, checked it works, published it',
+    [edit, edit, edit, check('verify'), publish('completed')],
+  ],
+  ['Used Gmail & Slack, made a change', [app('gmail'), step('todo'), edit, app('slack'), app('gmail')]],
+  [
+    'Planned the work, asked designer to help',
+    [step('todo'), step('subtask', { input: { subagent_type: 'designer' } })],
+  ],
+  // What went wrong is never told as done.
+  ['Made a change · 2 failures', [edit, check('verify', 'failed'), check('page_check'), publish('failed')]],
+  ['Made a change, checked it works · 1 failure', [check('verify', 'failed'), edit, check('verify')]],
+])('%s', (words, steps) => {
+  expect(wordWork(steps)).toBe(words);
+});
