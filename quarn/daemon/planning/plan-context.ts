@@ -64,11 +64,16 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
   }));
 }
 
-/** A word from the product itself in the conversation of the task: no agent spoke. */
-export async function say({ upstream, conversationId }: DispatchContext, content: string): Promise<void> {
+/** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
+export async function say(
+  { upstream, conversationId, projectId }: DispatchContext,
+  taskId: string,
+  content: string,
+): Promise<void> {
   const path = upstreamPath('conversations', conversationId, 'messages');
   const body = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status', content };
   await upstream.call({ path, method: 'POST', body }).catch(() => {});
+  emitTaskChanged({ taskId, projectId });
 }
 
 export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>

@@ -83,7 +83,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     warned.add(task.id);
     const steps = plan.steps.filter(({ id }) => caught.includes(id));
     const others = plan.steps.some(({ id, status }) => !caught.includes(id) && !TERMINAL.has(status));
-    await say(context, orderingMessage(steps, others));
+    await say(context, task.id, orderingMessage(steps, others));
   }
 
   const { startable, held } = choose(plan);
@@ -120,7 +120,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 
   if (plan.stalled.length > 0) {
     await Promise.all(plan.stalled.map(({ id }) => failStep(id, context)));
-    await say(context, stalledMessage(plan.stalled));
+    await say(context, task.id, stalledMessage(plan.stalled));
   }
   if (isMoving) {
     told.delete(task.id);
@@ -187,7 +187,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
 async function sayOnce(taskId: string, signature: string, text: string, context: DispatchContext) {
   if (context.announce !== 'always' && told.get(taskId) === signature) return;
   told.set(taskId, signature);
-  await say(context, text);
+  await say(context, taskId, text);
 }
 
 interface Stock {
@@ -292,5 +292,5 @@ async function closePlan(
   const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
   if ([wanted, 'accepted', 'archived'].includes(task.status)) return;
   await moveAndTell(context, task.id, wanted);
-  if (!isFaulty) await say(context, planOverMessage(steps, failed, stuck));
+  if (!isFaulty) await say(context, task.id, planOverMessage(steps, failed, stuck));
 }

@@ -75,6 +75,7 @@ export async function resumeLivePlans(
       const context = { ...place, ...runner, ...replaced };
       await say(
         context,
+        taskId,
         "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",
       );
       const { started } = await dispatchTask(taskId, context);

@@ -95,6 +95,7 @@ export async function handBack(
     emitTaskChanged({ taskId: target.id, parentTaskId: taskId, projectId: context.projectId });
     await say(
       context,
+      taskId,
       `The checks didn't pass, so I've asked ${target.title} to be looked at again — ${finding}`,
     );
   }

@@ -1,7 +1,8 @@
 'use client';
 
-import { useCallback, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import type { TaskDetail } from '@/common/tasks/project-task';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { ComposedMessage } from './composer/send-target.pure';
@@ -33,6 +34,12 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     return conversation.reload();
   }, [conversation.reload, onChange]);
   const turn = useTaskTurn(conversationId, refresh);
+  // What comes of a plan is told after its last agent has ended, when nobody follows one any more.
+  const taskId = task?.id;
+  useEffect(
+    () => onTaskChanged((id) => void ((!id || id === '*' || id === taskId) && conversation.reload())),
+    [taskId, conversation.reload],
+  );
   const cloud = useCloudRun(projectId, conversationId, refresh);
 
   const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
