@@ -82,7 +82,13 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await page.keyboard.press('Escape');
 
   // Older messages come in above; what is being read stays where it is.
-  await log.evaluate((element) => element.scrollTo(0, 0));
+  const scrollUp = () =>
+    log.evaluate((element) => {
+      // Without a wheel it would be a movement of the page's own, which may be taken back.
+      element.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+      element.scrollTo(0, 0);
+    });
+  await scrollUp();
   await log.getByText('Answer 22', { exact: true }).waitFor();
   const place = async () => (await log.getByText('Answer 22', { exact: true }).boundingBox())?.y ?? 0;
   const drawn = () => page.evaluate(() => new Promise((done) => setTimeout(requestAnimationFrame, 50, done)));
@@ -95,7 +101,7 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await expect.poll(() => log.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
   await drawn();
   await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3);
-  await log.evaluate((element) => element.scrollTo(0, 0));
+  await scrollUp();
   await log.getByText('Question 1', { exact: true }).waitFor();
   await app.quit();
 });
