@@ -54,4 +54,6 @@ export interface ShipStatus {
   localAhead: number | null;
   /** Commits of the test site that the live site lacks. */
   previewAhead: number | null;
+  /** Why the newest work of an agent here couldn't be sent to the cloud; absent when nothing waits. */
+  unsent?: string;
 }

@@ -6,6 +6,7 @@ import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
 import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
+import { keepSending } from '@/quarn/daemon/runs/unsent-work';
 import { getUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import { isAnotherAppRunning } from './handshake';
@@ -31,6 +32,7 @@ const beforeDaemon: Step[] = [
 const afterDaemon: Step[] = [
   ['watch for idle dev servers', () => startIdleSweep()],
   ['go on with interrupted plans', resumePlans],
+  ['send work that the cloud lacks', keepSending],
 ];
 
 export const runStepsBeforeDaemon = () => runSteps(beforeDaemon);

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ShipStatus } from '@/common/apps/ship-status';
 import { firstText } from '@/common/daemon/json.pure';
 import { agentFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
+import { whyUnsent } from '@/quarn/daemon/runs/unsent-work';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -32,7 +34,11 @@ export const handleGit: RouteHandler = async (request, response, context) => {
     if (!webAppId) sendError(response, 'bad_request', 'webAppId is required.');
     else {
       const cwd = query.get('cwd')?.trim() || undefined;
-      sendData(response, await shipStatus(upstream, { projectId, webAppId, cwd }));
+      const [ship, unsent] = await Promise.all([
+        shipStatus(upstream, { projectId, webAppId, cwd }),
+        whyUnsent(webAppId),
+      ]);
+      sendData(response, { ...ship, unsent } satisfies ShipStatus);
     }
   } else return false;
   return true;

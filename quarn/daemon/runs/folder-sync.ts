@@ -7,6 +7,7 @@ import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers
 import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import type { LiveTurn } from './live-turn';
 import { type SyncTarget, turnServices } from './turn-services';
+import { sendWork } from './unsent-work';
 
 const DIVERGED = "This app's local folder and Brimlet's copy have diverged — open the app to resolve it.";
 
@@ -46,7 +47,7 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
   await Promise.all(
     targets.map(async (target) => {
       try {
-        if (phase === 'push') return await syncPush?.(target);
+        if (phase === 'push') return await sendWork(target);
         const result = await syncPull?.(target, signal);
         if (result?.ok !== false || result.state !== 'diverged') return;
         const content = result.message || DIVERGED;

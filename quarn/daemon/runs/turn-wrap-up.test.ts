@@ -11,6 +11,7 @@ import { markRestorePoint } from '@/quarn/daemon/shipping/undo';
 import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import { provideTurnServices, type TurnServices } from './turn-services';
+import { sendAgain, whyUnsent } from './unsent-work';
 
 let home: string;
 let app: string;
@@ -194,6 +195,12 @@ it('reconciles each app’s own folder, and tells the owner only what the owner 
   const { end, messages } = await turn({ webAppId: undefined });
   expect([end?.outcome, pulled, pushed]).toEqual(['completed', [own], [own]]);
   expect(messages[0]?.content).toMatch(/have diverged/);
+
+  // What couldn't be sent is not forgotten.
+  expect(await whyUnsent('a1')).toBe('offline');
+  provideTurnServices({ syncPush: async (target) => pushed.push(target) });
+  await sendAgain();
+  expect([pushed.length, await whyUnsent('a1')]).toEqual([2, undefined]);
 
   // A network on which nothing moves keeps nobody from working.
   const never = () => new Promise<never>(() => {});

@@ -24,6 +24,7 @@ import { resolveSendTarget, type SendTarget } from './send-target.pure';
 import { StudioAssistant } from './studio-assistant';
 import { StudioPanelArea } from './studio-panel-area';
 import { StudioPreview } from './studio-preview';
+import { UnsentWork } from './unsent-work';
 import { useAppConversation } from './use-app-conversation';
 import { useAppFolder, useArrivingCode } from './use-app-folder';
 import type { AppPublishing } from './use-app-publishing';
@@ -159,6 +160,9 @@ export function AppStudio({
     <div ref={pane.containerRef} className="flex min-h-0 flex-1">
       <LifecycleNav active={place.area} compact={compact} onSelect={openArea} />
       <div className="flex min-w-0 flex-1 flex-col">
+        {cwd && publishing.ship?.unsent ? (
+          <UnsentWork {...{ projectId, app, cwd }} reason={publishing.ship.unsent} onSent={reloadOnline} />
+        ) : null}
         <div className="relative min-h-0 flex-1">
           <StudioPreview
             {...{ projectId, app, folder, code }}

@@ -1,0 +1,68 @@
+import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { isUntouched } from '@/quarn/daemon/shipping/git-push';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { activeRuns } from './active-runs';
+import { type SyncTarget, turnServices } from './turn-services';
+
+/**
+ * Work of agents that couldn't be sent to the cloud, and so is on this computer only. Its owner reads that where the app
+ * is shown, and it is sent as soon as that is possible, also when the app was closed meanwhile.
+ */
+interface UnsentWork extends SyncTarget {
+  reason: string;
+}
+
+/** By app. */
+type UnsentList = Readonly<Record<string, UnsentWork>>;
+
+const RETRY_MS = 2 * 60_000;
+
+const listFile = () => brimletFile('unsent-work.json');
+const readUnsent = async () => (await readJsonFile<UnsentList>(listFile())) ?? {};
+
+/** Sends what an agent has changed in an app's folder; fails with the reason when that can't be done now. */
+export async function sendWork(target: SyncTarget): Promise<void> {
+  try {
+    await turnServices.syncPush?.(target);
+    await note(target);
+  } catch (error) {
+    if (hasAppSource(target.folder)) await note(target, (error as Error).message);
+    throw error;
+  }
+}
+
+async function note(target: SyncTarget, reason?: string): Promise<void> {
+  const { webAppId } = target;
+  if (!reason && !(await readUnsent())[webAppId]) return;
+  await updateJsonFile<UnsentList>(listFile(), ({ [webAppId]: _, ...others } = {}) =>
+    reason ? { ...others, [webAppId]: { ...target, reason } } : others,
+  );
+}
+
+/** Why the cloud lacks the newest work on an app; nothing when it has it, however it got there. */
+export async function whyUnsent(webAppId: string): Promise<string | undefined> {
+  const work = (await readUnsent())[webAppId];
+  return work && hasAppSource(work.folder) && !(await isUntouched(work.folder)) ? work.reason : undefined;
+}
+
+export async function sendAgain(): Promise<void> {
+  for (const work of Object.values(await readUnsent())) {
+    // What an agent is in the middle of is sent when it is done.
+    if ([...activeRuns.values()].some(({ projectId }) => projectId === work.projectId)) continue;
+    const app = await getUpstream().call({ path: upstreamPath('apps', work.webAppId) });
+    if (app.ok) await sendWork(work).catch(() => {});
+  }
+}
+
+export function keepSending(): void {
+  let isSending = false;
+  setInterval(async () => {
+    if (isSending) return;
+    isSending = true;
+    await sendAgain().catch((error) => console.warn('[Brimlet Code] Could not send unsent work:', error));
+    isSending = false;
+  }, RETRY_MS).unref();
+}

@@ -1,0 +1,46 @@
+'use client';
+
+import { useState } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import { ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** Tells that what an agent did last is on this computer only, and sends it. */
+export function UnsentWork({
+  projectId,
+  app,
+  cwd,
+  reason,
+  onSent,
+}: {
+  projectId: string;
+  app: AppRecord;
+  cwd: string;
+  reason: string;
+  onSent: () => void;
+}) {
+  const call = useQuarnAction();
+  const [sending, setSending] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const send = async () => {
+    setSending(true);
+    const answer = await call<{ ok: boolean; message?: string }>({
+      path: `/projects/${encodeURIComponent(projectId)}/git/sync`,
+      method: 'POST',
+      body: { webAppId: app.id, cwd },
+    });
+    onSent();
+    // What was sent goes from the page with the next look at the app.
+    if (answer.ok && answer.data.ok) return;
+    setProblem(answer.ok ? answer.data.message : answer.error.message);
+    setSending(false);
+  };
+  if (sending) return <Spinner className="m-3" label={`Sending the newest work on ${app.name}…`} />;
+  return (
+    <ErrorNote
+      className="m-3"
+      reason={`The newest work on ${app.name} is only on this computer so far. Brimlet tries to send it every few minutes. ${problem ?? reason}`}
+      onRetry={send}
+    />
+  );
+}
