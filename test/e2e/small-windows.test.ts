@@ -91,14 +91,19 @@ test('notices and the voice bar come and go without taking the focus', async () 
       'Shop "Blumen & Söhne" is online at its address.',
     );
   });
-  const banner = await app.window('/notification?title=Your');
-  await Promise.all([
-    banner.getByRole('status').getByText('Shop "Blumen & Söhne" is online').waitFor(),
-    expect.poll(() => shown(app, '/notification')).toMatchObject({ focused: false }),
-  ]);
-  // It may be gone before its pictures are taken.
-  await photograph(app, 'notification', banner).catch(() => {});
+  let address = '';
+  const notice = async () => {
+    const window = await shown(app, '/notification?title=Your');
+    address ||= window?.url ?? '';
+    return window;
+  };
+  await expect.poll(notice).toMatchObject({ focused: false });
   await expect.poll(() => shown(app, '/notification')).toBeUndefined();
+  // It is read where it stays for longer than its few seconds.
+  await app.page.setViewportSize({ width: 380, height: 132 });
+  await app.page.goto(address);
+  await app.page.getByRole('status').getByText('Shop "Blumen & Söhne" is online').waitFor();
+  await photograph(app, 'notification', app.page);
 
   await app.page.evaluate(async () => {
     await desktopApi.voiceHudOpen();
