@@ -4,6 +4,8 @@ import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { pointAt } from '@/test/point-at';
 
+declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
+
 /** Forbids being framed, as many apps do, signs its users in, and tells which cookies it sees. */
 const SERVER = `require('http').createServer((request, response) => {
   if (request.url === '/sign-in') {
@@ -15,7 +17,7 @@ const SERVER = `require('http').createServer((request, response) => {
   response.end('<h1>Cakes</h1><a href="/sign-in">Sign in</a><p>Cookies: [' + (request.headers.cookie || '') + ']</p>');
 }).listen(process.env.PORT)`;
 
-test('an app goes from a wish to its running page, and agents can ask for another', async () => {
+test('an app goes from a wish to its running page, and is changed there by pointing and by hand', async () => {
   const agents = fakeAgents({ only: ['claude'] });
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
@@ -39,13 +41,12 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
 
   const scripts = { dev: 'node server.js', build: 'node --check server.js' };
   const manifest = JSON.stringify({ scripts, brimlet: { verify: ['npm run build'] } });
-  const card = '```brimlet-ask\n{"kind": "create_app", "appType": "web", "appName": "Bakery blog"}\n```';
   agents.turn('claude', [
     write('package.json', manifest),
     write('node_modules/.package-lock.json', '{}'),
     write('server.js', SERVER),
     write('walkthrough.json', '["/", {"route": "/account", "caption": "Your orders"}]'),
-    say(`The shop is open.\n\n${card}`),
+    say('The shop is open.'),
   ]);
   await page.getByRole('textbox', { name: 'Message' }).fill('Sell my cakes');
   await page.keyboard.press('Enter');
@@ -74,7 +75,7 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await lifecycle.getByRole('button', { name: 'Build' }).click();
 
   // What one points at in the running app goes along with the next message, and is shown with it.
-  agents.turn('claude', [say(card)], { when: 'Say it in Welsh' });
+  agents.turn('claude', [say('Cacennau it is.')], { when: 'Say it in Welsh' });
   await pointAt(page, shop.getByRole('heading', { name: 'Cakes' }));
   await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Say it in Welsh');
@@ -107,7 +108,25 @@ test('an app goes from a wish to its running page, and agents can ask for anothe
   await page.getByRole('log', { name: 'What it printed' }).getByText('node server.js').waitFor();
   await page.getByRole('region', { name: 'Server' }).getByRole('button', { name: 'Stop' }).click();
   await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+});
 
+test('an app that an agent asks for is made, its agent works on another one, and it is deleted', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project: projectId } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  const ask = (path: string, body: object): Promise<{ id: string; localPath: string }> =>
+    page.evaluate(async (sent) => (await quarnApi.fetch(sent)).data as never, { path, body });
+  const { id: webAppId } = await ask('/apps', { projectId, name: 'Cake shop', type: 'web' });
+  const { localPath: folder } = await ask('/app-folders/prepare', { projectId, webAppId });
+  await page.goto(new URL(`/quarn/studio?project=${projectId}&webApp=${webAppId}`, page.url()).href);
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+
+  const card = '```brimlet-ask\n{"kind": "create_app", "appType": "web", "appName": "Bakery blog"}\n```';
+  agents.turn('claude', [say(card)], { when: 'Write about my cakes' });
+  await page.getByRole('textbox', { name: 'Message' }).fill('Write about my cakes');
+  await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Add the app' }).click();
   await sidebar.getByRole('link', { name: 'Bakery blog' }).click();
   await page.getByText('What should Bakery blog do?').waitFor();
