@@ -51,6 +51,8 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
     run('cat tried.txt'),
     say('The chart is ready.'),
   ]);
+  // Its agent begins once the app's first code is there.
+  await page.getByRole('button', { name: 'Add input' }).waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Chart my sales');
   await page.keyboard.press('Enter');
   await page.getByText('The chart is ready.').waitFor();
