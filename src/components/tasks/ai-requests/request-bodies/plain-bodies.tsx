@@ -2,9 +2,9 @@
 
 import { Check, CircleCheck, Send, ShieldCheck, Upload, X } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
-import type { AiRequest } from '@/common/cards/ai-request';
+import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
 import { uploadFile } from '@/src/actions/storage';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
 import type { Reply } from '@/src/components/tasks/ai-requests/reply';
 import { choicesOf } from '@/src/components/tasks/ai-requests/request-options.pure';
@@ -101,11 +101,18 @@ export function ChoiceBody({ request, reply }: BodyProps) {
   );
 }
 
-export function FileUploadBody({ reply }: BodyProps) {
+type GivenFile = {
+  file_url: string;
+  file_name: string;
+  /** For agents of this computer, which can't sign in to the cloud. */
+  file_path?: string;
+};
+
+export function FileUploadBody({ request, reply }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const [uploading, setUploading] = useState(false);
   const [failed, setFailed] = useState(false);
-  const [stored, setStored] = useCardState<{ file_url: string; file_name: string } | null>('stored', null);
+  const [stored, setStored] = useCardState<GivenFile | null>('stored', null);
 
   const upload = async (file: File | undefined) => {
     if (!file) return;
@@ -116,7 +123,8 @@ export function FileUploadBody({ reply }: BodyProps) {
       const names = { file_name: file.name, file_type: file.type };
       const { url } = await uploadFile({ file: content, ...names, prefix: 'ai-requests' });
       if (!url) throw new Error('The store gave it no address.');
-      const answer = { file_url: url, file_name: file.name };
+      const path = isLocalAskId(request.id) ? await pathOnThisComputer(file) : undefined;
+      const answer = { file_url: url, file_name: file.name, ...(path && { file_path: path }) };
       setStored(answer);
       void reply.send(answer, 'file');
     } catch (error) {
