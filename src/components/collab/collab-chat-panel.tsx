@@ -5,23 +5,15 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
-import { openExternalUrl } from '@/src/components/common/open-links';
 import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
 import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
 import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
-import { CloudTaskEntry } from '@/src/components/tasks/cloud/cloud-task-entry';
-import {
-  FilePreviewDrawer,
-  isLink,
-  type PreviewedFile,
-} from '@/src/components/tasks/cloud/file-preview-drawer';
 import { modelOfTask } from '@/src/components/tasks/cloud/start-cloud-task';
-import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
+import { ThreadLog } from '@/src/components/tasks/cloud/thread-log';
+import { isWorking, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
 import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-actions';
 import type { ComposerHandle } from '@/src/components/tasks/composer/composer-field';
 import { PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
-import { KeepsState } from '@/src/components/tasks/steps/kept-state';
-import { Conversation, ConversationContent } from '@/src/components/tasks/thread/conversation';
 import { VoiceConversationView } from '@/src/components/voice/voice-conversation-view';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useProjectStore } from '@/src/stores/project';
@@ -110,16 +102,11 @@ function NewTask({ uploads }: { uploads: Uploads }) {
 
 function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   const thread = useCloudTask(taskId);
-  const { task, steps, artifacts, followUps, reload, error } = thread;
+  const { task, entries, reload, error } = thread;
   const actions = useThreadActions(reload);
   const composer = useComposer(uploads);
   const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
   const projectId = useProjectStore(({ id }) => id);
-  const [file, setFile] = useState<PreviewedFile | null>(null);
-  const entries = useMemo<readonly ThreadEntry[]>(
-    () => (task ? [{ task, steps, artifacts }, ...followUps] : []),
-    [task, steps, artifacts, followUps],
-  );
   const isElsewhere = Boolean(task && projectId && task.project_id !== projectId);
   useEffect(() => {
     // Remembered from another project, or deleted since.
@@ -138,29 +125,10 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
     if (working && !(await actions.stop(working))) toast.error('Failed to cancel task');
     reload();
   };
-  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
   return (
     <div className="flex h-full flex-col">
       <Header title={taskTitle(task)} />
-      <Conversation label="What happened">
-        <ConversationContent className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4">
-          <KeepsState>
-            {entries.map((entry) => (
-              <CloudTaskEntry
-                key={entry.task.id}
-                {...entry}
-                requests={thread.requests.filter((request) => request.task_id === entry.task.id)}
-                onRespondToRequest={actions.respond}
-                onCancelRequest={actions.dismiss}
-                onOpenArtifact={open}
-                activeArtifactId={file?.id}
-                onAnswered={reload}
-              />
-            ))}
-          </KeepsState>
-          {thread.stepsError ? <ErrorNote reason={thread.stepsError.message} onRetry={reload} /> : null}
-        </ConversationContent>
-      </Conversation>
+      <ThreadLog thread={thread} className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4" />
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
         <ChatComposer
           {...composer}
@@ -172,7 +140,6 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           onCreated={reload}
         />
       </div>
-      <FilePreviewDrawer file={file} onClose={() => setFile(null)} />
     </div>
   );
 }

@@ -40,14 +40,11 @@ export function PreviewSummaryPanel() {
 }
 
 function Groups({ taskId }: { taskId: string }) {
-  const { task, artifacts, followUps, error, reload } = useCloudTask(taskId);
+  const { task, entries, error, reload } = useCloudTask(taskId);
   const [showsAll, setShowsAll] = useState(false);
   const all = useMemo(
-    () =>
-      deduplicateArtifacts([...artifacts, ...followUps.flatMap((entry) => entry.artifacts)]).map(
-        ({ artifact }) => artifact,
-      ),
-    [artifacts, followUps],
+    () => deduplicateArtifacts(entries.flatMap((entry) => entry.artifacts)).map(({ artifact }) => artifact),
+    [entries],
   );
   if (!task)
     return error ? <ErrorNote reason={error.message} onRetry={reload} /> : <Spinner className="m-4" />;
@@ -62,8 +59,7 @@ function Groups({ taskId }: { taskId: string }) {
         </div>
       ) : null}
       {showsAll ? <TaskArtifactsDialog artifacts={all} onClose={() => setShowsAll(false)} /> : null}
-      <Group task={task} artifacts={artifacts} />
-      {followUps.map((entry) => (
+      {entries.map((entry) => (
         <Group key={entry.task.id} {...entry} />
       ))}
     </div>

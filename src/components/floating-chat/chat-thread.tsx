@@ -1,22 +1,14 @@
 'use client';
 
 import { Bell } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { type AiAgentTask, type AiAgentTaskStatus, taskTitle } from '@/common/tasks/ai-agent-task';
-import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
-import { CloudTaskEntry } from '@/src/components/tasks/cloud/cloud-task-entry';
-import {
-  FilePreviewDrawer,
-  isLink,
-  type PreviewedFile,
-} from '@/src/components/tasks/cloud/file-preview-drawer';
 import { modelOfTask } from '@/src/components/tasks/cloud/start-cloud-task';
+import { ThreadLog } from '@/src/components/tasks/cloud/thread-log';
 import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
 import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-actions';
-import { KeepsState } from '@/src/components/tasks/steps/kept-state';
-import { Conversation, ConversationContent } from '@/src/components/tasks/thread/conversation';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
 import { ChatHeader } from './chat-header';
@@ -47,14 +39,8 @@ export function ChatThread({
   composer: Pick<ChatComposerProps, 'uploads' | 'onWatch'>;
 }) {
   const thread = useCloudTask(taskId);
-  const { task, steps, artifacts, followUps, reload } = thread;
+  const { task, entries, reload } = thread;
   const actions = useThreadActions(reload);
-  const [file, setFile] = useState<PreviewedFile | null>(null);
-
-  const entries = useMemo<readonly ThreadEntry[]>(
-    () => (task ? [{ task, steps, artifacts }, ...followUps] : []),
-    [task, steps, artifacts, followUps],
-  );
   const title = task && windowTitle(task);
   useEffect(() => {
     if (title) void desktopApi()?.setChatTitle(title);
@@ -83,32 +69,13 @@ export function ChatThread({
     else toast.error('Failed to cancel task');
     reload();
   };
-  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
   return (
     <>
       <ChatHeader title={taskTitle(task)}>
         <StatusPill label={label} tone={tone} />
         <Notifications entries={entries} card={card} />
       </ChatHeader>
-      <Conversation label="What happened">
-        <ConversationContent className="space-y-6 px-3 pt-3">
-          <KeepsState>
-            {entries.map((entry) => (
-              <CloudTaskEntry
-                key={entry.task.id}
-                {...entry}
-                requests={thread.requests.filter((request) => request.task_id === entry.task.id)}
-                onRespondToRequest={actions.respond}
-                onCancelRequest={actions.dismiss}
-                onOpenArtifact={open}
-                activeArtifactId={file?.id}
-                onAnswered={reload}
-              />
-            ))}
-          </KeepsState>
-          {thread.stepsError ? <ErrorNote reason={thread.stepsError.message} onRetry={reload} /> : null}
-        </ConversationContent>
-      </Conversation>
+      <ThreadLog thread={thread} within={card} className="space-y-6 px-3 pt-3" />
       <ChatComposer
         {...composer}
         projectId={task.project_id}
@@ -118,7 +85,6 @@ export function ChatThread({
         onStop={cancel}
         onCreated={reload}
       />
-      <FilePreviewDrawer file={file} onClose={() => setFile(null)} within={card} />
     </>
   );
 }

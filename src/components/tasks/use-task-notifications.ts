@@ -24,23 +24,19 @@ function openDialog(title: string, message: string, type: string, onOpen = ignor
 }
 
 /** Calls the owner once for each step of a cloud task that wants something of them. */
-export function useTaskNotifications(
-  taskId: string,
-  steps: readonly TaskStep[],
-  followUps: readonly { steps: readonly TaskStep[] }[] = [],
-): void {
+export function useTaskNotifications(taskId: string, steps: readonly TaskStep[]): void {
   const told = useRef({ taskId, ids: new Set<string>() });
   useEffect(() => {
     if (told.current.taskId !== taskId) told.current = { taskId, ids: new Set() };
     const { ids } = told.current;
-    for (const step of [...steps, ...followUps.flatMap((task) => task.steps)]) {
+    for (const step of steps) {
       if (ids.has(step.id) || !SHOWN.includes(step.status) || !ASKING.includes(step.type)) continue;
       ids.add(step.id);
       if (TOLD_ELSEWHERE.includes(String(step.metadata?.ref_type))) continue;
       desktopApi()?.playNotificationSound().catch(ignore);
       openDialog('Your Input Needed', step.description || step.name, step.type);
     }
-  }, [taskId, steps, followUps]);
+  }, [taskId, steps]);
 }
 
 const KEY = 'brimlet-told-requests';

@@ -3,7 +3,6 @@
 import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
@@ -12,7 +11,7 @@ import { useProjectStore } from '@/src/stores/project';
 import { useShellLook } from '@/src/stores/shell';
 import { AIAgentTaskView } from './ai-agent-task-view';
 import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-drawer';
-import { isWorking, useCloudTask } from './use-cloud-task';
+import { isWorking, type ThreadEntry, useCloudTask } from './use-cloud-task';
 import { useThreadActions } from './use-thread-actions';
 
 /** A task of a cloud agent, from wherever it was opened. */
@@ -36,10 +35,10 @@ const Waiting = () => (
 function CloudTask({ taskId }: { taskId: string }) {
   const router = useRouter();
   const thread = useCloudTask(taskId);
-  const { task, error, reload, followUps, steps } = thread;
+  const { task, entries, error, reload } = thread;
   const actions = useThreadActions(reload);
   const [file, setFile] = useState<PreviewedFile | null>(null);
-  useNewsOnly(taskId, steps, followUps);
+  useNewsOnly(taskId, entries);
 
   if (!task) {
     if (!error) return <Waiting />;
@@ -64,7 +63,7 @@ function CloudTask({ taskId }: { taskId: string }) {
   }
 
   const cancel = async () => {
-    const working = [task, ...followUps.map((entry) => entry.task)].filter(isWorking);
+    const working = entries.map((entry) => entry.task).filter(isWorking);
     const stopped = await Promise.all(working.map(actions.stop));
     if (stopped.includes(false)) toast.error('The task couldn’t be stopped. Try again.');
     reload();
@@ -75,11 +74,11 @@ function CloudTask({ taskId }: { taskId: string }) {
     <>
       <AIAgentTaskView
         task={task}
-        steps={steps}
+        steps={thread.steps}
         stepsError={thread.stepsError?.message}
         isLoadingSteps={thread.isLoadingSteps}
         artifacts={thread.artifacts}
-        followUpTasks={followUps}
+        followUpTasks={thread.followUps}
         isLoadingFollowUps={thread.isLoadingFollowUps}
         aiRequests={thread.requests}
         employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
@@ -99,16 +98,12 @@ function CloudTask({ taskId }: { taskId: string }) {
 const NOTHING: readonly TaskStep[] = [];
 
 /** Calls the owner for what is asked from now on; what an old task once asked was answered long ago. */
-function useNewsOnly(
-  taskId: string,
-  steps: readonly TaskStep[],
-  followUps: readonly { task: AiAgentTask; steps: readonly TaskStep[] }[],
-): void {
+function useNewsOnly(taskId: string, entries: readonly ThreadEntry[]): void {
   const [openedAt] = useState(() => Date.now());
   const all = useMemo(() => {
     const isNews = ({ status, created_at }: TaskStep) =>
       status === 'in_progress' || Date.parse(created_at) >= openedAt;
-    return [...steps, ...followUps.flatMap((entry) => entry.steps)].filter(isNews);
-  }, [steps, followUps, openedAt]);
+    return entries.flatMap((entry) => entry.steps).filter(isNews);
+  }, [entries, openedAt]);
   useTaskNotifications(taskId, all.length > 0 ? all : NOTHING);
 }

@@ -1,5 +1,6 @@
 'use client';
 
+import { useMemo } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import {
@@ -66,14 +67,23 @@ export function useCloudTask(taskId: string) {
   const reload = () => {
     for (const read of [head, steps, thread]) read.reload();
   };
+  const task = head.data;
+  const own = steps.data ?? NOTHING;
+  const artifacts = thread.data?.artifacts ?? NOTHING;
+  const followUps: readonly ThreadEntry[] = thread.data?.followUps ?? NOTHING;
   return {
-    task: head.data,
-    error: head.data ? null : (head.error ?? named.error),
-    steps: steps.data ?? NOTHING,
+    task,
+    /** The task and what followed on it, the latest last. None before the task is there. */
+    entries: useMemo<readonly ThreadEntry[]>(
+      () => (task ? [{ task, steps: own, artifacts }, ...followUps] : NOTHING),
+      [task, own, artifacts, followUps],
+    ),
+    error: task ? null : (head.error ?? named.error),
+    steps: own,
     stepsError: steps.data ? null : steps.error,
     isLoadingSteps: steps.loading,
-    artifacts: thread.data?.artifacts ?? NOTHING,
-    followUps: thread.data?.followUps ?? (NOTHING as readonly ThreadEntry[]),
+    artifacts,
+    followUps,
     requests: thread.data?.requests ?? (NOTHING as readonly AiRequest[]),
     isLoadingFollowUps: thread.loading,
     reload,
