@@ -9,10 +9,10 @@ import {
   BackToEmail,
   checkEmail,
   checkPassword,
+  EmailField,
   FormError,
   FormField,
   LinkButton,
-  SAMPLE_ADDRESS,
   SubmitButton,
 } from './form-parts';
 
@@ -81,17 +81,7 @@ export function EmailSignIn({
   return (
     <form onSubmit={submit} noValidate className="flex flex-col gap-4">
       {step === 'email' ? (
-        <FormField
-          key="email"
-          id="sign-in-email"
-          label="Email"
-          type="email"
-          autoComplete="email"
-          autoFocus
-          placeholder={SAMPLE_ADDRESS}
-          value={email}
-          onChange={(event) => onEmail(event.target.value)}
-        />
+        <EmailField email={email} onEmail={onEmail} />
       ) : (
         <>
           <BackToEmail
@@ -105,7 +95,6 @@ export function EmailSignIn({
             <Spinner label="Sending reset email..." className="h-10" />
           ) : (
             <FormField
-              key="password"
               id="sign-in-password"
               label="Password"
               type="password"

@@ -8,9 +8,9 @@ import {
   BackToEmail,
   checkEmail,
   checkPassword,
+  EmailField,
   FormError,
   FormField,
-  SAMPLE_ADDRESS,
   SubmitButton,
 } from './form-parts';
 
@@ -68,16 +68,7 @@ export function EmailSignUp({
   return (
     <form onSubmit={submit} noValidate className="flex flex-col gap-4">
       {step === 'email' ? (
-        <FormField
-          id="sign-up-email"
-          label="Email"
-          type="email"
-          autoComplete="email"
-          autoFocus
-          placeholder={SAMPLE_ADDRESS}
-          value={email}
-          onChange={(event) => onEmail(event.target.value)}
-        />
+        <EmailField email={email} onEmail={onEmail} />
       ) : (
         <>
           <BackToEmail

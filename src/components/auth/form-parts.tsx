@@ -5,8 +5,6 @@ import { cn } from '@/src/components/kit/cn';
 import { ErrorNote } from '@/src/components/kit/error-note';
 import { Input, Label } from '@/src/components/kit/field';
 
-export const SAMPLE_ADDRESS = 'jane@example.com';
-
 /** What both forms ask of an address before they go on. */
 export function checkEmail(email: string): string | null {
   if (!email.trim()) return 'Please enter your email';
@@ -31,6 +29,22 @@ export function FormField({
       </div>
       <Input id={id} className="h-10 px-3 text-base" {...rest} />
     </div>
+  );
+}
+
+/** With it both forms begin; only one of them is on the page. */
+export function EmailField({ email, onEmail }: { email: string; onEmail: (email: string) => void }) {
+  return (
+    <FormField
+      id="email"
+      label="Email"
+      type="email"
+      autoComplete="email"
+      autoFocus
+      placeholder="jane@example.com"
+      value={email}
+      onChange={(event) => onEmail(event.target.value)}
+    />
   );
 }
 
