@@ -1,6 +1,6 @@
 'use client';
 
-import { BookOpen, FileText, X } from 'lucide-react';
+import { BookOpen, FileText } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
@@ -11,13 +11,11 @@ import { DecisionForm } from './decision-form';
 import { DeleteDecisionDialog } from './delete-decision-dialog';
 import {
   NoRecords,
-  RecordBadge,
-  RecordColumns,
-  RecordListFooter,
+  RecordFilters,
   RecordListHeader,
   RecordRow,
+  RecordRows,
   RecordTagBadges,
-  RecordTagFilter,
 } from './record-list';
 import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-paging.pure';
 import { useRecordSearch } from './use-record-search';
@@ -30,7 +28,7 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
   const { path: folder } = useEnsureProjectFolder(projectId);
   const { list, tags, colorForTag, search, setSearch, query, setQuery } =
     useRecordSearch<ArchitectureDecisionRow>(projectId, path);
-  const { rows, total } = list.paging;
+  const { rows } = list.paging;
   const [writing, setWriting] = useState(false);
   const [openId, setOpenId] = useState<string | null>(null);
   const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
@@ -84,26 +82,7 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
         action={{ label: 'Record', onPress: () => setWriting(true), disabled: writing }}
         search={{ text: search, onChange: setSearch, placeholder: 'Search decisions…' }}
         filters={
-          tags.length > 0 || query.infra ? (
-            <>
-              {tags.length > 0 ? (
-                <RecordTagFilter
-                  tags={tags}
-                  value={query.label}
-                  onPick={(label) => setQuery({ ...query, label })}
-                />
-              ) : null}
-              {query.infra ? (
-                <RecordBadge
-                  icon={<X />}
-                  title="Remove this filter"
-                  onClick={() => setQuery({ ...query, infra: undefined })}
-                >
-                  {query.infra}
-                </RecordBadge>
-              ) : null}
-            </>
-          ) : undefined
+          tags.length > 0 || query.infra ? <RecordFilters {...{ tags, query, setQuery }} /> : undefined
         }
       />
       {writing ? (
@@ -117,11 +96,9 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
         />
       ) : null}
       {rows.length > 0 || writing ? (
-        <div>
-          <RecordColumns meta="Recorded" />
-          <ul className="py-1">{rows.map(row)}</ul>
-          <RecordListFooter shown={rows.length} total={total} loading={list.busy} onMore={list.more} />
-        </div>
+        <RecordRows list={list} meta="Recorded">
+          {rows.map(row)}
+        </RecordRows>
       ) : (
         <NoRecords list={list} filtered={!isUnfiltered(query)} what="decisions" icon={<BookOpen />}>
           Record the reasoning behind a choice and every agent that works here afterwards is given it.

@@ -14,13 +14,11 @@ import { DocumentLoader } from './document-loader';
 import {
   NoRecords,
   RecordBadge,
-  RecordColumns,
-  RecordFilterChips,
-  RecordListFooter,
+  RecordFilters,
   RecordListHeader,
   RecordRow,
+  RecordRows,
   RecordTagBadges,
-  RecordTagFilter,
 } from './record-list';
 import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-paging.pure';
 import { useRecordSearch } from './use-record-search';
@@ -56,7 +54,7 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
     projectId,
     path,
   );
-  const { rows, total } = list.paging;
+  const { rows } = list.paging;
   const [creating, setCreating] = useState(false);
   const [asked, setAsked] = useState<DocumentRow | null>(null);
   const appName = (id: string) => apps.find((app) => app.id === id)?.name || 'One app';
@@ -136,28 +134,15 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
                 value={query.kind ?? ANY}
                 onChange={(kind) => setQuery({ ...query, kind: kind === ANY ? undefined : kind })}
               />
-              {tags.length > 0 ? (
-                <RecordTagFilter
-                  tags={tags}
-                  value={query.label}
-                  onPick={(label) => setQuery({ ...query, label })}
-                />
-              ) : null}
-              <RecordFilterChips
-                query={query}
-                appName={appName}
-                onClear={(field) => setQuery({ ...query, [field]: undefined })}
-              />
+              <RecordFilters {...{ tags, query, setQuery, appName }} />
             </>
           ) : undefined
         }
       />
       {rows.length > 0 ? (
-        <div>
-          <RecordColumns meta="Changed" />
-          <ul className="py-1">{rows.map(row)}</ul>
-          <RecordListFooter shown={rows.length} total={total} loading={list.busy} onMore={list.more} />
-        </div>
+        <RecordRows list={list} meta="Changed">
+          {rows.map(row)}
+        </RecordRows>
       ) : (
         <NoRecords list={list} filtered={filtered} what="documents" icon={<FileText />}>
           Write down what your team should know. Agents keep their plans and reports here too.

@@ -58,12 +58,37 @@ export function RecordListHeader({
   );
 }
 
-export const RecordColumns = ({ meta }: { meta: string }) => (
-  <p className="flex justify-between border-b px-2 pb-1.5 text-faint text-xs">
-    <span>Name</span>
-    <span>{meta}</span>
-  </p>
-);
+/** The records read so far, and the way to the next ones. */
+export function RecordRows({
+  list: { paging, busy, more },
+  meta,
+  children,
+}: {
+  list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'busy' | 'more'>;
+  /** What stands to the right of each name. */
+  meta: string;
+  children: ReactNode;
+}) {
+  const left = Math.max(0, paging.total - paging.rows.length);
+  return (
+    <div>
+      <p className="flex justify-between border-b px-2 pb-1.5 text-faint text-xs">
+        <span>Name</span>
+        <span>{meta}</span>
+      </p>
+      <ul className="py-1">{children}</ul>
+      {left > 0 ? (
+        <p className="flex items-center gap-3 px-2 pt-3 text-faint text-xs">
+          <Button variant="outline" size="xs" disabled={busy} onClick={more}>
+            {busy ? <Spinner /> : null}
+            Load {Math.min(left, PAGE_SIZE)} more
+          </Button>
+          {left} left
+        </p>
+      ) : null}
+    </div>
+  );
+}
 
 export function RecordRow({
   icon,
@@ -192,30 +217,6 @@ export function RecordTagBadges({
   );
 }
 
-export function RecordListFooter({
-  shown,
-  total,
-  loading,
-  onMore,
-}: {
-  shown: number;
-  total: number;
-  loading: boolean;
-  onMore: () => void;
-}) {
-  const left = Math.max(0, total - shown);
-  if (left === 0) return null;
-  return (
-    <p className="flex items-center gap-3 px-2 pt-3 text-faint text-xs">
-      <Button variant="outline" size="xs" disabled={loading} onClick={onMore}>
-        {loading ? <Spinner /> : null}
-        Load {Math.min(left, PAGE_SIZE)} more
-      </Button>
-      {left} left
-    </p>
-  );
-}
-
 /** Why a list shows no record. */
 export function NoRecords({
   list: { paging, loading, awaitingApproval, error },
@@ -316,25 +317,40 @@ export function RecordTagFilter({
   );
 }
 
-/** What a list is narrowed to besides its tags. */
-export function RecordFilterChips({
+/** The tags that a list can be narrowed to, and what else it is narrowed to already. */
+export function RecordFilters({
+  tags,
   query,
+  setQuery,
   appName,
-  onClear,
 }: {
+  tags: readonly RecordTag[];
   query: RecordQuery;
-  appName: (id: string) => string;
-  onClear: (field: 'webAppId' | 'infra') => void;
+  setQuery: (query: RecordQuery) => void;
+  /** For records that may be about one app. */
+  appName?: (id: string) => string;
 }) {
   const set = [
-    { field: 'webAppId', text: query.webAppId && appName(query.webAppId) },
+    { field: 'webAppId', text: query.webAppId && appName?.(query.webAppId) },
     { field: 'infra', text: query.infra },
   ] as const;
-  return set.map(({ field, text }) =>
-    text ? (
-      <RecordBadge key={field} icon={<X />} title="Remove this filter" onClick={() => onClear(field)}>
-        {text}
-      </RecordBadge>
-    ) : null,
+  return (
+    <>
+      {tags.length > 0 ? (
+        <RecordTagFilter tags={tags} value={query.label} onPick={(label) => setQuery({ ...query, label })} />
+      ) : null}
+      {set.map(({ field, text }) =>
+        text ? (
+          <RecordBadge
+            key={field}
+            icon={<X />}
+            title="Remove this filter"
+            onClick={() => setQuery({ ...query, [field]: undefined })}
+          >
+            {text}
+          </RecordBadge>
+        ) : null,
+      )}
+    </>
   );
 }
