@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react';
 import { durationLabel } from '@/common/text/duration.pure';
 import { getAiUsageLogs } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
-import { FoldedPanel, ModelLabel, NUMBER, Pager, ReadState, TABLE } from './chart-pieces';
+import { FoldedPanel, ModelLabel, NUMBER, Pager, ReadState, TABLE, Unread } from './chart-pieces';
 import type { AiUsageLogRow } from './usage-records';
 import {
   ENDING_FILTERS,
@@ -80,15 +80,7 @@ export function AiCallLogPanel({ organizationId }: { organizationId: string }) {
       <ReadState
         loading={loading}
         waiting="Reading the log…"
-        failure={
-          failed ? (
-            <>
-              Couldn't read the log just now.
-              <br />
-              This is on our side — your spend is still recorded.
-            </>
-          ) : null
-        }
+        failure={failed ? <Unread what="the log" /> : null}
         onRetry={retry}
         empty={
           data?.rows.length

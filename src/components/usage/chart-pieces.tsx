@@ -362,6 +362,15 @@ export function ReadState({
   return empty ? <EmptyState title={empty.title}>{empty.hint}</EmptyState> : children;
 }
 
+/** What of the usage couldn't be read: "the log". */
+export const Unread = ({ what }: { what: string }) => (
+  <>
+    Couldn't read {what} just now.
+    <br />
+    This is on our side — your spend is still recorded.
+  </>
+);
+
 export const TABLE =
   'w-full text-left [&_td]:border-t [&_td]:py-2 [&_td]:pr-4 [&_th]:pr-4 [&_th]:pb-2 [&_th]:font-medium [&_th]:text-faint [&_th]:text-xs';
 export const NUMBER = 'text-right tabular-nums';

@@ -13,6 +13,7 @@ import {
   ReadState,
   TABLE,
   TrendLine,
+  Unread,
 } from './chart-pieces';
 import {
   buildStack,
@@ -77,15 +78,7 @@ export function UsageStatsPanel({ organizationId }: { organizationId: string }) 
       <ReadState
         loading={loading}
         waiting="Reading your usage…"
-        failure={
-          failed ? (
-            <>
-              Couldn't read your usage just now.
-              <br />
-              This is on our side — your spend is still recorded.
-            </>
-          ) : null
-        }
+        failure={failed ? <Unread what="your usage" /> : null}
         onRetry={retry}
         empty={
           data?.summary.totals.requests
