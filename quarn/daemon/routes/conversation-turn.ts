@@ -21,14 +21,7 @@ import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay'
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import { appendWorkspaces, foldersMentioned } from './turn-folders';
-import {
-  answerStart,
-  existingFolder,
-  folderForTurn,
-  refuseTurn,
-  startOnce,
-  stopTurnUnder,
-} from './turn-start';
+import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
 import { canRunHere, teamForTurn, teamOf } from './turn-team';
 
 /**
@@ -40,17 +33,15 @@ const DEFAULT_AGENT = 'claude_code';
 /** Later it still comes before the answer. */
 const MESSAGE_MS = 5_000;
 
-export async function startTurn(
+export const startTurn = (
   request: IncomingMessage,
   response: ServerResponse,
   context: RouteContext,
   conversationId: string,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
-  const start = await startOnce(conversationId, () => prepare(response, context, conversationId, body));
-  return answerStart(response, start);
-}
+): Promise<true> =>
+  startTurnUnder(conversationId, request, response, (body) =>
+    prepare(response, context, conversationId, body),
+  );
 
 /** What needs the cloud is asked side by side; the agent waits for the slowest answer, not for their sum. */
 async function prepare(

@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
@@ -17,15 +17,14 @@ import {
 } from '@/quarn/daemon/runs/project-channel-turn';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { appendAppMentions } from './conversation-turn';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
 import { appsMentioned } from './turn-folders';
-import { answerStart, refuseTurn, startOnce, stopTurnUnder } from './turn-start';
+import { refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
 import { canRunHere, replaceMissing, teamForTurn, teamOf } from './turn-team';
 
 /** How many messages a new agent is told of at most. */
@@ -48,25 +47,15 @@ export const handleProjectChannels: RouteHandler = async (request, response, con
   if (!(await passScope(response, context, channel))) return true;
 
   const key = projectChannelRunKey(channelId);
-  if (verb === 'POST') return startTurn(request, response, context, channelId);
+  if (verb === 'POST') {
+    return startTurnUnder(key, request, response, (body) => prepare(response, context, channelId, body));
+  }
   if (verb === 'GET') sendData(response, { active: isRunActive(key), activeSubtaskIds: [] });
   else sendData(response, { stopped: stopTurnUnder(key) });
   return true;
 };
 
-/** The owner's message is in the channel already; this has it answered, and doesn't wait for the answer. */
-async function startTurn(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  channelId: string,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
-  const key = projectChannelRunKey(channelId);
-  return answerStart(response, await startOnce(key, () => prepare(response, context, channelId, body)));
-}
-
+/** The owner's message is in the channel already; this has it answered. */
 async function prepare(
   response: ServerResponse,
   context: RouteContext,

@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -6,19 +6,11 @@ import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/computer-task-sink';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
-import {
-  answerStart,
-  existingFolder,
-  folderForTurn,
-  refuseTurn,
-  startOnce,
-  stopTurnUnder,
-} from './turn-start';
+import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
 import { teamOf } from './turn-team';
 
 /**
@@ -33,7 +25,9 @@ export const handleTasks: RouteHandler = async (request, response, context) => {
   if (verb !== 'GET' && verb !== 'POST' && verb !== 'POST stop') return false;
   if (!(await passScope(response, context, taskIn(context, taskId)))) return true;
 
-  if (verb === 'POST') return startTask(request, response, context, taskId);
+  if (verb === 'POST') {
+    return startTurnUnder(taskId, request, response, (body) => prepare(response, context, taskId, body));
+  }
   if (verb === 'GET') {
     const supported = supportsStructuredRun(query.get('agent') || undefined);
     sendData(response, { active: isRunActive(taskId), supported });
@@ -47,17 +41,6 @@ const taskIn =
   ({ upstream }: RouteContext, taskId: string) =>
   () =>
     upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', taskId)}`);
-
-async function startTask(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  taskId: string,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
-  return answerStart(response, await startOnce(taskId, () => prepare(response, context, taskId, body)));
-}
 
 async function prepare(
   response: ServerResponse,

@@ -1,9 +1,11 @@
 import { statSync } from 'node:fs';
-import type { ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { readFields } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 
@@ -34,18 +36,26 @@ export async function startOnce(
   }
 }
 
+/** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
+export async function startTurnUnder(
+  key: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+  prepare: (body: Record<string, unknown>) => Promise<RunTurnOpts | undefined>,
+): Promise<true> {
+  if (await refuseUnreadableBody(request, response)) return true;
+  const body = await readFields(request);
+  const start = await startOnce(key, () => prepare(body));
+  if (start === 'busy') refuseTurn(response, 'agent_busy');
+  if (start === 'started') sendData(response, { started: true, supported: true });
+  return true;
+}
+
 /** Ends a turn, also one that is about to start: pages offer to stop it as soon as they have asked for it. */
 export function stopTurnUnder(key: string): boolean {
   const soon = preparing.get(key);
   if (soon) soon.stopped = true;
   return stopStructuredTurn(key) || soon !== undefined;
-}
-
-/** The answer to a page that asked for a turn, unless `prepare` has given it already. */
-export function answerStart(response: ServerResponse, start: 'started' | 'refused' | 'busy'): true {
-  if (start === 'busy') refuseTurn(response, 'agent_busy');
-  if (start === 'started') sendData(response, { started: true, supported: true });
-  return true;
 }
 
 /** Pages read a refusal as data and word it themselves. */
