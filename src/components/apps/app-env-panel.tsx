@@ -2,7 +2,6 @@
 
 import { Download, Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { plural } from '@/common/text/title-case.pure';
 import {
   Button,
@@ -25,7 +24,7 @@ import {
   type RevealReply,
   revealedVariable,
 } from './app-env.pure';
-import { type Notice, NoticeLine } from './publish-address';
+import { type Notice, NoticeLine, refusalNotice } from './notice-line';
 
 const HIDDEN = '••••••••';
 const NEW: EnvVariable = {
@@ -51,10 +50,10 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     setNotice(null);
     const reply = await call<T>(request);
     setBusy(null);
-    if (isAwaitingApproval(reply))
-      setNotice({ tone: 'approval', text: 'It wasn’t approved, so nothing has changed.' });
-    else if (!reply.ok)
-      setNotice({ tone: 'error', text: reply.error.message || 'That didn’t work. Try again.' });
+    if (!reply.ok) {
+      const awaiting = 'It wasn’t approved, so nothing has changed.';
+      setNotice(refusalNotice(reply, awaiting, 'That didn’t work. Try again.'));
+    }
     return reply;
   };
   const hide = (key: string) => {

@@ -2,7 +2,6 @@
 
 import { Check, Clock, ExternalLink, Globe, RotateCw, Star, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -25,7 +24,8 @@ import {
   isGivenOut,
   isLiveDomain,
 } from './domains.pure';
-import { type Notice, NoticeLine, PublishAddress } from './publish-address';
+import { type Notice, NoticeLine, refusalNotice } from './notice-line';
+import { PublishAddress } from './publish-address';
 
 /** The names of an app: the one Brimlet gives it, and those its owner bought. */
 export function DomainsPanel({ projectId, appId }: { projectId: string; appId: string }) {
@@ -44,10 +44,10 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
     if (reply.ok) {
       setNotice({ tone: 'success', text: done });
       reload();
-    } else if (isAwaitingApproval(reply)) {
-      const text = 'Approval requested — approve it in the conversation, then repeat the action.';
-      setNotice({ tone: 'approval', text });
-    } else setNotice({ tone: 'error', text: reply.error.message || 'Domain action failed.' });
+    } else {
+      const awaiting = 'Approval requested — approve it in the conversation, then repeat the action.';
+      setNotice(refusalNotice(reply, awaiting, 'Domain action failed.'));
+    }
     return reply.ok;
   };
   const add = async () => {

@@ -4,26 +4,10 @@ import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
-import { Button, cn, Input, SegmentedTabs, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, Spinner, StatusPill } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-
-export interface Notice {
-  /** `approval` asks for something; it is no failure. */
-  tone: 'success' | 'error' | 'approval';
-  text: string;
-}
-
-const TONE = { success: 'text-success', error: 'text-danger', approval: 'text-warning' };
-
-export function NoticeLine({ notice }: { notice: Notice | null }) {
-  return (
-    <p role="status" className={cn('mt-2 text-sm empty:hidden', notice && TONE[notice.tone])}>
-      {notice?.text}
-    </p>
-  );
-}
+import { type Notice, NoticeLine, refusalNotice } from './notice-line';
 
 const ENVIRONMENTS = [
   { value: 'preview', label: 'Preview' },
@@ -65,11 +49,11 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
       setNotice({ tone: 'success', text });
       setTyped(null);
       info.reload();
-    } else if (isAwaitingApproval(reply)) {
-      const text =
+    } else {
+      const awaiting =
         'Approval requested — approve the production publish in the conversation, then publish again.';
-      setNotice({ tone: 'approval', text });
-    } else setNotice({ tone: 'error', text: reply.error.message || 'Publish failed.' });
+      setNotice(refusalNotice(reply, awaiting, 'Publish failed.'));
+    }
   };
 
   return (

@@ -4,8 +4,7 @@ import { Rocket, Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { Environment } from '@/common/apps/ship-status';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
-import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
+import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { Button, Card, Spinner } from '@/src/components/kit';
@@ -43,9 +42,10 @@ export function DeployActions({
       const what = environment === 'production' ? 'Production' : 'Preview';
       setNotice({ tone: 'success', text: `${what} deploy started.` });
       onDeployStarted?.(environment);
-    } else if (isAwaitingApproval(reply)) {
-      setNotice({ tone: 'approval', text: 'Approval requested — approve the prompt, then retry.' });
-    } else setNotice({ tone: 'error', text: reply.error.message || 'Deploy failed.' });
+    } else {
+      const awaiting = 'Approval requested — approve the prompt, then retry.';
+      setNotice(refusalNotice(reply, awaiting, 'Deploy failed.'));
+    }
   };
   const button = (environment: Environment, disabled = false) => {
     const Icon = environment === 'production' ? Rocket : Upload;

@@ -2,7 +2,7 @@
 
 import { ChevronDown, Database, Plus, RotateCw, SquareTerminal, TableProperties } from 'lucide-react';
 import { useState } from 'react';
-import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
+import { type Notice, NoticeLine } from '@/src/components/apps/notice-line';
 import { businessPath } from '@/src/components/business/records/use-records';
 import { useWrite } from '@/src/components/business/records/use-write';
 import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';

@@ -1,8 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { isAwaitingApproval } from '@/common/daemon/envelope';
-import type { Notice } from '@/src/components/apps/publish-address';
+import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
 import { businessPath } from '@/src/components/business/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -48,10 +47,10 @@ export function useRecovery(projectId: string, onDone: () => void) {
     if (reply.ok) {
       setNotice({ tone: 'success', text: done(reply.data?.redeployed === true) });
       onDone();
-    } else if (isAwaitingApproval(reply)) {
-      const text = 'Approval requested — approve it in the conversation, then run the action again.';
-      setNotice({ tone: 'approval', text });
-    } else setNotice({ tone: 'error', text: reply.error.message || 'Database recovery failed.' });
+    } else {
+      const awaiting = 'Approval requested — approve it in the conversation, then run the action again.';
+      setNotice(refusalNotice(reply, awaiting, 'Database recovery failed.'));
+    }
   };
   return { running, notice, recover };
 }

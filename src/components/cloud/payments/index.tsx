@@ -2,8 +2,8 @@
 
 import { Check, ExternalLink, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { type ApiFetchRequest, isAwaitingApproval } from '@/common/daemon/envelope';
-import { type Notice, NoticeLine } from '@/src/components/apps/publish-address';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
 import { businessPath } from '@/src/components/business/records/use-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -60,8 +60,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     const reply = await call<T>(request);
     setBusy(null);
     if (reply.ok) return reply;
-    if (isAwaitingApproval(reply)) setNotice({ tone: 'approval', text: awaiting });
-    else setNotice({ tone: 'error', text: reply.error.message || failed });
+    setNotice(refusalNotice(reply, awaiting, failed));
     return null;
   };
   const enable = async (email: string, country: string) => {
