@@ -130,17 +130,7 @@ function DomainStatusBadge({ domain }: { domain: DomainRecord }) {
     : domain.status === 'misconfigured' || hasWrongRecords(domain)
       ? (['danger', TriangleAlert, 'Needs attention'] as const)
       : (['warning', Clock, 'Setting up'] as const);
-  return (
-    <StatusPill
-      tone={tone}
-      label={
-        <>
-          <Icon aria-hidden="true" className="size-3" />
-          {label}
-        </>
-      }
-    />
-  );
+  return <StatusPill tone={tone} icon={Icon} label={label} />;
 }
 
 function DomainCard({

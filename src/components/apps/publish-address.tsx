@@ -99,17 +99,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
 function PublishStateBadge({ status, ready }: { status?: string; ready?: string }) {
   const words = [ready, status].join(' ').toLowerCase();
   if (/ready|success|live/.test(words)) {
-    return (
-      <StatusPill
-        tone="success"
-        label={
-          <>
-            <Check aria-hidden="true" className="size-3" />
-            Live
-          </>
-        }
-      />
-    );
+    return <StatusPill tone="success" icon={Check} label="Live" />;
   }
   const failed = /failed|error/.test(words);
   return <StatusPill tone={failed ? 'danger' : 'warning'} label={failed ? 'Failed' : 'Not published'} />;

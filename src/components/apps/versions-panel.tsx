@@ -102,17 +102,7 @@ function VersionEntry({
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2">
           <span className="truncate">{versionTitle(version, build)}</span>
-          {deployed ? (
-            <StatusPill
-              tone="success"
-              label={
-                <>
-                  <Check aria-hidden="true" className="size-3" />
-                  Live
-                </>
-              }
-            />
-          ) : null}
+          {deployed ? <StatusPill tone="success" icon={Check} label="Live" /> : null}
         </p>
         <p className="truncate text-faint text-xs">
           <Mono>{shortRef(ref)}</Mono>

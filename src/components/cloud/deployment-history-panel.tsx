@@ -201,17 +201,7 @@ function DeploymentEntry({
             {advanced ? `v${version}` : state.word}
           </button>
           {advanced ? <EnvironmentBadge environment={environment} /> : null}
-          {advanced && state.tone === 'live' ? (
-            <StatusPill
-              tone="success"
-              label={
-                <>
-                  <Check aria-hidden="true" className="size-3" />
-                  Live
-                </>
-              }
-            />
-          ) : null}
+          {advanced && state.tone === 'live' ? <StatusPill tone="success" icon={Check} label="Live" /> : null}
           {webAppName ? <span className="truncate text-muted-foreground">{webAppName}</span> : null}
         </p>
         <p className="truncate text-faint text-xs">

@@ -188,17 +188,7 @@ const isValid = ({ exists, accessible }: FolderCheck) => exists && accessible;
 
 function CheckBadge({ valid }: { valid: boolean }) {
   const Icon = valid ? CircleCheck : CircleAlert;
-  return (
-    <StatusPill
-      tone={valid ? 'success' : 'warning'}
-      label={
-        <span className="flex items-center gap-1">
-          <Icon aria-hidden="true" className="size-3" />
-          {valid ? 'Valid' : 'Invalid'}
-        </span>
-      }
-    />
-  );
+  return <StatusPill tone={valid ? 'success' : 'warning'} icon={Icon} label={valid ? 'Valid' : 'Invalid'} />;
 }
 
 function useFolderChecks(paths: string[]): ReadonlyMap<string, FolderCheck> {

@@ -1,3 +1,4 @@
+import type { LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn';
 
@@ -81,11 +82,12 @@ export type Tone = keyof typeof PILL;
 
 /** One word of state on a soft ground of its meaning's colour. */
 export function StatusPill({
+  icon: Icon,
   label,
   tone = 'neutral',
   className,
   ...rest
-}: Omit<ComponentProps<'span'>, 'children'> & { label: ReactNode; tone?: Tone }) {
+}: Omit<ComponentProps<'span'>, 'children'> & { icon?: LucideIcon; label: ReactNode; tone?: Tone }) {
   return (
     <span
       className={cn(
@@ -95,6 +97,7 @@ export function StatusPill({
       )}
       {...rest}
     >
+      {Icon ? <Icon aria-hidden="true" className="size-3" /> : null}
       {label}
     </span>
   );

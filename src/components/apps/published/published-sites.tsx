@@ -27,12 +27,8 @@ export function EnvironmentBadge({ environment }: { environment: Environment }) 
   return (
     <StatusPill
       tone={isProduction ? 'success' : 'accent'}
-      label={
-        <>
-          <Icon aria-hidden="true" className="size-3" />
-          {isProduction ? 'Production' : 'Preview'}
-        </>
-      }
+      icon={Icon}
+      label={isProduction ? 'Production' : 'Preview'}
     />
   );
 }

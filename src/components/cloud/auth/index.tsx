@@ -188,12 +188,8 @@ export function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
     <StatusPill
       tone={isOwned ? 'success' : 'warning'}
       title={[who, mode.baseUrl].filter(Boolean).join('\n\n')}
-      label={
-        <>
-          <Cloud aria-hidden="true" className="size-3" />
-          Neon-managed{isOwned ? '' : ' · Neon-owned'}
-        </>
-      }
+      icon={Cloud}
+      label={`Neon-managed${isOwned ? '' : ' · Neon-owned'}`}
     />
   );
 }

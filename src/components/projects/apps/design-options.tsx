@@ -113,12 +113,8 @@ export function DesignOptionCard({
           <StatusPill
             tone="accent"
             className="absolute top-2 right-2 bg-primary text-primary-foreground"
-            label={
-              <>
-                <Check aria-hidden="true" className="size-3" />
-                Picked
-              </>
-            }
+            icon={Check}
+            label="Picked"
           />
         ) : null
       }

@@ -62,19 +62,7 @@ function Proposed({
         icon={<Terminal />}
         title={card.title}
         description={card.description}
-        badge={
-          destructive ? (
-            <StatusPill
-              tone="danger"
-              label={
-                <>
-                  <TriangleAlert aria-hidden="true" className="size-3" />
-                  Destructive
-                </>
-              }
-            />
-          ) : null
-        }
+        badge={destructive ? <StatusPill tone="danger" icon={TriangleAlert} label="Destructive" /> : null}
       />
       {folder ? (
         <p className="break-all text-muted-foreground text-xs">
