@@ -131,16 +131,11 @@ function AutomationForm({
       description={description}
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button size="sm" type="submit" form="automation" disabled={!ready}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            {action}
-          </Button>
-        </>
+      action={
+        <Button size="sm" type="submit" form="automation" disabled={!ready}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          {action}
+        </Button>
       }
     >
       <form

@@ -50,16 +50,11 @@ export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClo
       width="narrow"
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button size="sm" disabled={!wanted || busy} onClick={submit}>
-            {busy ? <Spinner className="text-inherit" /> : <FolderPlus aria-hidden="true" />}
-            Create & Open
-          </Button>
-        </>
+      action={
+        <Button size="sm" disabled={!wanted || busy} onClick={submit}>
+          {busy ? <Spinner className="text-inherit" /> : <FolderPlus aria-hidden="true" />}
+          Create & Open
+        </Button>
       }
     >
       <Input

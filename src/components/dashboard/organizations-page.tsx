@@ -106,20 +106,15 @@ function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: (
       width="narrow"
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button
-            size="sm"
-            variant={deleting ? 'destructive' : 'default'}
-            disabled={busy || !name.trim()}
-            onClick={run}
-          >
-            {action[editing.kind]}
-          </Button>
-        </>
+      action={
+        <Button
+          size="sm"
+          variant={deleting ? 'destructive' : 'default'}
+          disabled={busy || !name.trim()}
+          onClick={run}
+        >
+          {action[editing.kind]}
+        </Button>
       }
     >
       {deleting ? (

@@ -323,14 +323,7 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
           title="New project"
           description="A place for one piece of software and everything about it."
           onClose={() => setModal(false)}
-          footer={
-            <>
-              <Button size="sm" variant="ghost" onClick={() => setModal(false)}>
-                Cancel
-              </Button>
-              <Button size="sm">Create</Button>
-            </>
-          }
+          action={<Button size="sm">Create</Button>}
         >
           <Field label="Name">{(control) => <Input {...control} placeholder="Bakery website" />}</Field>
         </Modal>

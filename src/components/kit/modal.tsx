@@ -3,6 +3,7 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import type { ReactNode } from 'react';
+import { Button } from './button';
 import { cn } from './cn';
 import { useReturnFocus } from './use-return-focus';
 
@@ -21,6 +22,7 @@ export function Modal({
   description,
   onClose,
   width = 'normal',
+  action,
   footer,
   busy = false,
   filled = false,
@@ -31,7 +33,9 @@ export function Modal({
   description?: ReactNode;
   onClose: () => void;
   width?: keyof typeof WIDTH;
-  /** Buttons at the lower right; the one to press stands last. */
+  /** The button that does it, at the lower right. One that cancels stands before it. */
+  action?: ReactNode;
+  /** All that stands there, for a dialog that offers something else; the button to press stands last. */
   footer?: ReactNode;
   /** While something is being saved, neither Escape nor a click outside closes it. */
   busy?: boolean;
@@ -86,9 +90,14 @@ export function Modal({
               </Primitive.Close>
             </header>
             <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5">{children}</div>
-            {footer ? (
+            {action || footer ? (
               <footer className="flex items-center justify-end gap-2 border-t bg-surface px-5 py-3">
-                {footer}
+                {action ? (
+                  <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+                    Cancel
+                  </Button>
+                ) : null}
+                {action ?? footer}
               </footer>
             ) : null}
           </Primitive.Content>

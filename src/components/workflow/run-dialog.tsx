@@ -62,21 +62,16 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
       title="Run Workflow"
       description={`Execute "${workflow.name}" manually with optional input data.`}
       onClose={() => onOpenChange(false)}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" onClick={() => onOpenChange(false)}>
-            Cancel
-          </Button>
-          <Button
-            size="sm"
-            disabled={running || unsupported}
-            title={unsupported ? 'Not supported in Brimlet Code yet' : undefined}
-            onClick={() => void run()}
-          >
-            {running ? <Spinner className="text-inherit" /> : <Play />}
-            Run
-          </Button>
-        </>
+      action={
+        <Button
+          size="sm"
+          disabled={running || unsupported}
+          title={unsupported ? 'Not supported in Brimlet Code yet' : undefined}
+          onClick={() => void run()}
+        >
+          {running ? <Spinner className="text-inherit" /> : <Play />}
+          Run
+        </Button>
       }
     >
       <p className="mb-4 flex items-center gap-2 text-muted-foreground text-sm">

@@ -305,16 +305,11 @@ function NewWorkflow({
       width="narrow"
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button size="sm" type="submit" form="new-workflow" disabled={busy || !name.trim()}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            Create
-          </Button>
-        </>
+      action={
+        <Button size="sm" type="submit" form="new-workflow" disabled={busy || !name.trim()}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Create
+        </Button>
       }
     >
       <form

@@ -50,16 +50,11 @@ export function NewSubAgentDialog({
       description="A specialist with instructions, skills and a folder of its own in this project."
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" form={formId} size="sm" disabled={busy || !draft.name.trim()}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            Create agent
-          </Button>
-        </>
+      action={
+        <Button type="submit" form={formId} size="sm" disabled={busy || !draft.name.trim()}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Create agent
+        </Button>
       }
     >
       <form id={formId} onSubmit={create} className="space-y-4">

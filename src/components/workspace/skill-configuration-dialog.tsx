@@ -26,15 +26,10 @@ export function SkillConfigurationDialog({
       title="Configuration Required"
       description={`${skill} needs the following to work`}
       onClose={onCancel}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" onClick={onCancel}>
-            Cancel
-          </Button>
-          <Button size="sm" type="submit" form="skill-configuration" disabled={!complete}>
-            Install Skill
-          </Button>
-        </>
+      action={
+        <Button size="sm" type="submit" form="skill-configuration" disabled={!complete}>
+          Install Skill
+        </Button>
       }
     >
       <form

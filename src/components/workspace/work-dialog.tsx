@@ -40,16 +40,11 @@ export function WorkDialog({
   return (
     <Modal
       {...{ title, description, busy, onClose }}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" form={form} size="sm" disabled={busy || !ready}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            {action}
-          </Button>
-        </>
+      action={
+        <Button type="submit" form={form} size="sm" disabled={busy || !ready}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          {action}
+        </Button>
       }
     >
       <form id={form} onSubmit={submit} className="space-y-4">

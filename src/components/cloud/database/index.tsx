@@ -226,16 +226,11 @@ function DeleteTableDialog({
       width="narrow"
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button size="sm" variant="destructive" disabled={busy} onClick={remove}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            Delete table
-          </Button>
-        </>
+      action={
+        <Button size="sm" variant="destructive" disabled={busy} onClick={remove}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Delete table
+        </Button>
       }
     >
       <WriteProblemNote problem={problem} />

@@ -18,11 +18,8 @@ export const DeleteDecisionDialog = ({
     title={`Delete the decision “${title}”?`}
     description="Its record and file are removed. To retire a decision that was really made, mark it superseded instead."
     onClose={onClose}
-    footer={
+    action={
       <>
-        <Button size="sm" variant="ghost" onClick={onClose}>
-          Cancel
-        </Button>
         <Button size="sm" variant="outline" onClick={onRetire}>
           Mark superseded
         </Button>

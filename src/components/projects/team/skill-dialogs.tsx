@@ -48,22 +48,17 @@ export function AddSkillPicker({
       title={`Add a skill to ${roleLabel}`}
       description="Already on this computer. The role reads one only when a task actually calls for it."
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" onClick={onClose}>
-            Cancel
-          </Button>
-          <Button
-            size="sm"
-            disabled={ticked.length === 0}
-            onClick={() => {
-              onAdd([...ticked]);
-              onClose();
-            }}
-          >
-            {ticked.length > 0 ? `Add ${ticked.length}` : 'Add'}
-          </Button>
-        </>
+      action={
+        <Button
+          size="sm"
+          disabled={ticked.length === 0}
+          onClick={() => {
+            onAdd([...ticked]);
+            onClose();
+          }}
+        >
+          {ticked.length > 0 ? `Add ${ticked.length}` : 'Add'}
+        </Button>
       }
     >
       <Input
@@ -214,16 +209,11 @@ export function InstallSkillDialog({
       width="narrow"
       busy={busy}
       onClose={onClose}
-      footer={
-        <>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button size="sm" type="submit" form={form} disabled={busy || !repo.trim()}>
-            {busy ? <Spinner className="text-inherit" /> : null}
-            Install
-          </Button>
-        </>
+      action={
+        <Button size="sm" type="submit" form={form} disabled={busy || !repo.trim()}>
+          {busy ? <Spinner className="text-inherit" /> : null}
+          Install
+        </Button>
       }
     >
       <form id={form} onSubmit={install} className="space-y-4">

@@ -37,15 +37,10 @@ export function NextStepDialog({
       title={title}
       description="This is what will be sent as your next message. Edit it if it is not quite what you meant."
       onClose={() => onOpenChange(false)}
-      footer={
-        <>
-          <Button variant="ghost" size="sm" onClick={() => onOpenChange(false)}>
-            Cancel
-          </Button>
-          <Button size="sm" disabled={!text.trim()} onClick={send}>
-            Send it
-          </Button>
-        </>
+      action={
+        <Button size="sm" disabled={!text.trim()} onClick={send}>
+          Send it
+        </Button>
       }
     >
       <Textarea
