@@ -2,10 +2,10 @@ import type { ApprovalSurface } from '@/common/channels/shell';
 import type { ApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { takeHandsOff } from '@/system/hands-off';
 import { pageChannels } from '@/system/page-channels';
-import { createAppWindow } from './app-window';
 import { configManager } from './config-manager';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
+import { createFloatingWindow } from './floating-window';
 
 const WIDTH = 420;
 const MIN_HEIGHT = 148;
@@ -82,22 +82,14 @@ export function closeApprovalHud(): void {
 }
 
 function createHudWindow(localhostUrl: string): void {
-  const window = createAppWindow({
+  const window = createFloatingWindow({
     ...placement(),
     width: WIDTH,
     height: MIN_HEIGHT,
-    show: false,
-    frame: false,
-    transparent: true,
-    backgroundColor: '#00000000',
     // The card draws its own, clipped to its corners.
     hasShadow: false,
     resizable: false,
-    minimizable: false,
-    maximizable: false,
     fullscreenable: false,
-    skipTaskbar: true,
-    alwaysOnTop: true,
     // A throttled clock would show time left that the daemon no longer gives.
     webPreferences: { backgroundThrottling: false },
   });

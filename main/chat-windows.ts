@@ -1,6 +1,6 @@
-import { createAppWindow } from './app-window';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
+import { createFloatingWindow } from './floating-window';
 
 const CHAT_WIDTH = 440;
 const CHAT_MIN_WIDTH = 320;
@@ -38,20 +38,12 @@ export function createChatWindow(localhostUrl: string): BrowserWindow {
     return newest.window;
   }
 
-  const window = createAppWindow({
+  const window = createFloatingWindow({
     width: CHAT_WIDTH,
     height: Math.round(screen.getPrimaryDisplay().workAreaSize.height / 2),
     minWidth: CHAT_MIN_WIDTH,
     minHeight: CHAT_MIN_HEIGHT,
-    show: false,
-    frame: false,
-    minimizable: false,
-    maximizable: false,
     fullscreenable: false,
-    skipTaskbar: true,
-    alwaysOnTop: true,
-    transparent: true,
-    backgroundColor: '#00000000',
     hasShadow: true,
     roundedCorners: true,
     ...(process.platform === 'darwin' ? { vibrancy: 'under-window', visualEffectState: 'active' } : {}),

@@ -1,7 +1,6 @@
 import type { DeckLayout, DeckMode, DeckReveal, DeckSettings, DeckSnapshot } from '@/common/channels/shell';
 import type { PageCaller } from '@/system/page-channels';
 import { pageChannels } from '@/system/page-channels';
-import { createAppWindow } from './app-window';
 import { push } from './channels/register';
 import { isChatPage } from './chat-windows';
 import {
@@ -16,6 +15,7 @@ import {
 import { configManager } from './config-manager';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
+import { createFloatingWindow } from './floating-window';
 import { openInMainWindow } from './main-window';
 import { playFloatingNotificationTick } from './notification-window';
 import { isAppRoute } from './window-open.pure';
@@ -236,12 +236,8 @@ function takeMeasurement(height: unknown): void {
 }
 
 function createDeckWindow(localhostUrl: string): BrowserWindow {
-  const window = createAppWindow({
+  const window = createFloatingWindow({
     ...boundsFor(activeWorkArea(), deckMode, layout, MIN_HEIGHT),
-    show: false,
-    frame: false,
-    transparent: true,
-    backgroundColor: '#00000000',
     roundedCorners: true,
     // The page draws its own, clipped to its corners.
     hasShadow: false,
@@ -249,11 +245,7 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
       ? { vibrancy: 'under-window' as const, visualEffectState: 'active' as const }
       : {}),
     resizable: false,
-    minimizable: false,
-    maximizable: false,
     fullscreenable: false,
-    skipTaskbar: true,
-    alwaysOnTop: true,
     // Its clock is watched while another application has the focus.
     webPreferences: { backgroundThrottling: false },
   });

@@ -1,6 +1,6 @@
-import { createAppWindow } from './app-window';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
+import { createFloatingWindow } from './floating-window';
 
 const WIDTH = 380;
 const HEIGHT = 132;
@@ -21,24 +21,16 @@ export function getNotificationWindow(): BrowserWindow | null {
 export function createNotificationWindow(localhostUrl: string, title: string, body: string): void {
   closeNotificationWindow();
   const [encodedTitle, encodedBody] = [encodeURIComponent(title), encodeURIComponent(body)];
-  const window = createAppWindow({
+  const window = createFloatingWindow({
     x: screen.getPrimaryDisplay().workAreaSize.width - WIDTH - MARGIN,
     y: TOP,
     width: WIDTH,
     height: HEIGHT,
-    show: false,
-    frame: false,
     // The page draws a card with its own shadow; the system's would outline the whole window.
-    transparent: true,
-    backgroundColor: '#00000000',
     hasShadow: false,
     resizable: false,
     movable: false,
     focusable: false,
-    minimizable: false,
-    maximizable: false,
-    skipTaskbar: true,
-    alwaysOnTop: true,
     webPreferences: {
       devTools: false,
       additionalArguments: [`--notification-title=${encodedTitle}`, `--notification-body=${encodedBody}`],

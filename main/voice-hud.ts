@@ -2,10 +2,10 @@ import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import type { PagePushes } from '@/common/channels';
 import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
 import { pageChannels } from '@/system/page-channels';
-import { createAppWindow } from './app-window';
 import { push } from './channels/register';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
+import { createFloatingWindow } from './floating-window';
 import { getMainWindow } from './main-window';
 
 const HUD_DEFAULT_WIDTH = 580;
@@ -136,7 +136,7 @@ export function toggleVoiceHud(localhostUrl: string): void {
 
 function createHudWindow(localhostUrl: string, showWhenReady: boolean): void {
   const { width } = screen.getPrimaryDisplay().workAreaSize;
-  const window = createAppWindow({
+  const window = createFloatingWindow({
     x: Math.round((width - HUD_DEFAULT_WIDTH) / 2),
     y: 0,
     width: HUD_DEFAULT_WIDTH,
@@ -145,16 +145,8 @@ function createHudWindow(localhostUrl: string, showWhenReady: boolean): void {
     minHeight: HUD_MIN_HEIGHT,
     maxWidth: HUD_MAX_WIDTH,
     maxHeight: HUD_MAX_HEIGHT,
-    show: false,
-    frame: false,
     // The page's card is all there is to see; the system's material and shadow would fill the window.
-    transparent: true,
-    backgroundColor: '#00000000',
     hasShadow: false,
-    minimizable: false,
-    maximizable: false,
-    skipTaskbar: true,
-    alwaysOnTop: true,
     // The live transcript keeps its pace while another application has the focus.
     webPreferences: { backgroundThrottling: false },
   });
