@@ -1,9 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startDevServer, stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { publishHandshake } from '@/quarn/host/handshake';
+import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
 
@@ -66,12 +65,7 @@ beforeAll(async () => {
     ...{ projectId: account.project, webAppId: app, localPath: folder },
   });
 
-  const tool = join(home, 'brimlet.cjs');
-  const entryPoints = ['cli/index.ts'];
-  await build({ entryPoints, bundle: true, platform: 'node', format: 'cjs', outfile: tool });
-  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
-  chmodSync(join(agents.bin, 'brimlet'), 0o755);
-  await publishHandshake(daemon.daemon.getSession());
+  await addBrimletTool(agents, daemon);
 }, 60_000);
 afterAll(async () => {
   await stopAllDevServers();

@@ -1,58 +1,25 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { publishHandshake } from '@/quarn/host/handshake';
-import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { addBrimletTool } from '@/test/brimlet-tool';
+import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
 
 /** A computer with a project's folder, Claude Code and the `brimlet` tool, signed in to a cloud. */
-const home = mkdtempSync(join(tmpdir(), 'turn-'));
+const { home, cloud, account, daemon } = await startComputer();
 const folder = join(home, 'brimlet/work/shop');
-let cloud: RunningCloud;
-let account: TestAccount;
-let daemon: TestDaemon;
 let agents: FakeAgents;
 
 // Real processes on a computer that may be busy.
 vi.setConfig({ testTimeout: 60_000 });
 
 beforeAll(async () => {
-  vi.stubEnv('HOME', home);
   agents = fakeAgents();
-  cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
-  daemon = await startTestDaemon({
-    cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
-    projectId: account.project,
-  });
-  initUpstream(daemon.daemon.host);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
-
-  const tool = join(home, 'brimlet.cjs');
-  await build({
-    entryPoints: ['cli/index.ts'],
-    bundle: true,
-    platform: 'node',
-    format: 'cjs',
-    outfile: tool,
-  });
-  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
-  chmodSync(join(agents.bin, 'brimlet'), 0o755);
-  await publishHandshake(daemon.daemon.getSession());
+  await addBrimletTool(agents, daemon);
 }, 60_000);
-afterAll(async () => {
-  daemon.stop();
-  await cloud.close();
-  agents.remove();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+afterAll(() => agents.remove());
 
 test('an agent answers a message, is seen at work, and goes on with the answer of the owner', async () => {
   agents.turn('claude', [

@@ -1,9 +1,8 @@
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { publishHandshake } from '@/quarn/host/handshake';
+import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
 
@@ -108,12 +107,7 @@ test('an agent works on a card and writes down what it learned', async () => {
   expect((await daemon.post(`${at}/dispatch`)).body.error.message).toMatch(/^Codex isn’t ready/);
   expect((await daemon.patch(at, { delegateAgentType: null })).body.data.status).toBe('backlog');
 
-  const tool = join(home, 'brimlet.cjs');
-  const options = { bundle: true, platform: 'node', format: 'cjs' } as const;
-  await build({ ...options, entryPoints: ['cli/index.ts'], outfile: tool });
-  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
-  chmodSync(join(agents.bin, 'brimlet'), 0o755);
-  await publishHandshake(daemon.daemon.getSession());
+  await addBrimletTool(agents, daemon);
 
   const commands = [
     'brimlet decision create "One provider" --context "Two would cost more" --decision "The first" --json',

@@ -1,10 +1,8 @@
-import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
-import { publishHandshake } from '@/quarn/host/handshake';
 import { setPageChannels } from '@/system/page-channels';
+import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, run, say, write } from '@/test/fake-agents';
 
@@ -22,17 +20,7 @@ beforeAll(async () => {
     broadcast: (_, event) => changes.push(event as TaskChangedEvent),
     sendTo: () => {},
   });
-  const tool = join(home, 'brimlet.cjs');
-  await build({
-    entryPoints: ['cli/index.ts'],
-    bundle: true,
-    platform: 'node',
-    format: 'cjs',
-    outfile: tool,
-  });
-  writeFileSync(join(agents.bin, 'brimlet'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`);
-  chmodSync(join(agents.bin, 'brimlet'), 0o755);
-  await publishHandshake(daemon.daemon.getSession());
+  await addBrimletTool(agents, daemon);
 }, 60_000);
 afterAll(async () => {
   setPageChannels(undefined);
