@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ChevronRight, StickyNote } from 'lucide-react';
+import { Check, StickyNote } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
 import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
@@ -8,7 +8,7 @@ import { roleMeta } from '@/common/tasks/roles.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
-import { cn, ErrorNote, IconRenderer, Spinner } from '@/src/components/kit';
+import { cn, ErrorNote, FoldMark, IconRenderer, Spinner } from '@/src/components/kit';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -94,10 +94,7 @@ function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask
             <span className="block truncate text-faint text-xs">{facts.filter(Boolean).join(' · ')}</span>
           ) : null}
         </span>
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="size-4 shrink-0 text-faint" />
       </button>
       {open ? (
         <div className="space-y-1.5 pt-1 pr-1.5 pb-2 pl-8 text-muted-foreground">

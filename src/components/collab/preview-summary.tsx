@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronRight, Folder, Globe, SquareTerminal } from 'lucide-react';
+import { Folder, Globe, SquareTerminal } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
@@ -9,7 +9,7 @@ import type { TaskArtifact } from '@/src/actions/task-records';
 import { getAppIcon } from '@/src/components/common/app-icons';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, cn, EmptyState, ErrorNote, FoldMark, Spinner } from '@/src/components/kit';
 import {
   deduplicateArtifacts,
   getActionButtonLabel,
@@ -83,10 +83,7 @@ function Group({ task, artifacts }: Pick<ThreadEntry, 'task' | 'artifacts'>) {
         onClick={() => setOpen(!open)}
         className="bm-focus flex h-8 w-full items-center gap-2 rounded-md px-2 text-left hover:bg-accent"
       >
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('size-3.5 shrink-0 text-faint transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="size-3.5 shrink-0 text-faint" />
         <span
           aria-hidden="true"
           className={cn('size-2 shrink-0 rounded-full', DOT[task.status] ?? 'bg-(--bm-border-control)')}

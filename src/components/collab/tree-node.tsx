@@ -1,13 +1,12 @@
 'use client';
 
-import { ChevronRight } from 'lucide-react';
 import { type MouseEvent, useEffect, useState } from 'react';
 import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
 import { joinPath } from '@/common/files/path-text.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import type { FileTreeNode } from '@/src/components/common/file-tree';
-import { cn, Spinner } from '@/src/components/kit';
+import { cn, FoldMark, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { rowIndent } from './tree-indent.pure';
 import { TreeNameInput } from './tree-name-input';
@@ -103,12 +102,7 @@ export function CollabTreeNode({
           selected && 'bg-primary-soft hover:bg-primary-soft',
         )}
       >
-        {isDirectory ? (
-          <ChevronRight
-            aria-hidden="true"
-            className={cn('size-3 shrink-0 text-faint transition-transform', open && 'rotate-90')}
-          />
-        ) : null}
+        {isDirectory ? <FoldMark open={open} className="size-3 shrink-0 text-faint" /> : null}
         {getFileIcon(name, isDirectory, open, 15)}
         <span className="ml-0.5 min-w-0 flex-1 truncate" title={name}>
           {name}

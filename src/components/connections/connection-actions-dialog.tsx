@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, Play } from 'lucide-react';
+import { Play } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
@@ -15,9 +15,9 @@ import {
 import {
   Button,
   Chip,
-  cn,
   ErrorNote,
   Field,
+  FoldMark,
   Input,
   Modal,
   Mono,
@@ -142,10 +142,7 @@ function ActionCard(props: ActionProps) {
           onClick={() => setExpanded(!expanded)}
           className="bm-focus mt-1 flex items-center gap-1 rounded-sm text-faint text-xs hover:text-foreground"
         >
-          <ChevronDown
-            aria-hidden="true"
-            className={cn('size-3.5 transition-transform', !expanded && '-rotate-90')}
-          />
+          <FoldMark open={expanded} className="size-3.5" />
           {parameterLine(properties.map(([key]) => key))}
         </button>
       ) : null}

@@ -14,6 +14,7 @@ export * from './dialog';
 export { ErrorNote } from './error-note';
 export { Field, Input, Label, Textarea } from './field';
 export * from './fields';
+export { FoldMark } from './fold-mark';
 export * from './folder-status-icons';
 export { IconRenderer } from './icon-renderer';
 export { Modal } from './modal';

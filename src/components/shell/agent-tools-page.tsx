@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, SlidersHorizontal } from 'lucide-react';
+import { SlidersHorizontal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import {
@@ -9,7 +9,7 @@ import {
   getUserBridgeDevice,
   setDeviceTool,
 } from '@/src/actions/bridge-devices';
-import { Button, cn, EmptyState, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
+import { Button, EmptyState, FoldMark, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsPage } from './settings-frame';
@@ -194,10 +194,7 @@ function Category({
           onClick={() => setOpen(!open)}
           className="bm-focus flex min-w-0 flex-1 items-center gap-3 rounded-lg px-4 py-3 text-left"
         >
-          <ChevronDown
-            aria-hidden="true"
-            className={cn('size-4 shrink-0 text-faint transition-transform', !open && '-rotate-90')}
-          />
+          <FoldMark open={open} className="size-4 shrink-0 text-faint" />
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-2 font-medium">
               {name}

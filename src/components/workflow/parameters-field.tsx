@@ -1,9 +1,8 @@
 'use client';
 
-import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { isRecord, parseJson } from '@/common/daemon/json.pure';
-import { Button, cn, Textarea } from '@/src/components/kit';
+import { Button, FoldMark, Textarea } from '@/src/components/kit';
 import type { WorkflowParameters } from './workflow-daemon-client';
 
 /** All parameters of a node as they are stored. What doesn't parse changes nothing. */
@@ -39,7 +38,7 @@ export function ParametersField({
         aria-expanded={open}
         onClick={() => setOpen((shown) => !shown)}
       >
-        <ChevronDown aria-hidden="true" className={cn('transition-transform', !open && '-rotate-90')} />
+        <FoldMark open={open} />
         Parameters (JSON)
       </Button>
       {open ? (

@@ -1,13 +1,13 @@
 'use client';
 
-import { ChevronRight, FileText, X } from 'lucide-react';
+import { FileText, X } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { buildFileTree, type FileTreeNode } from '@/src/components/common/file-tree';
-import { cn, EmptyState, IconButton, Mono, Spinner } from '@/src/components/kit';
+import { cn, EmptyState, FoldMark, IconButton, Mono, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const HIDDEN = ['node_modules', '.git'];
@@ -157,14 +157,7 @@ function TreeRow({
           isSelected && 'bg-primary-soft hover:bg-primary-soft',
         )}
       >
-        <ChevronRight
-          aria-hidden="true"
-          className={cn(
-            'size-3 shrink-0 text-faint transition-transform',
-            open && 'rotate-90',
-            !isDirectory && 'invisible',
-          )}
-        />
+        <FoldMark open={open} className={cn('size-3 shrink-0 text-faint', !isDirectory && 'invisible')} />
         {getFileIcon(name, isDirectory, open, 15)}
         <span className="min-w-0 flex-1 truncate">{name}</span>
         {isDirectory ? null : <span className="shrink-0 text-faint text-xs">{formatFileSize(size)}</span>}

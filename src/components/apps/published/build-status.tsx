@@ -1,11 +1,11 @@
 'use client';
 
-import { ChevronRight, CircleAlert, CircleCheck, Terminal } from 'lucide-react';
+import { CircleAlert, CircleCheck, Terminal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import { useLogEnd } from '@/src/components/common/use-log-end';
-import { cn, Spinner } from '@/src/components/kit';
+import { cn, FoldMark, Spinner } from '@/src/components/kit';
 
 const isRunning = (stage?: DeployStage | null) => stage === 'building' || stage === 'queued';
 const hasFailed = (stage?: DeployStage | null) => stage === 'failed' || stage === 'cancelled';
@@ -94,10 +94,7 @@ export function BuildLogPanel({
         onClick={() => setOpen(!open)}
         className="bm-focus flex h-8 w-full items-center gap-1.5 rounded-md px-2.5 text-muted-foreground hover:text-foreground"
       >
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('size-3.5 transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="size-3.5" />
         <Terminal aria-hidden="true" className="size-3.5" />
         <span className="font-medium">Build logs</span>
         {logs.length > 0 ? <span className="text-faint tabular-nums">{logs.length}</span> : null}

@@ -1,13 +1,12 @@
 'use client';
 
-import { ChevronRight } from 'lucide-react';
 import Link from 'next/link';
 import { useCallback, useEffect, useState } from 'react';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
-import { Button, cn, ErrorNote, Skeleton } from '@/src/components/kit';
+import { Button, ErrorNote, FoldMark, Skeleton } from '@/src/components/kit';
 import { dedupeArtifacts } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { useBoardTasks, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
@@ -88,10 +87,7 @@ function DeliverablesCard({
           onClick={() => setOpen(!open)}
           className="bm-focus flex min-w-0 flex-1 items-center gap-2 rounded-lg px-3 py-3 text-left"
         >
-          <ChevronRight
-            aria-hidden="true"
-            className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-90')}
-          />
+          <FoldMark open={open} className="size-4 shrink-0 text-faint" />
           <span className="truncate font-medium">{task.title}</span>
           <span className="shrink-0 text-faint text-xs">{plural(handed.length, 'item')}</span>
         </button>

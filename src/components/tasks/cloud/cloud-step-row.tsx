@@ -1,11 +1,11 @@
 'use client';
 
-import { ChevronRight, CircleSlash, CircleX, ExternalLink } from 'lucide-react';
+import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { cn, Spinner } from '@/src/components/kit';
+import { cn, FoldMark, Spinner } from '@/src/components/kit';
 import { cardOf, GenUIRenderer } from '@/src/components/tasks/genui/genui-renderer';
 import { formatStepResults } from '@/src/components/tasks/steps/step-results.pure';
 import { StepResultsBlock } from '@/src/components/tasks/steps/step-results-block';
@@ -64,10 +64,7 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
         className="bm-focus flex w-full items-start gap-2 rounded-md px-2 py-1.5 text-left hover:bg-accent"
       >
         {row}
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('mt-0.5 size-4 shrink-0 text-faint transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="mt-0.5 size-4 shrink-0 text-faint" />
       </button>
       {open ? (
         <div className="mt-1 mb-2 ml-8 space-y-2">

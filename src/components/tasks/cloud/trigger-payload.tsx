@@ -1,10 +1,9 @@
 'use client';
 
-import { ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import { plural, titleCase } from '@/common/text/title-case.pure';
-import { cn, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
+import { FoldMark, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
 
 const countOf = (value: unknown) =>
   Array.isArray(value) ? value.length : isRecord(value) ? Object.keys(value).length : 1;
@@ -55,10 +54,7 @@ function Fold({
         onClick={() => setOpen(!open)}
         className="bm-focus flex w-full items-center gap-1.5 rounded-sm py-0.5 text-left"
       >
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('size-3.5 text-faint transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="size-3.5 text-faint" />
         <span className="font-medium">{title}</span>
         {open ? null : <span className="text-faint text-xs">{detail}</span>}
       </button>

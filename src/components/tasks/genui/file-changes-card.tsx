@@ -1,7 +1,6 @@
 'use client';
 
 import {
-  ChevronRight,
   Copy,
   File,
   FilePenLine,
@@ -13,7 +12,7 @@ import {
 } from 'lucide-react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Checkbox, cn, StatusPill, type Tone } from '@/src/components/kit';
+import { Button, Checkbox, cn, FoldMark, StatusPill, type Tone } from '@/src/components/kit';
 import { anything, flag, maybe, record, records, text, texts } from './card-data.pure';
 import {
   CodePanel,
@@ -168,7 +167,7 @@ function Row({
             aria-label={`Details of ${path}`}
             onClick={onOpen}
           >
-            <ChevronRight aria-hidden="true" className={cn('transition-transform', open && 'rotate-90')} />
+            <FoldMark open={open} />
           </Button>
         ) : (
           <span className="w-6" />

@@ -1,12 +1,12 @@
 'use client';
 
-import { Check, ChevronRight } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { getFileIcon } from '@/src/components/common/file-icons';
-import { Button, cn, StatusDot } from '@/src/components/kit';
+import { Button, cn, FoldMark, StatusDot } from '@/src/components/kit';
 import { ArtifactDialog } from '@/src/components/tasks/artifacts/artifact-dialog';
 import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
 import { ArtifactActions } from '@/src/components/tasks/artifacts/artifact-open-dialog';
@@ -126,10 +126,7 @@ function Part({
             {done} of {total}
           </span>
         ) : null}
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('size-3.5 text-faint transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="size-3.5 text-faint" />
       </button>
       {open ? (
         <div className="space-y-4 px-4 pt-1 pb-4 pl-10.5">

@@ -1,9 +1,8 @@
 'use client';
 
-import { ChevronRight } from 'lucide-react';
 import Link from 'next/link';
 import { type ReactNode, useState } from 'react';
-import { Button, cn, Skeleton } from '@/src/components/kit';
+import { Button, FoldMark, Skeleton } from '@/src/components/kit';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
 import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
@@ -34,7 +33,7 @@ export function TaskOutputs({
       <div className="flex items-center gap-1 pr-3 transition-colors hover:bg-accent">
         {children}
         <Button variant="ghost" size="xs" aria-expanded={open} onClick={() => setOpen(!open)}>
-          <ChevronRight aria-hidden="true" className={cn('transition-transform', open && 'rotate-90')} />
+          <FoldMark open={open} />
           Outputs
         </Button>
         <Button asChild variant="ghost" size="xs">

@@ -1,10 +1,10 @@
 'use client';
 
-import { Check, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
+import { Check, MessageCircleQuestionMark } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
-import { cn } from '@/src/components/kit';
+import { FoldMark } from '@/src/components/kit';
 import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import type { AskHistoryEntry } from './ask-history.pure';
 import { useKeptState } from './kept-state';
@@ -56,10 +56,7 @@ export function AnsweredAskCard({
           )}
           <span className="sr-only"> View details</span>
         </span>
-        <ChevronRight
-          aria-hidden="true"
-          className={cn('size-3.5 shrink-0 text-faint transition-transform', open && 'rotate-90')}
-        />
+        <FoldMark open={open} className="size-3.5 shrink-0 text-faint" />
       </button>
       {open ? (
         <div className="space-y-3 border-t px-3 py-3">

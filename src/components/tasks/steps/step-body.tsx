@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ChevronRight, X } from 'lucide-react';
+import { Check, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { toAgentAsk } from '@/common/cards/ai-request';
@@ -11,7 +11,7 @@ import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { ConnectionChip } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
-import { CopyButton, cn } from '@/src/components/kit';
+import { CopyButton, cn, FoldMark } from '@/src/components/kit';
 import { AnsweredAskCard } from './answered-ask-card';
 import { readBrimletStep, type StepReceipt } from './brimlet-steps.pure';
 import { StepDiffView, StepFileHeader, StepReadView } from './step-file-views';
@@ -183,7 +183,7 @@ function CommandLine({ command }: { command: string }) {
         className="bm-focus flex items-center gap-1 rounded-sm text-faint text-xs hover:text-foreground"
       >
         Command
-        <ChevronRight aria-hidden="true" className={cn('size-3 transition-transform', open && 'rotate-90')} />
+        <FoldMark open={open} className="size-3" />
       </button>
       {open ? (
         <div className="mt-1 flex items-start gap-1 rounded-lg border bg-sunken py-1.5 pr-1 pl-3">

@@ -1,10 +1,10 @@
 'use client';
 
-import { Check, ChevronRight, ImageOff, X } from 'lucide-react';
+import { Check, ImageOff, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
-import { cn, Skeleton } from '@/src/components/kit';
+import { cn, FoldMark, Skeleton } from '@/src/components/kit';
 import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import { useKeptState } from './kept-state';
@@ -118,10 +118,7 @@ export function PageCheckView({ pageCheck: { ok, issues, screenshotPath } }: { p
             className="bm-focus flex items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
           >
             What it found
-            <ChevronRight
-              aria-hidden="true"
-              className={cn('size-3 transition-transform', open && 'rotate-90')}
-            />
+            <FoldMark open={open} className="size-3" />
           </button>
         ) : null}
         {open ? (

@@ -1,6 +1,5 @@
 'use client';
 
-import { ChevronDown } from 'lucide-react';
 import { useId, useState } from 'react';
 import { titleCase } from '@/common/text/title-case.pure';
 import {
@@ -9,7 +8,7 @@ import {
   getAllComposioToolsForToolkit,
 } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { Button, cn, Field, Input } from '@/src/components/kit';
+import { Button, Field, FoldMark, Input } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { getNodeTypeDisplayName } from '@/src/constants/node-types';
 import { PanelFields, type TextField } from './panel-form';
@@ -132,7 +131,7 @@ function RawParameters({ parameters }: NodePanelProps) {
   return (
     <section>
       <Button variant="ghost" size="xs" className="-ml-2" aria-expanded={open} onClick={() => setOpen(!open)}>
-        <ChevronDown aria-hidden="true" className={cn('transition-transform', !open && '-rotate-90')} />
+        <FoldMark open={open} />
         Raw Parameters
       </Button>
       {open ? (

@@ -1,10 +1,10 @@
 'use client';
 
-import { Check, ChevronRight, Clock, Copy, type LucideIcon, TriangleAlert, X } from 'lucide-react';
+import { Check, Clock, Copy, type LucideIcon, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { AgentCard, CardVerdict } from '@/common/cards/agent-blocks.pure';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn } from '@/src/components/kit';
+import { Button, FoldMark } from '@/src/components/kit';
 import { useKeptState } from '@/src/components/tasks/steps/kept-state';
 import { CardFrame, type CardTone, Facts } from './card-frame';
 
@@ -36,10 +36,7 @@ export function ResultCard({ card, ...look }: CardProps) {
           className="bm-focus mt-1.5 flex items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
         >
           {changes.length > 0 ? `${section} ${changes.length}` : 'Details'}
-          <ChevronRight
-            aria-hidden="true"
-            className={cn('size-3.5 transition-transform', open && 'rotate-90')}
-          />
+          <FoldMark open={open} className="size-3.5" />
         </button>
       ) : null}
       {open && changes.length > 0 ? (
