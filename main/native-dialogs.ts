@@ -1,23 +1,15 @@
 import { readFile, stat } from 'node:fs/promises';
-import { basename, extname } from 'node:path';
+import { basename } from 'node:path';
 import { rememberChosenFolder } from '@/collab/access-roots';
 import { describeAttachment } from '@/collab/attachments';
 import { grantFileForRead } from '@/collab/read-grants';
 import type { ClassifiedPath, PickedImage, PickedPath } from '@/common/channels/shell';
+import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import type { OpenDialogOptions } from './desktop';
 import { BrowserWindow, dialog } from './desktop';
 import { getMainWindow, showMainWindow } from './main-window';
-
-const IMAGE_TYPES: Readonly<Record<string, string>> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
-  '.gif': 'image/gif',
-};
 
 const cancelled: PickedPath = { path: null, name: '' };
 const picked = (path: string): PickedPath => ({ path, name: basename(path) });
@@ -41,17 +33,15 @@ async function selectFile(): Promise<PickedPath> {
 }
 
 async function selectImage(): Promise<PickedImage> {
-  const extensions = Object.keys(IMAGE_TYPES).map((extension) => extension.slice(1));
   const [path] = await pick({
     title: 'Select Image',
     properties: ['openFile'],
-    filters: [{ name: 'Images', extensions }],
+    filters: [{ name: 'Images', extensions: [...PICTURES] }],
   });
   if (!path) return { ...cancelled, dataUrl: null };
   grantFileForRead(path);
-  const type = IMAGE_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
   const bytes = await readFile(path).catch(() => null);
-  return { ...picked(path), dataUrl: bytes && `data:${type};base64,${bytes.toString('base64')}` };
+  return { ...picked(path), dataUrl: bytes && `data:${mimeTypeOf(path)};base64,${bytes.toString('base64')}` };
 }
 
 async function selectAttachments() {

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { AgentFileInfo, WorkspaceSubAgent } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
+import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { writeWholeFile } from '@/system/whole-file';
 import {
@@ -16,16 +17,6 @@ import {
 import { AGENT_FILES, GUIDE } from './templates';
 
 const FOLDERS = ['workspace', 'outputs', 'skills', 'memory'];
-
-/** In the order in which a picture is looked for. */
-const IMAGE_TYPES = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
-  '.gif': 'image/gif',
-};
 
 const agentsFolder = (projectId: string) => join(workspaceProjectFolder(projectId), 'agents');
 
@@ -110,9 +101,10 @@ export async function copySubAgentImage(projectId: string, agentId: string, sour
 
 export async function readSubAgentImageAsDataUrl(projectId: string, agentId: string): Promise<string | null> {
   const folder = subAgentFolder(projectId, agentId);
-  for (const [extension, type] of Object.entries(IMAGE_TYPES)) {
-    const image = await readFile(join(folder, `avatar${extension}`)).catch(() => undefined);
-    if (image) return `data:${type};base64,${image.toString('base64')}`;
+  for (const ending of PICTURES) {
+    const name = `avatar.${ending}`;
+    const image = await readFile(join(folder, name)).catch(() => undefined);
+    if (image) return `data:${mimeTypeOf(name)};base64,${image.toString('base64')}`;
   }
   return null;
 }

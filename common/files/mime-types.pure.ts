@@ -39,6 +39,9 @@ export function mimeTypeOf(name: string): string {
   return Object.hasOwn(MIME_TYPES, ending) ? MIME_TYPES[ending]! : 'application/octet-stream';
 }
 
+/** The endings of pictures that every window can show. */
+export const PICTURES: readonly string[] = ['png', 'jpg', 'jpeg', 'webp', 'svg', 'gif'];
+
 /** Everything that a page loads, with its letters as they are meant. */
 const WEB_TYPES: Readonly<Record<string, string>> = {
   html: 'text/html; charset=utf-8',

@@ -1,6 +1,8 @@
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, join, sep } from 'node:path';
+import { extensionOf } from '@/common/files/extensions.pure';
+import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
 import { isInside, resolveInside } from '@/system/safe-path';
 import { isSkillName, skillPlaces, skillsFolder } from './skill-index';
@@ -43,14 +45,6 @@ const MAX_TEXT_BYTES = 120_000;
 const EXECUTABLE: ReadonlySet<string> = new Set(
   '.sh .bash .zsh .py .rb .pl .js .mjs .cjs .ts .php .ps1 .bat .cmd .command'.split(' '),
 );
-const IMAGE_TYPES = new Map([
-  ['.png', 'image/png'],
-  ['.jpg', 'image/jpeg'],
-  ['.jpeg', 'image/jpeg'],
-  ['.gif', 'image/gif'],
-  ['.webp', 'image/webp'],
-  ['.svg', 'image/svg+xml'],
-]);
 
 /** The names that can be used in a project, by name. */
 export async function discoverSkills(projectDir?: string): Promise<string[]> {
@@ -130,11 +124,12 @@ export async function readSkillFile(
   const path = folder && (await resolveInside(folder, rel));
   if (!path?.startsWith(folder + sep)) return null;
   const size = (await statOf(path))?.size ?? 0;
-  const type = IMAGE_TYPES.get(extname(path).toLowerCase());
-  const isImage = type !== undefined && size <= MAX_IMAGE_BYTES;
+  const isImage = PICTURES.includes(extensionOf(path)) && size <= MAX_IMAGE_BYTES;
   const bytes = await readHead(path, isImage ? MAX_IMAGE_BYTES : MAX_TEXT_BYTES).catch(() => null);
   if (!bytes) return null;
-  if (isImage) return { image: `data:${type};base64,${bytes.toString('base64')}`, truncated: false };
+  if (isImage) {
+    return { image: `data:${mimeTypeOf(path)};base64,${bytes.toString('base64')}`, truncated: false };
+  }
   if (bytes.subarray(0, 1_024).includes(0)) return null;
   // As a stream, so that a letter cut in two at the end isn't shown as a wrong one.
   const text = new TextDecoder().decode(bytes, { stream: true });
