@@ -41,7 +41,7 @@ export function prepareApps(): Promise<{ pages: string; browser: string }> {
 }
 
 /** Starts the app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
-export async function startApp(options: LaunchOptions = {}): Promise<App> {
+export async function startApp(options: LaunchOptions = {}, isSecondTry = false): Promise<App> {
   const { pages, browser } = await prepareApps();
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
   const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true });
@@ -74,6 +74,8 @@ export async function startApp(options: LaunchOptions = {}): Promise<App> {
     await app.start();
   } catch (error) {
     await app.stop();
+    // Chromium itself crashes as it starts, about once in a thousand times. The app says what to do then.
+    if (!isSecondTry && /has ended\. Start the app again/.test(app.log)) return startApp(options, true);
     throw error;
   }
   return app;
