@@ -93,6 +93,8 @@ export class App {
   page!: Page;
   readonly #process: ChildProcess;
   readonly #ended: Promise<number | null>;
+  /** It has ended, and all that it printed has been read. */
+  readonly #closed: Promise<unknown>;
   #browser: Browser | undefined;
   #log = '';
   #lastCall = 0;
@@ -106,6 +108,7 @@ export class App {
     this.cloud = cloud;
     this.#process = child;
     this.#ended = new Promise((done) => child.once('exit', done));
+    this.#closed = new Promise((done) => child.once('close', done));
     child.on('error', () => {}); // Told by its end.
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding('utf8').on('data', (text) => {
@@ -133,20 +136,16 @@ export class App {
         else fail(new Error(answer.error));
       };
       this.#process.on('message', onAnswer);
-      this.#process.send({ id, method, args }, (error) => error && fail(error));
+      // What can't be sent any more is told only once it is known why: the app has ended.
+      this.#process.send({ id, method, args }, (error) => error && this.#closed.then(() => fail(error)));
     });
   }
 
   async start(): Promise<void> {
-    // Only then all that it printed has been read; its channel closes a moment earlier.
-    const closed = new Promise((done) => this.#process.once('close', done));
-    await Promise.race([closed, this.#connect()]).catch((error) => {
-      if (this.#process.connected) throw error;
-    });
-    if (this.#process.connected) return;
-    throw new Error(
-      `The app ended with code ${await closed} before it showed a window. It printed:\n${this.#log}`,
-    );
+    const ended = this.#closed.then(() => true);
+    if (!(await Promise.race([ended, this.#connect()]))) return;
+    const code = this.#process.exitCode;
+    throw new Error(`The app ended with code ${code} before it showed a window. It printed:\n${this.#log}`);
   }
 
   async #connect(): Promise<void> {
