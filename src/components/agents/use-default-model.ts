@@ -85,16 +85,30 @@ export function useOwnModelChoice(agent: string): ModelChoice {
   return { model, effort };
 }
 
-/** Looking for this computer's agents can take longer than writing a short wish; a send waits for them. */
+/**
+ * Looking for this computer's agents can take longer than writing a short wish; a send waits for them. It fails when the
+ * page is left before: the message is there again when one comes back.
+ */
 export function useOnceKnown<T>(value: T | null): () => Promise<T> {
   const latest = useRef(value);
   latest.current = value;
-  const waiting = useRef<((known: T) => void)[]>([]);
+  const left = useRef(false);
+  const waiting = useRef<{ go: (known: T) => void; fail: (reason: Error) => void }[]>([]);
   useEffect(() => {
-    if (value !== null) for (const go of waiting.current.splice(0)) go(value);
+    if (value !== null) for (const { go } of waiting.current.splice(0)) go(value);
   }, [value]);
-  return () =>
-    latest.current !== null
-      ? Promise.resolve(latest.current)
-      : new Promise((known) => waiting.current.push(known));
+  useEffect(() => {
+    left.current = false;
+    return () => {
+      left.current = true;
+      for (const { fail } of waiting.current.splice(0)) fail(new Error(LEFT));
+    };
+  }, []);
+  return async () => {
+    if (latest.current !== null) return latest.current;
+    if (left.current) throw new Error(LEFT);
+    return new Promise((go, fail) => waiting.current.push({ go, fail }));
+  };
 }
+
+const LEFT = 'The page was left before this computer’s agents were known.';

@@ -93,7 +93,7 @@ function Questions({
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
       // Whoever has told what they want to do needs an agent that does it.
-      const leads = !again && (await needsAgent());
+      const leads = !again && (await needsAgent().catch(() => false));
       onClose();
       if (leads) router.push('/quarn/onboarding');
     } catch {

@@ -1,8 +1,17 @@
 // @vitest-environment jsdom
+import { setTimeout as sleep } from 'node:timers/promises';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import { type PromptFile, PromptInput, PromptInputSubmit, usePromptInput } from './prompt-input';
+import { useOnceKnown } from '@/src/components/agents/use-default-model';
+import { keepDraft, readDraft } from './drafts';
+import {
+  type PromptFile,
+  PromptInput,
+  PromptInputProvider,
+  PromptInputSubmit,
+  usePromptInput,
+} from './prompt-input';
 
 afterEach(cleanup);
 
@@ -66,4 +75,33 @@ test('files travel while the message is written, and a message waits for them', 
     files: [{ ...file, note: 'the old one' }],
   });
   expect(convert).toHaveBeenCalledTimes(2);
+});
+
+/** Sends once it knows something that it never gets to know. */
+function Waiting({ keeps, onSent }: { keeps: boolean; onSent: () => void }) {
+  const known = useOnceKnown<string>(null);
+  const send = async ({ text }: { text: string }) => {
+    if (keeps) keepDraft('here', text);
+    await known();
+    onSent();
+  };
+  return (
+    <PromptInputProvider draft="here">
+      <PromptInput onSubmit={send}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>
+  );
+}
+
+test.each([false, true])('a message that still waits as its page is left is there again', async (keeps) => {
+  const onSent = vi.fn();
+  keepDraft('here', 'A shop');
+  const { unmount } = render(<Waiting {...{ keeps, onSent }} />);
+  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+  expect(screen.getByLabelText<HTMLInputElement>('Text').value).toBe('');
+  unmount();
+  await sleep(0);
+  expect([readDraft('here'), onSent.mock.calls]).toEqual(['A shop', []]);
 });

@@ -98,7 +98,11 @@ function usePromptStore(draft?: string): PromptStore {
     (taken: TakenPrompt) => {
       // What was written meanwhile stays, below.
       const above = (written: string) => [taken.text, written].filter(Boolean).join('\n');
-      if (left.current) return keepDraft(draft, above(readDraft(draft)));
+      if (left.current) {
+        const kept = readDraft(draft);
+        // Some pages keep it themselves while it is sent.
+        return kept === taken.text ? undefined : keepDraft(draft, above(kept));
+      }
       setText(above);
       setFiles((known) => [...taken.files, ...known]);
     },
