@@ -116,7 +116,8 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
 /** What whoever leaves now is asked. */
 const leaveQuestion = () => {
   const publishes = unsaved.includes('publish');
-  const hasText = unsaved.some((holder) => holder !== 'publish');
+  // A page inside the window, such as an app that is looked at, may hold text that only it knows of.
+  const hasText = !publishes || unsaved.length > 1;
   const losses = [
     hasText && ['Some files have unsaved changes.', 'They are lost if you leave now.'],
     publishes && ['An app is about to be published.', 'If you leave now, you have to publish it again.'],
