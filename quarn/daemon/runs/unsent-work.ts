@@ -45,7 +45,10 @@ async function note(target: SyncTarget, reason?: string): Promise<void> {
 /** Why the cloud lacks the newest work on an app; nothing when it has it, however it got there. */
 export async function whyUnsent(webAppId: string): Promise<string | undefined> {
   const work = (await readUnsent())[webAppId];
-  return work && hasAppSource(work.folder) && !(await isUntouched(work.folder)) ? work.reason : undefined;
+  if (!work || !hasAppSource(work.folder)) return undefined;
+  if (!(await isUntouched(work.folder))) return work.reason;
+  // What is changed from now on is no unsent work yet.
+  await note(work);
 }
 
 export async function sendAgain(): Promise<void> {
