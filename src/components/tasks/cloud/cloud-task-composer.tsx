@@ -96,7 +96,8 @@ export function CloudTaskComposer({
       const given = files.map(({ url, path, filename, note }) => ({
         ...{ url, path, description: note || filename, name: filename },
       }));
-      const model = await knownModel();
+      // An employee works on its own one, whatever this computer has.
+      const model = employeeAiAgentId ? (offered ?? '') : await knownModel();
       const task = await start(prompt, given, model);
       trackTaskCreated({
         ...{ task_id: task.id, project_id: projectId, is_followup: taskId !== undefined },
