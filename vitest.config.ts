@@ -6,6 +6,7 @@ const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/,
 export default defineConfig({
   resolve: { alias },
   test: {
+    globalSetup: 'test/temporary-files.ts',
     projects: [
       {
         resolve: { alias },
