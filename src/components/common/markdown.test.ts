@@ -39,8 +39,11 @@ test.each([
 
 test('a block gets its colours, its language and one header', async () => {
   const page = document.createElement('div');
-  page.innerHTML = await processMarkdown(`${FENCE}ts\nconst a = 1;\n${FENCE}\n\n${FENCE}\nplain\n${FENCE}`);
-  expect(page.querySelector('.hljs-keyword')?.textContent).toBe('const');
+  const code = 'const a = 1;\nfunction b() { return a }';
+  page.innerHTML = await processMarkdown(`${FENCE}ts\n${code}\n${FENCE}\n\n${FENCE}\n${code}\n${FENCE}`);
+  expect(
+    [...page.querySelectorAll('code')].map((block) => block.querySelector('.hljs-keyword')),
+  ).not.toContain(null);
   addCodeHeaders(page);
   addCodeHeaders(page);
   expect([...page.querySelectorAll('.code-lang-label')].map((label) => label.textContent)).toEqual([

@@ -57,13 +57,32 @@ function linkPictures() {
   return visit;
 }
 
+/** Colours code, also where its language has to be guessed. A guess is never told as the language of the block. */
+function colourCode() {
+  const highlight = rehypeHighlight({ detect: true });
+  const isLanguage = (name: string) => name.startsWith('language-');
+  const blocks = (node: Node): Node[] => [
+    ...(node.tagName === 'code' ? [node] : []),
+    ...(node.children ?? []).flatMap(blocks),
+  ];
+  const classes = (block: Node) => block.properties?.className as string[] | undefined;
+  return (...run: Parameters<typeof highlight>) => {
+    const unnamed = blocks(run[0] as Node).filter((block) => !classes(block)?.some(isLanguage));
+    highlight(...run);
+    for (const block of unnamed) {
+      const guessed = classes(block)?.findIndex(isLanguage) ?? -1;
+      if (guessed >= 0) classes(block)!.splice(guessed, 1);
+    }
+  };
+}
+
 const pipeline = unified()
   .use(remarkParse)
   .use(remarkGfm)
   .use(remarkBreaks)
   .use(remarkRehype, { allowDangerousHtml: true })
   .use(rehypeRaw)
-  .use(rehypeHighlight, { detect: true })
+  .use(colourCode)
   .use(rehypeSanitize, SCHEMA)
   .use(linkPictures)
   .use(rehypeStringify)
