@@ -125,7 +125,8 @@ export function AgentAsksForm({
           <p className="text-faint text-xs">Waiting for the agent to finish this turn.</p>
         ) : null}
         <span className="flex-1" />
-        <QuestionnaireSkip />
+        {/* Leaving out the only question would send nothing. */}
+        {questions.length > 1 ? <QuestionnaireSkip /> : null}
         <QuestionnaireNext />
         <QuestionnaireSubmit>{sent ? 'Sent' : 'Send answer'}</QuestionnaireSubmit>
       </footer>
