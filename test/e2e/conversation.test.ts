@@ -93,7 +93,12 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
     ],
     { when: 'Sell my cakes' },
   );
-  const builds = [write('index.html', '<h1>Cakes</h1>'), pause(), run('brimlet task done "It sells cakes."')];
+  const builds = [
+    write('index.html', '<h1>Cakes</h1>'),
+    pause(),
+    run('brimlet task done "It sells cakes."'),
+    say(block('card', { kind: 'result', verdict: 'partial', title: 'Cakes can be ordered' })),
+  ];
   agents.turn('claude', builds, { when: 'Build the page' });
   agents.turn('claude', [run('brimlet task done "A cake was bought."')], { when: 'Try the page' });
 
@@ -117,6 +122,7 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
   agents.goOn();
   await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
   await page.getByRole('log').getByText('A cake was bought.').waitFor();
+  await page.getByRole('log').getByText('Cakes can be ordered').waitFor();
   await page.getByRole('log').getByText('Every step is done.').waitFor();
   await page.getByRole('button', { name: 'Accept' }).click();
   await state.getByText('Completed').waitFor();

@@ -199,7 +199,8 @@ it('runs no step that it can’t take: at its end it would be done again', async
 it('moves on by itself until the plan is over, then hands it to the owner', async () => {
   const plan = backend(['a:web', 'b:qa < a']);
   await plan.look();
-  await plan.end('a', { completionSummary: ' The page is there. ' });
+  const card = '```brimlet-card\n{"kind":"summary","title":"Page"}\n```';
+  await plan.end('a', { completionSummary: `The page is there.\n\n${card}\n\nNEXT: Add a map` });
   expect(plan.rows.get('a')).toMatchObject({ status: 'ready', result_summary: 'The page is there.' });
   expect(plan.runs.map(({ subtaskId, role }) => [subtaskId, role])).toEqual([
     ['a', 'web'],

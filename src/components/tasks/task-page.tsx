@@ -39,7 +39,7 @@ import {
 } from './thread/manager-rules.pure';
 import { TaskOutcomeSummary, TaskSuggestions } from './thread/task-suggestions';
 import { TaskThread } from './thread/task-thread';
-import { addresseeOf, isFromUser, openAsks } from './thread/turns.pure';
+import { addresseeOf, isFromUser, openAsks, stepAsks } from './thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from './thread/types';
 import { useProjectTabs } from './thread/use-project-tabs';
 import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
@@ -168,6 +168,11 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 
   const asked = useMemo(() => openAsks(talk.messages), [talk.messages]);
   const questions = talk.running ? pendingAsks : [...asked, ...pendingAsks];
+  /** What a step of the plan asks stands there, everything else at the end. */
+  const showQuestion = () => {
+    const inStep = stepAsks(talk.messages).find(({ ask }) => ask === questions[0]);
+    if (!inStep || !thread.current?.scrollToMessage(inStep.messageId)) thread.current?.scrollToBottom();
+  };
 
   const decide = async (decision: 'approved' | 'declined') => {
     const reply = await actions.decideTask(taskId, decision);
@@ -211,7 +216,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
         <Header
           {...{ task, title, from, questions: questions.length, proposes, live, finished, checks }}
           checking={isBeingChecked(talk.steps)}
-          onAction={(kind) => (kind === 'resume' ? resume() : thread.current?.scrollToBottom())}
+          onAction={(kind) => (kind === 'resume' ? resume() : showQuestion())}
           panelOpen={panelOpen}
           onPanel={() => setPanelOpen(!panelOpen)}
         />
@@ -289,7 +294,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
                 <NeedsYou
                   count={questions.length}
                   summary={questions[0]?.title ?? questions[0]?.why ?? ''}
-                  onOpen={() => thread.current?.scrollToBottom()}
+                  onOpen={showQuestion}
                 />
                 <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />
                 {workspaces.preparing ? (

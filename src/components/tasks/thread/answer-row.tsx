@@ -8,7 +8,6 @@ import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { Button } from '@/src/components/kit';
 import { CloudTaskCards } from '@/src/components/tasks/cloud/task-cards';
-import { AnsweredAskCard } from '@/src/components/tasks/steps/answered-ask-card';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/tasks/steps/turn-outcome';
 import type { WorkNote } from '@/src/components/tasks/steps/work-log.pure';
@@ -16,11 +15,11 @@ import { ActivityLine } from './activity-line';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageArtifacts } from './message-artifacts';
 import { AgentOutputCard } from './output-cards';
-import { LiveAsks } from './thread-asks';
+import { AsksInText, LiveAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
-import { addresseeOf, cardsOf, carriesPlan, ranBy, visibleContent } from './turns.pure';
+import { addresseeOf, cardsOf, carriesPlan, noteText, ranBy, visibleContent } from './turns.pure';
 import type { Runner } from './types';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
@@ -39,9 +38,7 @@ export const TurnAnswer = memo(function TurnAnswer({
   const message = useMemo(() => toChatMessage(row, runsOn), [row, runsOn]);
   const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
   const cards = useMemo(() => dropAnsweredWaits(cardsOf(turn), task ? [task] : []), [turn, task]);
-  const open = asks.filter((ask) => ask.live);
-  const past = asks.filter((ask) => !ask.live);
-  const waits = !live && (decides || open.length + pendingAsks.length > 0);
+  const waits = !live && (decides || pendingAsks.length > 0 || asks.some((ask) => ask.live));
 
   return (
     <ProjectChatMessageRow
@@ -86,27 +83,15 @@ export const TurnAnswer = memo(function TurnAnswer({
         />
       ) : null}
       <CloudTaskCards steps={steps} />
-      <Cards cards={cards} />
-      {past.map(({ ask, answer, answerSource }) => (
-        <div key={ask.id} className="mt-2 max-w-[40rem]">
-          <AnsweredAskCard ask={ask} answer={answer} answerSource={answerSource} />
-        </div>
-      ))}
-      {[...new Set(open.map(({ messageId }) => messageId))].map((messageId) => (
-        <LiveAsks
-          key={messageId}
-          asks={open.filter((entry) => entry.messageId === messageId).map(({ ask }) => ask)}
-          sourceMessageId={messageId}
-          waitForTurn
-        />
-      ))}
+      <TurnCards cards={cards} />
+      <AsksInText asks={asks} />
       {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}
       {decides ? <div className="mt-3">{decision}</div> : null}
     </ProjectChatMessageRow>
   );
 });
 
-function Cards({ cards }: { cards: readonly AgentCard[] }) {
+export function TurnCards({ cards }: { cards: readonly AgentCard[] }) {
   const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
   if (cards.length === 0) return null;
   const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
@@ -121,7 +106,7 @@ function Cards({ cards }: { cards: readonly AgentCard[] }) {
 }
 
 function toNote({ id, content, created_at }: ConversationMessage): WorkNote[] {
-  const text = visibleContent(content);
+  const text = noteText(content);
   return text ? [{ id, text, at: created_at }] : [];
 }
 

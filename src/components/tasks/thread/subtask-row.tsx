@@ -3,7 +3,10 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useEffect, useMemo, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
+import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
+import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { RoleIcon } from '@/src/components/command-deck/rows/marks';
 import { Button, StatusDot } from '@/src/components/kit';
 import { isResult } from '@/src/components/tasks/artifacts/deliverables.pure';
@@ -11,13 +14,15 @@ import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artif
 import { RunnerLine } from '@/src/components/tasks/runner-line';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
 import { ActivityLine, ResultLine } from './activity-line';
+import { TurnCards } from './answer-row';
 import { retryOnAgent, subtaskRunner, subtaskRunningNow } from './manager-rules.pure';
 import { SubtaskSummaryCard } from './subtask-summary-card';
 import { subtaskCompletionSummary } from './summary-prose.pure';
+import { AsksInText } from './thread-asks';
 import { useThread } from './thread-context';
 import type { SubtaskRowData } from './thread-rows.pure';
 import { canRemoveSubtask, subtaskSay } from './timeline.pure';
-import { visibleContent } from './turns.pure';
+import { cardsOf, noteText, visibleContent } from './turns.pure';
 import type { ThreadSubtask } from './types';
 
 const BUILT = ['ready', 'accepted', 'archived'];
@@ -31,7 +36,7 @@ export const SubtaskRow = memo(function SubtaskRow({
   activeIds: ReadonlySet<string> | null;
 }) {
   const thread = useThread();
-  const { subtask, index, steps, messages, artifacts } = row;
+  const { subtask, index, steps, messages, artifacts, asks } = row;
   const running = subtaskRunningNow(subtask, steps, activeIds);
   const runner = subtaskRunner(subtask, thread.runsOn);
   const role = roleMeta(subtask.role)?.label;
@@ -39,8 +44,8 @@ export const SubtaskRow = memo(function SubtaskRow({
   const notes = useMemo(
     () =>
       messages.flatMap(({ id, content, created_at }) => {
-        const text = visibleContent(content);
-        return text ? [{ id, text: content, at: created_at }] : [];
+        const text = noteText(content);
+        return text ? [{ id, text, at: created_at }] : [];
       }),
     [messages],
   );
@@ -48,16 +53,21 @@ export const SubtaskRow = memo(function SubtaskRow({
     () => (running ? null : subtaskCompletionSummary({ ...subtask, artifacts, notes })),
     [running, subtask, artifacts, notes],
   );
-  const logNotes = useMemo(
-    () =>
-      notes
-        .filter(({ id }) => id !== summary?.sourceNoteId)
-        .map((note) => ({ ...note, text: visibleContent(note.text) })),
-    [notes, summary],
-  );
+  const logNotes = useMemo(() => notes.filter(({ id }) => id !== summary?.sourceNoteId), [notes, summary]);
+  // Agents report a step in one sentence, and say the rest in their messages. What an earlier try left is over.
+  const { cards, nextSteps } = useMemo(() => {
+    const since = readTime(subtask.resumedAt) || 0;
+    const narration = messages.filter(({ created_at }) => !(readTime(created_at) < since));
+    const shown = new Set(parseAgentCards(summary?.text).map(({ id }) => id));
+    const said = narration.map(({ content }) => parseNextSteps(visibleContent(content)).steps);
+    return {
+      cards: cardsOf({ narration, outcome: null }).filter(({ id }) => !shown.has(id)),
+      nextSteps: said.findLast((found) => found.length > 0) ?? [],
+    };
+  }, [messages, subtask.resumedAt, summary]);
   const said = subtaskSay(subtask);
   const result = summary && said.tone === 'done' ? { ...said, text: 'Finished.' } : said;
-  const { onStopSubtask, onRemoveSubtask, onAnswerAsk } = thread;
+  const { onStopSubtask, onRemoveSubtask } = thread;
 
   return (
     <section aria-label={subtask.title} className="flex gap-3 py-3">
@@ -99,11 +109,8 @@ export const SubtaskRow = memo(function SubtaskRow({
           <div className="mt-2">
             <SubtaskSummaryCard
               text={summary.text}
+              nextSteps={nextSteps}
               onNextStep={thread.onSend}
-              onGiveSecret={
-                onAnswerAsk &&
-                ((ask, secret) => onAnswerAsk({ ask, sourceMessageId: summary.sourceNoteId ?? '', secret }))
-              }
               cwd={thread.cwd}
               onOpenTab={thread.onOpenTab}
               onOpenPage={thread.onOpenPage}
@@ -113,6 +120,7 @@ export const SubtaskRow = memo(function SubtaskRow({
             />
           </div>
         ) : null}
+        {running ? null : <TurnCards cards={cards} />}
         <div className="mt-2 empty:hidden">
           <SubtaskArtifacts
             variant="cards"
@@ -123,6 +131,7 @@ export const SubtaskRow = memo(function SubtaskRow({
             onOpenArtifactSet={thread.onOpenArtifactSet}
           />
         </div>
+        {running ? null : <AsksInText asks={asks} />}
         {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
         {running ? (
           <ActivityLine

@@ -1,51 +1,33 @@
 'use client';
 
 import { useMemo } from 'react';
-import {
-  type AgentAsk,
-  parseAgentAsks,
-  parseAgentCards,
-  stripAgentAsks,
-  stripAgentCards,
-} from '@/common/cards/agent-blocks.pure';
+import { parseAgentCards, stripAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
 import { nextStepLabel, parseNextSteps } from '@/common/cards/next-steps.pure';
 import { NextStepIcon, useNextStep } from './next-steps';
 import { AgentOutputCard, type AgentOutputCardProps } from './output-cards';
 import { SummaryText } from './summary-text';
-import { TaskAskCard } from './task-ask-card';
 
-/** What a finished step of the plan has to say: its result, questions that are left, and what could come next. */
+/** What a finished step of the plan has to say: its result, and what could come next. */
 export function SubtaskSummaryCard({
   text,
+  nextSteps,
   onNextStep,
-  onGiveSecret,
   ...cards
 }: Omit<AgentOutputCardProps, 'card' | 'compact' | 'className'> & {
   text: string;
-  /** Takes a secret to where it is kept. */
-  onGiveSecret?: (ask: AgentAsk, secret: string) => unknown;
+  /** What its agent suggested elsewhere, for a text that suggests nothing. */
+  nextSteps: readonly string[];
   onNextStep?: (text: string) => unknown;
 }) {
   const { choose, dialog } = useNextStep(onNextStep);
   const parts = useMemo(() => {
-    const plain = stripAgentCards(text);
-    const { body, steps } = parseNextSteps(stripAgentAsks(plain));
-    return { asks: parseAgentAsks(plain), cards: parseAgentCards(text), body, steps };
-  }, [text]);
+    const { body, steps } = parseNextSteps(stripAgentAsks(stripAgentCards(text)));
+    return { cards: parseAgentCards(text), body, steps: steps.length > 0 ? steps : nextSteps };
+  }, [text, nextSteps]);
 
   return (
     <div className="w-full max-w-[40rem] space-y-3 rounded-lg border bg-surface px-3.5 py-3">
       <SummaryText text={parts.body} />
-      {parts.asks.map((ask) => (
-        <TaskAskCard
-          key={ask.id}
-          ask={ask}
-          disabled={!onNextStep}
-          standalone={false}
-          onAnswer={(answer) => onNextStep?.(answer)}
-          onGiveSecret={onGiveSecret && ((secret) => onGiveSecret(ask, secret))}
-        />
-      ))}
       {parts.cards.map((card) => (
         <AgentOutputCard key={card.id} card={card} compact {...cards} />
       ))}

@@ -11,8 +11,6 @@ export interface TaskAskCardProps {
   ask: AgentAsk;
   /** The agent's turn isn't over yet. */
   disabled?: boolean;
-  /** With a frame of its own; without one it stands inside another card. */
-  standalone?: boolean;
   onAnswer: (text: string) => unknown;
   /** Takes a secret to where it is kept. It never becomes part of a message. */
   onGiveSecret?: (value: string) => unknown;
@@ -25,15 +23,12 @@ export function TaskAskCard(props: TaskAskCardProps) {
   return props.ask.kind === 'secret' ? <SecretAsk {...props} /> : <QuestionAsk {...props} />;
 }
 
-function AskFrame({ ask, standalone = true, children }: TaskAskCardProps & { children: ReactNode }) {
+function AskFrame({ ask, children }: TaskAskCardProps & { children: ReactNode }) {
   const title = askTitle(ask);
   return (
     <section
       aria-label={title}
-      className={cn(
-        'w-full max-w-[40rem]',
-        standalone && 'rounded-lg border border-(--bm-warning-dot)/45 bg-surface p-3.5',
-      )}
+      className="w-full max-w-[40rem] rounded-lg border border-(--bm-warning-dot)/45 bg-surface p-3.5"
     >
       <div className="flex gap-2.5">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-warning" />

@@ -1,9 +1,35 @@
 'use client';
 
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { AnsweredAskCard } from '@/src/components/tasks/steps/answered-ask-card';
+import type { AskHistoryEntry } from '@/src/components/tasks/steps/ask-history.pure';
 import { AskCreateAppCard } from './ask-create-app-card';
 import { TaskAskCard } from './task-ask-card';
 import { useThread } from './thread-context';
+
+/** What an agent asked in its text: what became of it, or the form to answer it. */
+export function AsksInText({ asks }: { asks: readonly AskHistoryEntry[] }) {
+  const open = asks.filter(({ live }) => live);
+  return (
+    <>
+      {asks
+        .filter(({ live }) => !live)
+        .map(({ ask, answer, answerSource }) => (
+          <div key={ask.id} className="mt-2 max-w-[40rem]">
+            <AnsweredAskCard ask={ask} answer={answer} answerSource={answerSource} />
+          </div>
+        ))}
+      {[...new Set(open.map(({ messageId }) => messageId))].map((messageId) => (
+        <LiveAsks
+          key={messageId}
+          asks={open.filter((entry) => entry.messageId === messageId).map(({ ask }) => ask)}
+          sourceMessageId={messageId}
+          waitForTurn
+        />
+      ))}
+    </>
+  );
+}
 
 /** Questions that can be answered now, all of one message or all from outside the text. */
 export function LiveAsks({

@@ -23,6 +23,7 @@ import {
   latestTurn,
   messagesOf,
   splitBySubtask,
+  stepAsks,
   type Turn,
   visibleContent,
 } from './turns.pure';
@@ -60,6 +61,7 @@ export interface SubtaskRowData {
   steps: readonly ConversationStep[];
   messages: readonly ConversationMessage[];
   artifacts: readonly ConversationArtifact[];
+  asks: readonly AskHistoryEntry[];
 }
 
 /** Questions put outside the text by whoever works on the plan, below its steps. */
@@ -91,6 +93,7 @@ interface Talk {
   turns: Turn[];
   replyOf: ReturnType<typeof replyFinder>;
   asks: Map<string, AskHistoryEntry[]>;
+  stepAsks: Map<string, AskHistoryEntry[]>;
 }
 
 function readTalk(messages: readonly ConversationMessage[]): Talk {
@@ -102,6 +105,7 @@ function readTalk(messages: readonly ConversationMessage[]): Talk {
     turns,
     replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
     asks: asksByTurn(turns),
+    stepAsks: groupBy(stepAsks(messages), (entry) => entry.turnId),
   };
 }
 
@@ -152,7 +156,8 @@ function repliesIn(prompt: string | null, asked: readonly AskInMessage[]): AskRe
   );
 }
 
-function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecords): Generator<ThreadRow> {
+function* rowsOf(talk: Talk, records: ThreadRecords): Generator<ThreadRow> {
+  const { turns, bySubtask, replyOf, asks } = talk;
   const { steps: all, artifacts, subtasks, pendingAsks, activeSubtaskIds: active } = records;
   const subtaskSteps = stepsBySubtask(all);
   const own = subtaskSteps.size > 0 ? all.filter((step) => !step.subtask_id) : all;
@@ -177,6 +182,7 @@ function* rowsOf({ turns, bySubtask, replyOf, asks }: Talk, records: ThreadRecor
         steps: subtaskSteps.get(id) ?? NONE,
         messages: bySubtask.get(id) ?? NONE,
         artifacts: artifacts.filter((artifact) => artifact.subtask_id === id),
+        asks: talk.stepAsks.get(id) ?? NONE,
       };
       continue;
     }
@@ -230,7 +236,7 @@ function stepsOf(
 const PARTS: { [K in ThreadRow['kind']]: readonly (keyof Extract<ThreadRow, { kind: K }>)[] } = {
   prompt: ['message'],
   answer: ['turn', 'steps', 'live', 'tells', 'decides', 'artifacts', 'asks', 'pendingAsks'],
-  subtask: ['subtask', 'index', 'steps', 'messages', 'artifacts'],
+  subtask: ['subtask', 'index', 'steps', 'messages', 'artifacts', 'asks'],
   asks: ['pendingAsks'],
 };
 

@@ -18,6 +18,7 @@ import {
   openAsks,
   ranBy,
   splitBySubtask,
+  stepAsks,
   type Turn,
   visibleContent,
 } from './turns.pure';
@@ -114,6 +115,26 @@ it('shows the words of an agent, and its blocks as cards', () => {
     decisionAnchor(turns.slice(1), true),
     decisionAnchor(turns, false),
   ]).toEqual(['p', 'o', null]);
+});
+
+it('keeps what a step asks open until somebody writes to whoever asked, or to everybody', () => {
+  const asked = (id: string, agent_role: string) =>
+    say(id, 'assistant', {
+      ...{ subtask_id: id, agent_role },
+      content: '```brimlet-ask\n{"kind":"secret","key":"PAY_KEY"}\n```',
+    });
+  const to = (role: string) => ({ mentions: [{ type: 'agent' as const, label: role, value: role }] });
+  const open = (...more: ConversationMessage[]) =>
+    stepAsks([asked('a', 'web'), asked('a', 'web'), asked('b', 'qa'), ...more])
+      .filter(({ live }) => live)
+      .map(({ turnId }) => turnId);
+  expect([
+    open(),
+    open(say('u', 'user', to('web'))),
+    open(say('u', 'user', to('designer'))),
+    open(say('u', 'user')),
+  ]).toEqual([['a', 'b'], ['b'], ['a', 'b'], []]);
+  expect(openAsks([say('u', 'user'), say('o', 'assistant'), asked('a', 'web')])).toHaveLength(1);
 });
 
 it('tells who wrote a message', () => {

@@ -6,9 +6,10 @@ import {
   stripAgentAsks,
   stripAgentCards,
 } from '@/common/cards/agent-blocks.pure';
+import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
 import { ROLES } from '@/common/tasks/roles.pure';
-import type { AskInMessage } from '@/src/components/tasks/steps/ask-history.pure';
+import type { AskHistoryEntry, AskInMessage } from '@/src/components/tasks/steps/ask-history.pure';
 import { timeOf } from '@/src/components/tasks/steps/work-log.pure';
 import type { Runner } from './types';
 
@@ -120,6 +121,9 @@ export const visibleContent = (text: string | null | undefined) =>
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 
+/** What was said on the way. What could come next is worth a word only at the end. */
+export const noteText = (text: string | null | undefined) => parseNextSteps(visibleContent(text)).body;
+
 /** The turn under which the plan waits for its approval. */
 export function decisionAnchor(turns: readonly Turn[], active: boolean): string | null {
   if (!active) return null;
@@ -179,7 +183,7 @@ export function blocksOf(message: ConversationMessage): Blocks {
 }
 
 /** The cards of a whole turn, each once. */
-export function cardsOf({ narration, outcome }: Turn): AgentCard[] {
+export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): AgentCard[] {
   const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).cards);
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
@@ -190,9 +194,30 @@ export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
   return asks.filter(({ ask }, index) => asks.findLastIndex((other) => other.ask.id === ask.id) === index);
 }
 
-/** The questions of the newest answer. Whoever writes on has dealt with those before. */
+/**
+ * What agents ask at their steps of the plan, each with its step in the turn's place. A question is open until somebody
+ * writes to whoever asked it, or to everybody.
+ */
+export function stepAsks(messages: readonly ConversationMessage[]): AskHistoryEntry[] {
+  const entries = messages.flatMap((message, index): AskHistoryEntry[] => {
+    const asks = message.subtask_id && !isFromUser(message) ? blocksOf(message).asks : [];
+    if (asks.length === 0) return [];
+    const reply = messages.slice(index + 1).find((later) => {
+      const { role, identity } = addresseeOf(later);
+      return isFromUser(later) && !identity && (!role || role === message.agent_role);
+    });
+    const answer = reply ? visibleContent(reply.content) : null;
+    const state = { live: !reply, answer, answerSource: reply ? 'context' : 'unknown' } as const;
+    return asks.map((ask) => ({ ...ask, ...state, turnId: message.subtask_id! }));
+  });
+  const isSame = (a: AskHistoryEntry, b: AskHistoryEntry) => a.turnId === b.turnId && a.ask.id === b.ask.id;
+  return entries.filter((entry, index) => entries.findLastIndex((other) => isSame(other, entry)) === index);
+}
+
+/** The questions of the newest answer, and of the plan's steps. Whoever writes on has dealt with those before. */
 export function openAsks(messages: readonly ConversationMessage[]): AgentAsk[] {
   const since = messages.slice(Math.max(0, messages.findLastIndex(isFromUser)));
   const turn = latestTurn(groupIntoTurns(splitBySubtask(since).conversation));
-  return turn ? asksOf(turn).map(({ ask }) => ask) : [];
+  const open = stepAsks(since).filter(({ live }) => live);
+  return [...(turn ? asksOf(turn) : []), ...open].map(({ ask }) => ask);
 }
