@@ -47,7 +47,7 @@ export function TabsTrigger({ className, ...rest }: ComponentProps<typeof Primit
 }
 
 export function TabsContent({ className, ...rest }: ComponentProps<typeof Primitive.Content>) {
-  return <Primitive.Content className={cn('min-h-0 flex-1 outline-none', className)} {...rest} />;
+  return <Primitive.Content className={cn('bm-focus min-h-0 flex-1 rounded-sm', className)} {...rest} />;
 }
 
 export interface SegmentedOption<V extends string> {
