@@ -80,7 +80,7 @@ export function AgentUsageSection({
       </ul>
       {unsupported.length ? (
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1 px-2 pb-2 text-faint text-xs">
-          Usage not known for
+          Unreachable usage
           {unsupported.map(({ id, message }) => (
             <span key={id} title={message} className="flex items-center gap-1">
               <AgentMark agent={id} size={12} /> {roleAgentName(id)}
