@@ -13,6 +13,7 @@ const LIVE_CARDS = 2;
 export function OrganizationProjects({
   projects,
   isLoading,
+  failed = false,
   page,
   limit,
   totalProjects,
@@ -24,6 +25,8 @@ export function OrganizationProjects({
 }: {
   projects: Project[];
   isLoading: boolean;
+  /** They couldn't be read, which whoever shows this says. */
+  failed?: boolean;
   page: number;
   limit: number;
   totalProjects: number;
@@ -59,7 +62,9 @@ export function OrganizationProjects({
           <Spinner label="Loading projects…" />
         </div>
       ) : projects.length === 0 ? (
-        <NoProjects searched={search !== ''} onCreate={onCreateProject} />
+        failed ? null : (
+          <NoProjects searched={search !== ''} onCreate={onCreateProject} />
+        )
       ) : (
         <div className="grid items-start gap-4 lg:grid-cols-2">
           {projects.map((project, index) => (

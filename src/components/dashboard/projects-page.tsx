@@ -36,6 +36,7 @@ export function ProjectsPage({ organizationId }: { organizationId?: string }) {
       <OrganizationProjects
         projects={data?.data ?? []}
         isLoading={loading}
+        failed={error !== null}
         page={page}
         limit={LIMIT}
         totalProjects={data?.total ?? 0}

@@ -66,7 +66,7 @@ const LIVE_APPS = 2;
 function HomeAppsPanel({ heading }: { heading: string }) {
   const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
-  const { apps, loading, quarnAvailable, reloadApps } = useRecentWork();
+  const { apps, loading, incomplete, quarnAvailable, reloadApps } = useRecentWork();
   const folderFor = useAppFolders(projectId);
   const [adding, setAdding] = useState(false);
   if (!quarnAvailable)
@@ -89,7 +89,9 @@ function HomeAppsPanel({ heading }: { heading: string }) {
     >
       {apps.length === 0 && !loading ? (
         <p className="text-muted-foreground">
-          No apps yet. Describe what you want and Brimlet will create the first one.
+          {incomplete
+            ? 'Apps can’t be read at the moment.'
+            : 'No apps yet. Describe what you want and Brimlet will create the first one.'}
         </p>
       ) : (
         <div className="grid grid-cols-2 gap-3">

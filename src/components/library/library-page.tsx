@@ -70,7 +70,7 @@ function Library({ projectId }: { projectId: string }) {
 }
 
 function WebApps({ projectId }: { projectId: string }) {
-  const { apps, loading, quarnAvailable } = useRecentWork();
+  const { apps, loading, incomplete, quarnAvailable } = useRecentWork();
   const items = apps.map((app) => ({ ...buildItem(app, projectId), app }));
   const pages = items.filter(({ app }) => appServesAPage(app.type));
   const running = pages.filter(({ imageUrl, previewUrl }) => !imageUrl && previewUrl).slice(0, LIVE_PREVIEWS);
@@ -96,7 +96,11 @@ function WebApps({ projectId }: { projectId: string }) {
       ) : items.length === 0 && loading ? (
         <Skeleton className="aspect-video w-full max-w-lg rounded-lg" />
       ) : items.length === 0 ? (
-        <p className="text-muted-foreground">No apps yet. Ask Brimlet to build one from Home.</p>
+        <p className="text-muted-foreground">
+          {incomplete
+            ? 'Apps can’t be read at the moment.'
+            : 'No apps yet. Ask Brimlet to build one from Home.'}
+        </p>
       ) : (
         <div className={cn('grid gap-4', !single && 'sm:grid-cols-2')}>
           {items.map((item) => (

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { useProjectStore } from '@/src/stores/project';
 import { CommandPalette } from './command-palette';
 
 const push = vi.fn();
@@ -18,4 +19,10 @@ test('Enter opens what was written, also before a busy page has listed it', () =
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
   expect(push).toHaveBeenCalledExactlyOnceWith('/settings/agent-tools');
+});
+
+test('while nobody answers, a project isn’t said to have no tasks', async () => {
+  useProjectStore.setState({ id: 'p', name: 'Shop' });
+  render(<CommandPalette tab="tasks" onTab={() => {}} onClose={() => {}} />);
+  await screen.findByText('Your tasks can’t be read at the moment.');
 });

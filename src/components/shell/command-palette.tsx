@@ -34,12 +34,12 @@ function usePaletteSources() {
   const { projects } = useOrganizationProjects(true);
   const { channels, loading: channelsLoading } = useProjectChannels(id || null);
   const { apps, loading: appsLoading } = useRecentWork();
-  const { work, loading: workLoading } = useProjectWork(id);
+  const { work, loading: workLoading, failed } = useProjectWork(id);
   const index = useMemo(
     () => searchIndex({ project, projects, channels, apps, work }),
     [project, projects, channels, apps, work],
   );
-  return { project, work, index, loading: workLoading || channelsLoading || appsLoading };
+  return { project, work, failed, index, loading: workLoading || channelsLoading || appsLoading };
 }
 
 /** What leads to a page that there is. */
@@ -99,7 +99,7 @@ function PaletteBody({
 }) {
   const router = useRouter();
   const listId = useId();
-  const { project, work, index, loading } = usePaletteSources();
+  const { project, work, failed, index, loading } = usePaletteSources();
   const [text, setText] = useState('');
   const [view, setView] = useState<TaskView>('All');
   const [chosen, setChosen] = useState(0);
@@ -158,7 +158,9 @@ function PaletteBody({
   let empty: string | null = null;
   if (tab === 'tasks') {
     if (!project) empty = 'Choose a project first — Brimlet Code keeps tasks with their software.';
-    else empty = loading && work.length === 0 ? 'Loading project tasks…' : tasks.empty;
+    else if (work.length > 0) empty = tasks.empty;
+    else if (loading) empty = 'Loading project tasks…';
+    else empty = failed ? 'Your tasks can’t be read at the moment.' : tasks.empty;
   } else if (entries.length === 0) {
     empty = loading
       ? 'Searching this project…'

@@ -27,7 +27,11 @@ export function useProjectWork(projectId: string) {
     () => workEntries(tasks.rows, conversations.rows, projectId),
     [tasks.rows, conversations.rows, projectId],
   );
-  return { work, loading: tasks.loading || conversations.loading };
+  return {
+    work,
+    loading: tasks.loading || conversations.loading,
+    failed: tasks.failed || conversations.failed,
+  };
 }
 
 /** Rows that come newest first and by the page: the first page is kept fresh, what lies behind it is read once. */
@@ -47,5 +51,5 @@ function useLongList<T extends { id: string }>(key: string, read: (offset: numbe
     // New rows push others onto the next page, where they may be known from.
     return [...newest, ...(older.data ?? []).filter(({ id }) => !known.has(id))];
   }, [first.data, older.data]);
-  return { rows, loading: first.loading || older.loading };
+  return { rows, loading: first.loading || older.loading, failed: first.error !== null };
 }

@@ -19,7 +19,7 @@ const linksTo = (count: number) => [
 
 /** The project's apps; a press asks the team about one. */
 export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: (app: AppRecord) => void }) {
-  const { apps, loading, quarnAvailable } = useRecentWork();
+  const { apps, loading, incomplete, quarnAvailable } = useRecentWork();
   const [adding, setAdding] = useState(false);
   if (apps.length === 0 && !loading) {
     return (
@@ -27,9 +27,13 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
         <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3.5">
           <LayoutGrid aria-hidden="true" className="size-5 shrink-0 text-faint" strokeWidth={1.6} />
           <div className="min-w-0 flex-1">
-            <p className="font-medium">No apps in this project yet</p>
+            <p className="font-medium">
+              {incomplete ? 'Apps can’t be read at the moment' : 'No apps in this project yet'}
+            </p>
             <p className="text-muted-foreground">
-              Add your first app in #general, or tell the AI agent what you need in the prompt box.
+              {incomplete
+                ? 'They come back by themselves once the cloud answers.'
+                : 'Add your first app in #general, or tell the AI agent what you need in the prompt box.'}
             </p>
           </div>
           {quarnAvailable ? (
