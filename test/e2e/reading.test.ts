@@ -81,6 +81,9 @@ test('a task’s conversation can be read: what was said, done and made, also lo
     .waitFor();
   await page.keyboard.press('Escape');
 
+  await page.getByRole('tab', { name: 'Delivered' }).click();
+  await page.getByRole('tabpanel', { name: 'Delivered' }).getByText('Hours.pdf').waitFor();
+
   // Older messages come in above; what is being read stays where it is.
   const scrollUp = () =>
     log.evaluate((element) => {

@@ -314,6 +314,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           <TaskArtifactPanel
             {...{ projectId, task, activeIds, live, focus, onFocused, pageRequest, onPageOpened }}
             steps={talk.steps}
+            artifacts={talk.artifacts}
             cwd={folder.path}
             planning={talk.running}
             willRunOn={runOn}

@@ -1,19 +1,29 @@
 'use client';
 
 import { PackageOpen } from 'lucide-react';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
+import { isResult } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
-import { grouped, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
+import { grouped, type TaskArtifact, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
-/** What the task has made so far, by the step that made it. */
+/** What the task has made so far, by the step that made it; first what its owner asked for in the conversation. */
 export function DeliverablesPanel({
   taskId,
+  inTalk,
   cwd,
   live,
   ...openers
-}: ArtifactOpeners & { taskId: string; cwd?: string | null; live?: boolean }) {
-  const { artifacts, loading, error, reload } = useTaskArtifacts(taskId, live);
+}: ArtifactOpeners & {
+  taskId: string;
+  inTalk: readonly ConversationArtifact[];
+  cwd?: string | null;
+  live?: boolean;
+}) {
+  const { artifacts: inSteps, loading, error, reload } = useTaskArtifacts(taskId, live);
+  const asked: TaskArtifact[] = inTalk.filter((artifact) => !artifact.subtask_id && isResult(artifact));
+  const artifacts = [...asked, ...inSteps];
   const failure = artifacts.length === 0 ? panelFailure(error) : null;
   if (failure) return <PanelFailed failure={failure} onRetry={reload} />;
   if (loading) {

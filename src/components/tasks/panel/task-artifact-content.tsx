@@ -2,7 +2,7 @@
 
 import dynamic from 'next/dynamic';
 import type { ReactNode } from 'react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { Spinner } from '@/src/components/kit';
 import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
@@ -20,6 +20,8 @@ export interface ArtifactContentProps
   projectId: string;
   task: TaskDetail;
   steps: readonly ConversationStep[];
+  /** What was made in the task's conversation. */
+  artifacts: readonly ConversationArtifact[];
   cwd?: string | null;
   /** Somebody works on the task now. */
   live?: boolean;
@@ -77,6 +79,7 @@ export function TaskArtifactContent({
   projectId,
   task,
   steps,
+  artifacts,
   cwd,
   live,
   onOpenTab,
@@ -88,7 +91,11 @@ export function TaskArtifactContent({
   switch (tab.kind) {
     case 'delivered':
       return (
-        <DeliverablesPanel taskId={task.id} {...{ cwd, live, onOpenTab, onOpenPage, onOpenArtifactSet }} />
+        <DeliverablesPanel
+          taskId={task.id}
+          inTalk={artifacts}
+          {...{ cwd, live, onOpenTab, onOpenPage, onOpenArtifactSet }}
+        />
       );
     case 'checks':
       return (
