@@ -361,6 +361,7 @@ function Header({
   panelOpen: boolean;
   onPanel: () => void;
 }) {
+  const name = task?.title ?? title ?? 'Task';
   const headline =
     task &&
     deriveProjectTaskPresentation({
@@ -388,8 +389,13 @@ function Header({
           <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
         </>
       ) : null}
-      <h1 title={task?.title} className="min-w-20 shrink-2 truncate font-semibold">
-        {task?.title ?? title ?? 'Task'}
+      <h1
+        title={name}
+        // A long title gives way, and keeps enough to be known by.
+        style={{ minWidth: `min(5rem, ${name.length / 2}em)` }}
+        className="shrink-2 truncate font-semibold"
+      >
+        {name}
       </h1>
       {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
       {headline ? (

@@ -81,7 +81,7 @@ export function MessageArtifacts({
             <Button
               variant="ghost"
               size="xs"
-              className="mt-1"
+              className="mt-1 -ml-2"
               aria-expanded={whole}
               onClick={() => setWhole(!whole)}
             >
