@@ -18,6 +18,24 @@ import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 
 afterEach(cleanup);
 
+test('no shortcut leads away from a dialog in which something was written', async () => {
+  const onKey = vi.fn();
+  window.addEventListener('keydown', onKey);
+  const view = (filled: boolean) => (
+    <Modal title="New task" filled={filled} onClose={() => {}}>
+      <Input aria-label="Wish" />
+    </Modal>
+  );
+  const { rerender } = render(view(false));
+  const press = () => fireEvent.keyDown(screen.getByLabelText('Wish'), { key: 'n', ctrlKey: true });
+  press();
+  expect(onKey).toHaveBeenCalledOnce();
+  rerender(view(true));
+  press();
+  expect(onKey).toHaveBeenCalledOnce();
+  window.removeEventListener('keydown', onKey);
+});
+
 test('a drawer takes the focus, keeps it, and gives it back', async () => {
   const onClose = vi.fn();
   const view = (open: boolean) => (

@@ -39,7 +39,7 @@ export function Modal({
   footer?: ReactNode;
   /** While something is being saved, neither Escape nor a click outside closes it. */
   busy?: boolean;
-  /** Something was typed or chosen in it: a stray click outside doesn't throw that away. */
+  /** Something was typed or chosen in it: neither a stray click outside nor a shortcut of the frame throws that away. */
   filled?: boolean;
   className?: string;
   children?: ReactNode;
@@ -67,6 +67,9 @@ export function Modal({
             }}
             onCloseAutoFocus={returnFocus}
             onPointerDownOutside={(event) => filled && event.preventDefault()}
+            onKeyDown={(event) => {
+              if (filled && (event.ctrlKey || event.metaKey)) event.stopPropagation();
+            }}
             // React also tells the form that the dialog was opened from, which would send itself.
             onSubmit={(event) => event.stopPropagation()}
           >
