@@ -250,7 +250,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             <SeeItActions projectId={projectId} targets={byId(subtask)?.targets ?? []} />
           )}
           decision={decision}
-          empty={task ? <TaskOpening {...{ task, decision }} onOpen={openAttachment} /> : undefined}
+          empty={
+            talk.error ? (
+              <ErrorNote reason={talk.error} onRetry={talk.reload} />
+            ) : task ? (
+              <TaskOpening {...{ task, decision }} onOpen={openAttachment} />
+            ) : undefined
+          }
         />
         <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
           {task && finished && !taskIsBusy(subtasks, talk.running) ? (

@@ -122,9 +122,6 @@ function ChannelView({
             </IconButton>
           ) : null}
         </header>
-        {channel.error && channel.messages.length === 0 ? (
-          <ErrorNote className="m-6" reason={channel.error} onRetry={channel.reload} />
-        ) : null}
         <ChannelThread
           ref={thread}
           messages={channel.messages}
@@ -144,10 +141,14 @@ function ChannelView({
             <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />
           )}
           empty={
-            <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>
-              Say what you need. The project’s manager answers, plans the work, and asks before anything
-              starts.
-            </EmptyState>
+            channel.error ? (
+              <ErrorNote reason={channel.error} onRetry={channel.reload} />
+            ) : (
+              <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>
+                Say what you need. The project’s manager answers, plans the work, and asks before anything
+                starts.
+              </EmptyState>
+            )
           }
         />
         <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
