@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
 import { onConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useWaitingMessages } from './message-queue';
 
 const FIRST_POLL_MS = 400;
 const POLL_MS = 2_000;
@@ -38,6 +39,14 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
     // The same ids stay the same list: what depends on them doesn't draw again.
     setActiveSubtaskIds((known) => (known && known.join('\n') === next.join('\n') ? known : next));
   }, []);
+
+  // A message that waited goes out by itself, and its answer can be there before anybody looks.
+  const waiting = useWaitingMessages(path).filter(({ error }) => !error).length;
+  const waited = useRef(0);
+  useEffect(() => {
+    if (waiting < waited.current) follow();
+    waited.current = waiting;
+  }, [waiting, follow]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation starts from nothing
   useEffect(() => {
@@ -89,11 +98,19 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
       void changed.current();
       follow();
     };
+    // Whatever was said while nobody looked.
+    const onShown = () => {
+      if (!document.hidden) void changed.current();
+    };
     void check();
     const timer = setInterval(check, POLL_MS);
+    const stopListening = onConsoleFeed(check);
+    document.addEventListener('visibilitychange', onShown);
     return () => {
       left = true;
       clearInterval(timer);
+      stopListening();
+      document.removeEventListener('visibilitychange', onShown);
     };
   }, [path, running, read, takeIds, follow]);
 
