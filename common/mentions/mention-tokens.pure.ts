@@ -148,6 +148,8 @@ export interface MessageMention {
   description?: string;
   provider?: string;
   model?: string;
+  /** Which questions of that teammate the message answers, by id. */
+  asks?: readonly string[];
 }
 
 export type MentionSegment = { kind: 'text'; text: string } | { kind: 'mention'; mention: MessageMention };

@@ -162,15 +162,27 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     appId: task && primaryApp(task.targets)?.appId,
     onSend: (text, replies) => {
       const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
-      return talk.send({ text, ...answerTo(asked?.agent_role, teammates) });
+      const asks = replies.map(({ askId }) => askId);
+      return talk.send({ text, ...answerTo(asked?.agent_role, teammates, asks) });
     },
   });
 
   const asked = useMemo(() => openAsks(talk.messages), [talk.messages]);
-  const questions = talk.running ? pendingAsks : [...asked, ...pendingAsks];
+  // Whoever works on a step can't be answered there yet; the others can, while the plan goes on.
+  const inSteps = useMemo(
+    () =>
+      stepAsks(talk.messages, threadSubtasks).filter(({ live, turnId }) => live && !activeIds?.has(turnId)),
+    [talk.messages, threadSubtasks, activeIds],
+  );
+  const isOver = task?.status === 'accepted' || task?.status === 'archived';
+  const questions = [
+    ...(talk.running ? [] : asked),
+    ...(isOver ? [] : inSteps.map(({ ask }) => ask)),
+    ...pendingAsks,
+  ];
   /** What a step of the plan asks stands there, everything else at the end. */
   const showQuestion = () => {
-    const inStep = stepAsks(talk.messages).find(({ ask }) => ask === questions[0]);
+    const inStep = inSteps.find(({ ask }) => ask === questions[0]);
     if (!inStep || !thread.current?.scrollToMessage(inStep.messageId)) thread.current?.scrollToBottom();
   };
 

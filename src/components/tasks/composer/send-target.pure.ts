@@ -113,15 +113,16 @@ function employeeTarget(agent: CloudAgent): SendTarget {
   };
 }
 
-/** Sends an answer to the teammate who asked; the manager hears everything else anyway. */
+/** Sends an answer to the teammate who asked; the manager hears everything else anyway. `asks`: what it answers. */
 export function answerTo(
   role: string | null | undefined,
   teammates: Teammates,
+  asks?: readonly string[],
 ): Pick<ComposedMessage, 'mentions' | 'target'> {
   if (!role || role === 'pm') return { mentions: [] };
   const mention: Mention = { type: 'agent', label: roleLabel(role), value: role };
-  const { target } = resolveTarget([mention], teammates);
-  return target ? { mentions: [mention], target } : { mentions: [] };
+  // The manager speaks for a teammate who has left.
+  return { mentions: [{ ...mention, asks }], target: resolveTarget([mention], teammates).target };
 }
 
 export interface AttachedFile {

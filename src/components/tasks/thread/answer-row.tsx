@@ -84,7 +84,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       ) : null}
       <CloudTaskCards steps={steps} />
       <TurnCards cards={cards} />
-      <AsksInText asks={asks} />
+      <AsksInText asks={asks} waitForTurn />
       {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}
       {decides ? <div className="mt-3">{decision}</div> : null}
     </ProjectChatMessageRow>

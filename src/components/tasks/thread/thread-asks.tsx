@@ -8,7 +8,13 @@ import { TaskAskCard } from './task-ask-card';
 import { useThread } from './thread-context';
 
 /** What an agent asked in its text: what became of it, or the form to answer it. */
-export function AsksInText({ asks }: { asks: readonly AskHistoryEntry[] }) {
+export function AsksInText({
+  asks,
+  waitForTurn,
+}: {
+  asks: readonly AskHistoryEntry[];
+  waitForTurn?: boolean;
+}) {
   const open = asks.filter(({ live }) => live);
   return (
     <>
@@ -24,7 +30,7 @@ export function AsksInText({ asks }: { asks: readonly AskHistoryEntry[] }) {
           key={messageId}
           asks={open.filter((entry) => entry.messageId === messageId).map(({ ask }) => ask)}
           sourceMessageId={messageId}
-          waitForTurn
+          waitForTurn={waitForTurn}
         />
       ))}
     </>

@@ -93,7 +93,10 @@ interface Talk {
   turns: Turn[];
   replyOf: ReturnType<typeof replyFinder>;
   asks: Map<string, AskHistoryEntry[]>;
-  stepAsks: Map<string, AskHistoryEntry[]>;
+}
+
+interface StepAsks extends Pick<ThreadRecords, 'messages' | 'subtasks'> {
+  byStep: Map<string, AskHistoryEntry[]>;
 }
 
 function readTalk(messages: readonly ConversationMessage[]): Talk {
@@ -105,7 +108,6 @@ function readTalk(messages: readonly ConversationMessage[]): Talk {
     turns,
     replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
     asks: asksByTurn(turns),
-    stepAsks: groupBy(stepAsks(messages), (entry) => entry.turnId),
   };
 }
 
@@ -115,12 +117,18 @@ function readTalk(messages: readonly ConversationMessage[]): Talk {
  */
 export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
   let talk: Talk | null = null;
+  let asked: StepAsks | null = null;
   let known = new Map<string, ThreadRow>();
 
   return (records) => {
-    if (talk?.messages !== records.messages) talk = readTalk(records.messages);
+    const { messages, subtasks } = records;
+    if (talk?.messages !== messages) talk = readTalk(messages);
+    if (asked?.messages !== messages || asked.subtasks !== subtasks) {
+      const byStep = groupBy(stepAsks(messages, subtasks), ({ turnId }) => turnId);
+      asked = { messages, subtasks, byStep };
+    }
     const next = new Map<string, ThreadRow>();
-    for (const row of rowsOf(talk, records)) {
+    for (const row of rowsOf(talk, asked.byStep, records)) {
       const before = known.get(row.key);
       next.set(row.key, before && isSameRow(before, row) ? before : row);
     }
@@ -156,7 +164,7 @@ function repliesIn(prompt: string | null, asked: readonly AskInMessage[]): AskRe
   );
 }
 
-function* rowsOf(talk: Talk, records: ThreadRecords): Generator<ThreadRow> {
+function* rowsOf(talk: Talk, askedInSteps: StepAsks['byStep'], records: ThreadRecords): Generator<ThreadRow> {
   const { turns, bySubtask, replyOf, asks } = talk;
   const { steps: all, artifacts, subtasks, pendingAsks, activeSubtaskIds: active } = records;
   const subtaskSteps = stepsBySubtask(all);
@@ -182,7 +190,7 @@ function* rowsOf(talk: Talk, records: ThreadRecords): Generator<ThreadRow> {
         steps: subtaskSteps.get(id) ?? NONE,
         messages: bySubtask.get(id) ?? NONE,
         artifacts: artifacts.filter((artifact) => artifact.subtask_id === id),
-        asks: talk.stepAsks.get(id) ?? NONE,
+        asks: askedInSteps.get(id) ?? NONE,
       };
       continue;
     }

@@ -11,6 +11,7 @@ import {
   addresseeOf,
   artifactsByTurn,
   asksOf,
+  blocksOf,
   cardsOf,
   decisionAnchor,
   groupIntoTurns,
@@ -117,24 +118,36 @@ it('shows the words of an agent, and its blocks as cards', () => {
   ]).toEqual(['p', 'o', null]);
 });
 
-it('keeps what a step asks open until somebody writes to whoever asked, or to everybody', () => {
-  const asked = (id: string, agent_role: string) =>
-    say(id, 'assistant', {
-      ...{ subtask_id: id, agent_role },
-      content: '```brimlet-ask\n{"kind":"secret","key":"PAY_KEY"}\n```',
+it('keeps what a step asks open until whoever asked has heard of it, or does the step again', () => {
+  const asked = (step: string, key: string, agent_role = 'web') =>
+    say(`${step}-${key}`, 'assistant', {
+      ...{ subtask_id: step, agent_role, created_at: at(5) },
+      content: `\`\`\`brimlet-ask\n{"kind":"secret","key":"${key}"}\n\`\`\``,
     });
-  const to = (role: string) => ({ mentions: [{ type: 'agent' as const, label: role, value: role }] });
-  const open = (...more: ConversationMessage[]) =>
-    stepAsks([asked('a', 'web'), asked('a', 'web'), asked('b', 'qa'), ...more])
+  const said = [asked('a', 'PAY'), asked('a', 'PAY'), asked('b', 'MAIL'), asked('c', 'MAP', 'pm')];
+  const [pay] = blocksOf(said[0]!).asks;
+  const to = (value: string, asks?: string[]) =>
+    say('u', 'user', { mentions: [{ type: 'agent', label: value, value, asks }] });
+  const open = (reply?: ConversationMessage, ...steps: { id: string; resumedAt: string }[]) =>
+    stepAsks(reply ? [...said, reply] : said, steps)
       .filter(({ live }) => live)
-      .map(({ turnId }) => turnId);
-  expect([
-    open(),
-    open(say('u', 'user', to('web'))),
-    open(say('u', 'user', to('designer'))),
-    open(say('u', 'user')),
-  ]).toEqual([['a', 'b'], ['b'], ['a', 'b'], []]);
-  expect(openAsks([say('u', 'user'), say('o', 'assistant'), asked('a', 'web')])).toHaveLength(1);
+      .map(({ turnId }) => turnId)
+      .join('');
+  expect({
+    unanswered: open(),
+    answered: open(to('web', [pay!.ask.id])),
+    askerWasWrittenTo: open(to('web')),
+    anotherWasWrittenTo: open(to('designer')),
+    managerWasWrittenTo: open(say('u', 'user')),
+    begunAgain: open(undefined, { id: 'a', resumedAt: at(6) }, { id: 'b', resumedAt: at(4) }),
+  }).toEqual({
+    unanswered: 'abc',
+    answered: 'bc',
+    askerWasWrittenTo: 'c',
+    anotherWasWrittenTo: 'abc',
+    managerWasWrittenTo: 'ab',
+    begunAgain: 'bc',
+  });
 });
 
 it('tells who wrote a message', () => {

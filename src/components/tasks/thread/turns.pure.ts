@@ -9,9 +9,11 @@ import {
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
 import { ROLES } from '@/common/tasks/roles.pure';
+import { readTime } from '@/common/text/relative-time.pure';
+import { answersInMessage } from '@/src/components/tasks/questionnaire/ask-questions.pure';
 import type { AskHistoryEntry, AskInMessage } from '@/src/components/tasks/steps/ask-history.pure';
 import { timeOf } from '@/src/components/tasks/steps/work-log.pure';
-import type { Runner } from './types';
+import type { Runner, ThreadSubtask } from './types';
 
 /** Messages as people read them: somebody asks, the team works and talks, one answer stands at the end. */
 export interface Turn {
@@ -195,29 +197,48 @@ export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
 }
 
 /**
- * What agents ask at their steps of the plan, each with its step in the turn's place. A question is open until somebody
- * writes to whoever asked it, or to everybody.
+ * What agents ask at their steps of the plan, each with its step in the turn's place. Others are talked to meanwhile, who
+ * know nothing of it: a question is open until it is answered, or somebody writes to whoever asked it, or the step is
+ * done again.
  */
-export function stepAsks(messages: readonly ConversationMessage[]): AskHistoryEntry[] {
+export function stepAsks(
+  messages: readonly ConversationMessage[],
+  steps: readonly Pick<ThreadSubtask, 'id' | 'resumedAt'>[] = [],
+): AskHistoryEntry[] {
+  const begun = new Map(steps.map(({ id, resumedAt }) => [id, readTime(resumedAt)]));
   const entries = messages.flatMap((message, index): AskHistoryEntry[] => {
-    const asks = message.subtask_id && !isFromUser(message) ? blocksOf(message).asks : [];
-    if (asks.length === 0) return [];
-    const reply = messages.slice(index + 1).find((later) => {
-      const { role, identity } = addresseeOf(later);
-      return isFromUser(later) && !identity && (!role || role === message.agent_role);
+    const step = message.subtask_id;
+    if (!step || isFromUser(message)) return [];
+    const isOver = timeOf(message) < (begun.get(step) ?? 0);
+    const { asks } = blocksOf(message);
+    const form = asks.flatMap(({ ask }) => (ask.kind === 'create_app' ? [] : ask));
+    return asks.map((asked): AskHistoryEntry => {
+      const entry = { ...asked, turnId: step, live: false };
+      const reply = messages.slice(index + 1).find((later) => isAnswer(later, asked.ask, message.agent_role));
+      if (!reply) return { ...entry, live: !isOver, answer: null, answerSource: 'unknown' };
+      const text = visibleContent(reply.content);
+      const own = answersInMessage(text, form)?.[form.indexOf(asked.ask)];
+      const isRecorded = own !== undefined || asksNamedIn(reply).length > 0;
+      return { ...entry, answer: own ?? text, answerSource: isRecorded ? 'recorded' : 'context' };
     });
-    const answer = reply ? visibleContent(reply.content) : null;
-    const state = { live: !reply, answer, answerSource: reply ? 'context' : 'unknown' } as const;
-    return asks.map((ask) => ({ ...ask, ...state, turnId: message.subtask_id! }));
   });
   const isSame = (a: AskHistoryEntry, b: AskHistoryEntry) => a.turnId === b.turnId && a.ask.id === b.ask.id;
   return entries.filter((entry, index) => entries.findLastIndex((other) => isSame(other, entry)) === index);
 }
 
-/** The questions of the newest answer, and of the plan's steps. Whoever writes on has dealt with those before. */
+const asksNamedIn = ({ mentions }: ConversationMessage) => mentions?.flatMap(({ asks }) => asks ?? []) ?? [];
+
+function isAnswer(message: ConversationMessage, ask: AgentAsk, asker: string | null | undefined): boolean {
+  if (!isFromUser(message)) return false;
+  const named = asksNamedIn(message);
+  if (named.length > 0) return named.includes(ask.id);
+  const { role, identity } = addresseeOf(message);
+  return !identity && (role ?? 'pm') === (asker || 'pm');
+}
+
+/** The questions of the newest answer. Whoever writes on has dealt with those before. */
 export function openAsks(messages: readonly ConversationMessage[]): AgentAsk[] {
   const since = messages.slice(Math.max(0, messages.findLastIndex(isFromUser)));
   const turn = latestTurn(groupIntoTurns(splitBySubtask(since).conversation));
-  const open = stepAsks(since).filter(({ live }) => live);
-  return [...(turn ? asksOf(turn) : []), ...open].map(({ ask }) => ask);
+  return turn ? asksOf(turn).map(({ ask }) => ask) : [];
 }
