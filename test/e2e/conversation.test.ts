@@ -115,7 +115,9 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
   const plan = page.getByRole('region', { name: 'The plan' });
   await plan.getByText('Try the page').waitFor();
   await page.getByText('I planned the shop.').waitFor({ state: 'detached' });
-  await plan.getByRole('button', { name: 'Approve' }).click();
+  // Whoever puts it off can have it back.
+  await plan.getByRole('button', { name: 'Not now' }).click();
+  await page.getByRole('button', { name: 'Approve the plan' }).click();
 
   const state = page.getByRole('status');
   await state.getByText('Working on “Build the page”').waitFor();

@@ -13,7 +13,7 @@ import { Button, ErrorNote, IconButton, SidePane, Spinner, useResizablePane } fr
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { AutonomyPicker } from './composer/autonomy-picker';
 import { CanvasSelectionProvider } from './composer/canvas-selection';
-import { ContinueWork, NeedsYou, WaitingMessages } from './composer/composer-notices';
+import { ContinueWork, NeedsYou, ParkedPlan, WaitingMessages } from './composer/composer-notices';
 import { answerTo } from './composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from './composer/task-composer';
 import { keepUnsent } from './composer/unsent';
@@ -314,6 +314,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
                   summary={questions[0]?.title ?? questions[0]?.why ?? ''}
                   onOpen={showQuestion}
                 />
+                {task?.approvalState === 'declined' && subtasks.length > 0 && !isOver ? (
+                  <ParkedPlan filing={filing} onApprove={() => decide('approved')} />
+                ) : null}
                 <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />
                 {workspaces.preparing ? (
                   <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" />

@@ -48,6 +48,30 @@ export function NeedsYou({
   );
 }
 
+/** The owner put the plan off, and can have it back. */
+export function ParkedPlan({ filing, onApprove }: { filing: boolean; onApprove: () => Promise<unknown> }) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const approve = async () => {
+    setBusy(true);
+    setError(await onApprove().then(() => null, toMessage));
+    setBusy(false);
+  };
+  return (
+    <div className="space-y-1.5 px-2 py-1">
+      <div className="flex items-center gap-2">
+        <p className="min-w-0 flex-1 truncate text-sm">Parked — you said not now.</p>
+        <Button size="xs" disabled={busy || filing} onClick={approve}>
+          {busy ? 'Approving…' : 'Approve the plan'}
+        </Button>
+      </div>
+      {error ? <ErrorNote compact reason={error} /> : null}
+    </div>
+  );
+}
+
+const toMessage = (failure: Error) => failure.message || 'Your decision couldn’t be saved. Try again.';
+
 export interface ContinueProps {
   /** Steps that could start now. */
   pending: number;
