@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { fakeAgents, pause, run, say, write } from '@/test/fake-agents';
@@ -10,6 +12,15 @@ async function openChannel(page: Page) {
   await page.getByRole('option', { name: /general/ }).click();
   await page.waitForURL(/\/channel\//);
   await page.getByRole('textbox', { name: 'Message' }).click();
+}
+
+/** Attaches files of this computer, which Playwright's own call hands over without the place where they lie. */
+async function attach(page: Page, files: string[]) {
+  const browser = await page.context().newCDPSession(page);
+  const { root } = await browser.send('DOM.getDocument');
+  const field = { nodeId: root.nodeId, selector: 'input[aria-label="Attach files"]' };
+  const { nodeId } = await browser.send('DOM.querySelector', field);
+  await browser.send('DOM.setFileInputFiles', { nodeId, files });
 }
 
 const block = (tag: 'ask' | 'card', fields: object) =>
@@ -34,10 +45,24 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await openChannel(page);
   const log = page.getByRole('log');
 
+  // A file that is gone by now stops the message, which goes out without it.
+  const [recipes = '', gone = ''] = ['recipes.txt', 'gone.txt'].map((name) => join(app.home, name));
+  for (const file of [recipes, gone]) writeFileSync(file, 'Soup');
+  await attach(page, [recipes, gone]);
+  await page.getByRole('button', { name: 'Remove gone.txt' }).waitFor();
+  rmSync(gone);
   await page.keyboard.type('Write our menu');
   await page.keyboard.press('Enter');
+  const refusal = page.getByText('“gone.txt” can’t be read.');
+  await refusal.waitFor();
+  await page.getByRole('button', { name: 'Remove gone.txt' }).click();
+  await refusal.waitFor({ state: 'detached' });
+  await page.getByRole('textbox', { name: 'Message' }).press('Enter');
   await log.getByRole('button', { name: 'Stop' }).waitFor();
   await log.getByText('Update menu.md').waitFor();
+  expect(agents.calls('claude').find(({ prompt }) => prompt?.includes('Write our menu'))?.prompt).toContain(
+    `- ${recipes}\n`,
+  );
   agents.goOn();
 
   const form = page.getByRole('form', { name: '2 questions for you' });

@@ -12,12 +12,16 @@ export const readAsDataUrl = (file: File) =>
 
 /**
  * Where agents of this computer open a file. One that lies nowhere, such as a pasted picture, is put into a folder first;
- * undefined when that can't be done.
+ * undefined when that can't be done, or when the file is gone by now.
  */
 export async function pathOnThisComputer(file: File): Promise<string | undefined> {
   const desktop = desktopApi();
   const known = desktop?.getPathForFile(file);
-  if (known || !desktop) return known;
+  if (!desktop) return undefined;
+  if (known) {
+    const [found] = await desktop.classifyPaths([known]);
+    return found?.type === 'unknown' ? undefined : known;
+  }
   const [saved] = await desktop.attachBytes([
     { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) },
   ]);

@@ -61,7 +61,7 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
       toast.success(`${name} uploaded successfully`);
     } catch (error) {
       console.error('Failed to upload file:', name, error);
-      toast.error(`Failed to upload ${name}`);
+      toast.error(`Failed to upload ${name}`, { description: (error as Error).message });
       remove(id);
     }
   };

@@ -135,6 +135,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
         convert={upload}
         onSubmit={send}
         onError={({ message }) => setError(message)}
+        onInput={() => setError(null)}
         aria-label="What you want"
         className={COMPOSER_BOX}
       >

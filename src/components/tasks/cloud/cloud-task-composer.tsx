@@ -119,6 +119,7 @@ export function CloudTaskComposer({
         convert={upload}
         onSubmit={send}
         onError={({ message }) => setError(message)}
+        onInput={() => setError(null)}
         aria-label={taskId ? 'Follow-up' : 'New task'}
         className={COMPOSER_BOX}
       >

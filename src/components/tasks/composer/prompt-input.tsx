@@ -203,7 +203,10 @@ function PromptForm<F extends PromptFile>({
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
 
+  /** As with a changed text, what was said about the prompt before may not hold any more. */
+  const tellChange = () => form.current?.dispatchEvent(new Event('input', { bubbles: true }));
   const addFiles = (files: readonly File[]) => {
+    tellChange();
     const error = store.add(files, { accept, maxFiles, maxFileSize });
     if (error) onError?.(error);
   };
@@ -235,9 +238,13 @@ function PromptForm<F extends PromptFile>({
     }
   };
 
+  const remove = (id: string) => {
+    tellChange();
+    store.remove(id);
+  };
   const scope: PromptInputScope = {
     ...store,
-    pending,
+    ...{ pending, remove },
     ...{ addFiles, chooseFiles: () => chooser.current?.click() },
   };
   return (

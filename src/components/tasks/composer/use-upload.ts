@@ -9,7 +9,7 @@ export interface UploadedFile extends PromptFile {
   path?: string;
 }
 
-/** Hands attached files over by storing them in the account's cloud. What fails says so, and names the file. */
+/** Hands attached files over by storing them in the account's cloud. What fails names the file, and says why. */
 export function useUpload(tag: string, failure: string) {
   const userId = useBrimletUserStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
@@ -19,7 +19,9 @@ export function useUpload(tag: string, failure: string) {
       ...{ file: await readAsDataUrl(file), file_name: filename, file_type: mediaType },
       ...{ prefix: 'project-files', tags: [tag] },
       ...{ organization_id: organizationId, uploaded_by_user_id: userId },
-    }).catch(() => null);
+    }).catch(({ message }: Error) => {
+      throw new Error(`${failure} ${filename}. ${message}`);
+    });
     if (!stored?.url) throw new Error(`${failure} ${filename}`);
     return { ...attached, url: stored.url, path: await pathOnThisComputer(file) };
   };
