@@ -132,6 +132,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     <div>
       <PromptInput
         early
+        globalDrop
         convert={upload}
         onSubmit={send}
         onError={({ message }) => setError(message)}

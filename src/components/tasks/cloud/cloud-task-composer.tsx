@@ -116,6 +116,7 @@ export function CloudTaskComposer({
     <PromptInputProvider draft={taskId ? `cloud-task:${taskId}` : `tasks:${projectId}`}>
       <PromptInput
         early
+        globalDrop
         convert={upload}
         onSubmit={send}
         onError={({ message }) => setError(message)}

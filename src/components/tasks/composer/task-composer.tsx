@@ -99,6 +99,7 @@ function ComposerForm({
   return (
     <PromptInput<FileOnDisk>
       convert={onThisComputer}
+      globalDrop
       onSubmit={send}
       onError={({ message }) => setError(message)}
       onInput={() => setError(null)}
