@@ -64,6 +64,15 @@ export function Mono({ className, ...rest }: ComponentProps<'span'>) {
   return <span className={cn('font-mono text-[0.92em]', className)} {...rest} />;
 }
 
+/** A path or address on one line. Where room is short it loses its beginning: its end says most. */
+export function PathText({ className, children, ...rest }: ComponentProps<'span'>) {
+  return (
+    <span dir="rtl" className={cn('block min-w-0 truncate text-left', className)} {...rest}>
+      <bdi>{children}</bdi>
+    </span>
+  );
+}
+
 /** Holds the place of what is still loading; give it the size of the thing. */
 export function Skeleton({ className, ...rest }: ComponentProps<'div'>) {
   return <div aria-hidden="true" className={cn('animate-pulse rounded-md bg-muted', className)} {...rest} />;

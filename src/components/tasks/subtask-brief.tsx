@@ -2,6 +2,7 @@
 
 import { Link2 } from 'lucide-react';
 import { getFileIcon } from '@/src/components/common/file-icons';
+import { PathText } from '@/src/components/kit';
 
 export interface BriefItem {
   type: string;
@@ -27,7 +28,8 @@ export function SubtaskBrief({
       <p className="mb-1.5 font-medium text-faint text-xs">{title}</p>
       <div className="flex flex-wrap gap-1.5">
         {given.map((item, index) => {
-          const label = item.label?.trim() || item.value.trim();
+          const name = item.label?.trim();
+          const label = name || item.value.trim();
           const note = item.note?.trim();
           return (
             <button
@@ -44,7 +46,11 @@ export function SubtaskBrief({
                 getFileIcon(label, false, false, 16)
               )}
               <span className="min-w-0">
-                <span className="block truncate">{label}</span>
+                {name || item.type === 'url' ? (
+                  <span className="block truncate">{label}</span>
+                ) : (
+                  <PathText>{label}</PathText>
+                )}
                 {note ? <span className="block truncate text-faint text-xs">{note}</span> : null}
               </span>
             </button>

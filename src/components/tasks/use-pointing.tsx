@@ -5,7 +5,7 @@ import { useCallback, useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { CanvasMode, ToFrame } from '@/common/design/frame-messages';
 import { readSelection } from '@/common/mentions/selection-context.pure';
-import { cn, IconButton, Mono } from '@/src/components/kit';
+import { cn, IconButton, PathText } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useCanPoint, useCanvasSelection } from './composer/canvas-selection';
 
@@ -81,9 +81,9 @@ export function PreviewAddress({ pointing, address }: { pointing: boolean; addre
   return pointing ? (
     <p className="min-w-0 flex-1 truncate text-link text-xs">Click what you mean. Esc stops.</p>
   ) : (
-    <Mono className="min-w-0 flex-1 truncate text-muted-foreground text-xs" title={address}>
+    <PathText className="flex-1 font-mono text-muted-foreground text-xs" title={address}>
       {address}
-    </Mono>
+    </PathText>
   );
 }
 

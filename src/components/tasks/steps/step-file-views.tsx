@@ -6,7 +6,7 @@ import { fileAddressOf, fileNameOf, parentPathOf } from '@/common/files/path-tex
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { FileReferenceIcon } from '@/src/components/common/file-reference-icon';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { cn, Spinner } from '@/src/components/kit';
+import { cn, PathText, Spinner } from '@/src/components/kit';
 import { openArtifact, revealArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { CodeText } from '@/src/components/tasks/artifacts/code-preview';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
@@ -47,14 +47,9 @@ export function StepFileHeader({
         <span className="block truncate font-medium text-sm">{name}</span>
       </button>
       {folder ? (
-        // Read from its end: the nearest folders say most.
-        <span
-          dir="rtl"
-          title={path}
-          className="min-w-0 flex-1 truncate text-left font-mono text-2xs text-faint"
-        >
-          <bdi>{folder}</bdi>
-        </span>
+        <PathText title={path} className="flex-1 font-mono text-2xs text-faint">
+          {folder}
+        </PathText>
       ) : (
         <span className="flex-1" />
       )}
