@@ -1,3 +1,4 @@
+import { toast } from 'sonner';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const OPENABLE = ['http:', 'https:', 'mailto:'];
@@ -45,8 +46,16 @@ export function openInlineMention(type: string, value: string): void {
     const address = parts.length > 1 ? parts.at(-1)! : '';
     if (/^https?:\/\//.test(address)) openExternalUrl(address);
   } else if (type === 'file' || type === 'uploaded_file' || type === 'folder') {
-    desktop?.collabOpenInFinder(value).catch(() => {});
+    void tellFailure(desktop?.collabOpenInFinder(value));
   } else if (type === 'application') {
-    desktop?.localArtifactOpenInApp({ location: value, action_type: 'open_application' }).catch(() => {});
+    void tellFailure(desktop?.localArtifactOpenInApp({ location: value, action_type: 'open_application' }));
   }
+}
+
+/** A press that leads nowhere says so. */
+export async function tellFailure(
+  opening: Promise<{ success: true } | { success: false; error: string }> | undefined,
+): Promise<void> {
+  const answer = await opening?.catch(() => ({ success: false as const, error: '' }));
+  if (answer && !answer.success) toast.error(answer.error || 'Couldn’t open that — it may have been moved.');
 }

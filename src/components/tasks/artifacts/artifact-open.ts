@@ -1,4 +1,3 @@
-import { toast } from 'sonner';
 import { referenceType } from '@/common/files/file-reference.pure';
 import {
   type ArtifactViewer,
@@ -9,7 +8,7 @@ import {
 } from '@/common/files/open-rules.pure';
 import { fileAddressOf, localArtifactPath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
-import { openExternalUrl } from '@/src/components/common/open-links';
+import { openExternalUrl, tellFailure } from '@/src/components/common/open-links';
 import { isPanelTab } from '@/src/components/tasks/panel/panel-tabs.pure';
 import type { Openers } from '@/src/components/tasks/thread/types';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -30,14 +29,6 @@ export async function openArtifact({ href, local }: Place, cwd?: string | null):
 export async function revealArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
   const path = local ? localArtifactPath(href, cwd) : null;
   if (path) await tellFailure(desktopApi()?.collabOpenInFinder(path));
-}
-
-/** A press that leads nowhere says so. */
-async function tellFailure(
-  opening: Promise<{ success: true } | { success: false; error: string }> | undefined,
-): Promise<void> {
-  const answer = await opening?.catch(() => ({ success: false as const, error: '' }));
-  if (answer && !answer.success) toast.error(answer.error || 'Couldn’t open that — it may have been moved.');
 }
 
 export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
