@@ -68,7 +68,7 @@ export function CloudTaskEntry({
       <Standing task={task} steps={steps} />
       <LocalArtifactGrid artifacts={made.filter(isAtHand)} onArtifactClick={showLocal} />
       {others.length > 0 ? (
-        <div className="grid gap-2 sm:grid-cols-2">
+        <div className="grid items-start gap-2 sm:grid-cols-2">
           {others.map(({ artifact, r2Url }) => (
             <CloudArtifactTile
               key={artifact.id}

@@ -95,7 +95,7 @@ export const SubtaskRow = memo(function SubtaskRow({
           <RunnerLine {...runner} planned={!subtask.startedAt && !running} />
         </div>
         {subtask.summary ? <p className="max-w-[68ch] text-muted-foreground">{subtask.summary}</p> : null}
-        {thread.renderSubtaskBrief?.(subtask)}
+        <div className="mb-2 empty:hidden">{thread.renderSubtaskBrief?.(subtask)}</div>
         {running ? null : <ResultLine {...result} />}
         <TaskWorkLog
           steps={steps}
