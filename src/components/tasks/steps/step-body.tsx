@@ -110,16 +110,20 @@ function foundIn(step: ConversationStep): ReactNode {
 
 function FileStep({ step, path, edits }: { step: ConversationStep; path: string; edits: boolean }) {
   const lines = edits && !isImageFilePath(path) ? buildDiffLines(step.input) : null;
-  const { error } = readStep(step);
+  const { error, output } = readStep(step);
+  const failed = step.status === 'failed';
+  const printed = output ? <Printed text={output} failed={failed} /> : null;
   return (
     <div className="space-y-2">
       <StepFileHeader path={path} />
       {edits && !isImageFilePath(path) ? (
         lines && <StepDiffView lines={lines} />
-      ) : (
-        <StepReadView step={step} path={path} fallback={null} />
+      ) : failed ? null : (
+        <StepReadView step={step} path={path} fallback={printed} />
       )}
-      {error ? <Printed text={error} failed /> : null}
+      {/* Most agents say there why it failed. */}
+      {failed ? printed : null}
+      {error && !(failed && echoesOutput(error, output)) ? <Printed text={error} failed /> : null}
     </div>
   );
 }
