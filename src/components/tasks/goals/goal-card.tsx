@@ -4,6 +4,7 @@ import { Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { getFileIcon } from '@/src/components/common/file-icons';
 import { Button, cn, FoldMark, StatusDot } from '@/src/components/kit';
@@ -236,7 +237,8 @@ function TaskLine({
   onOpen?: () => void;
 }) {
   const status = isFinishedTask(task) ? 'success' : task.status === 'working' ? 'working' : 'idle';
-  const who = [roleMeta(task.role)?.label, task.status].filter(Boolean).join(' · ');
+  const state = STATUS_LABEL[task.status] ?? task.status;
+  const who = [roleMeta(task.role)?.label, state].filter(Boolean).join(' · ');
   return (
     <button
       type="button"
