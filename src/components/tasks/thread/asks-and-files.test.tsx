@@ -6,8 +6,10 @@ import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { MessageArtifacts } from './message-artifacts';
 import { NextStepChips } from './next-steps';
+import { SubtaskRow } from './subtask-row';
 import { SummaryText } from './summary-text';
 import { TaskAskCard } from './task-ask-card';
+import { ThreadScopeProvider } from './thread-context';
 
 afterEach(cleanup);
 
@@ -65,6 +67,26 @@ it('lets a suggestion be edited before it is sent', async () => {
   await user.type(screen.getByRole('textbox'), ' on paper{Enter}', { initialSelectionStart: 99 });
   expect(send.mock.calls).toEqual([['Add an export — so that managers can read it on paper']]);
   expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('says why a step of the plan broke off, also when that is on no card', () => {
+  const subtask = { id: 's', title: 'Build the page', status: 'failed', startedAt: '2026-05-04T10:00:00Z' };
+  const said = (id: string, role: string, content: string, message_type = 'text') => ({
+    ...{ id, role, content, message_type, sender: 'brimlet', subtask_id: 's' },
+    created_at: '2026-05-04T10:05:00Z',
+  });
+  const messages = [said('a', 'assistant', 'On it.'), said('b', 'system', 'It ran for too long.', 'status')];
+  const none = { steps: [], artifacts: [], asks: [] };
+  render(
+    <ThreadScopeProvider viewer={{}} running={false} handlers={{}}>
+      <SubtaskRow
+        activeIds={new Set()}
+        row={{ kind: 'subtask', key: 's', index: 1, subtask, messages, ...none }}
+      />
+    </ThreadScopeProvider>,
+  );
+  screen.getByText('It ran for too long.');
+  expect(screen.queryByText('On it.')).toBeNull(); // That is folded away.
 });
 
 it('shows three files of a turn, and the rest when asked', async () => {

@@ -22,7 +22,7 @@ import { AsksInText } from './thread-asks';
 import { useThread } from './thread-context';
 import type { SubtaskRowData } from './thread-rows.pure';
 import { canRemoveSubtask, subtaskSay } from './timeline.pure';
-import { cardsOf, noteText, visibleContent } from './turns.pure';
+import { brokenOff, cardsOf, noteText, visibleContent } from './turns.pure';
 import type { ThreadSubtask } from './types';
 
 const BUILT = ['ready', 'accepted', 'archived'];
@@ -53,9 +53,8 @@ export const SubtaskRow = memo(function SubtaskRow({
     () => (running ? null : subtaskCompletionSummary({ ...subtask, artifacts, notes })),
     [running, subtask, artifacts, notes],
   );
-  const logNotes = useMemo(() => notes.filter(({ id }) => id !== summary?.sourceNoteId), [notes, summary]);
   // Agents report a step in one sentence, and say the rest in their messages. What an earlier try left is over.
-  const { cards, nextSteps } = useMemo(() => {
+  const { cards, nextSteps, reasons } = useMemo(() => {
     const since = readTime(subtask.resumedAt) || 0;
     const narration = messages.filter(({ created_at }) => !(readTime(created_at) < since));
     const shown = new Set(parseAgentCards(summary?.text).map(({ id }) => id));
@@ -63,10 +62,16 @@ export const SubtaskRow = memo(function SubtaskRow({
     return {
       cards: cardsOf({ narration, outcome: null }).filter(({ id }) => !shown.has(id)),
       nextSteps: said.findLast((found) => found.length > 0) ?? [],
+      reasons: subtaskSay(subtask).tone === 'failed' ? brokenOff(narration) : [],
     };
-  }, [messages, subtask.resumedAt, summary]);
+  }, [messages, subtask, summary]);
   const said = subtaskSay(subtask);
-  const result = summary && said.tone === 'done' ? { ...said, text: 'Finished.' } : said;
+  const why = reasons.map(({ content }) => noteText(content)).join(' ');
+  const text = summary && said.tone === 'done' ? 'Finished.' : why || said.text;
+  const logNotes = useMemo(() => {
+    const shown = [summary?.sourceNoteId, ...reasons.map(({ id }) => id)];
+    return notes.filter(({ id }) => !shown.includes(id));
+  }, [notes, summary, reasons]);
   const { onStopSubtask, onRemoveSubtask } = thread;
 
   return (
@@ -96,7 +101,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         </div>
         {subtask.summary ? <p className="max-w-[68ch] text-muted-foreground">{subtask.summary}</p> : null}
         <div className="mb-2 empty:hidden">{thread.renderSubtaskBrief?.(subtask)}</div>
-        {running ? null : <ResultLine {...result} />}
+        {running ? null : <ResultLine tone={said.tone} text={text} />}
         <TaskWorkLog
           steps={steps}
           notes={logNotes}

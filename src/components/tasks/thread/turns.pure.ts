@@ -190,6 +190,12 @@ export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcom
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
 
+/** What Brimlet says of a run that ended before its time, unless it has put that on a card. */
+export function brokenOff(narration: readonly ConversationMessage[]): ConversationMessage[] {
+  const news = narration.filter(isNews);
+  return news.some((message) => blocksOf(message).cards.length > 0) ? [] : news;
+}
+
 /** The questions of a whole turn. Who is sent back to mend something asks again: only the last time counts. */
 export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
   const asks = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).asks);
