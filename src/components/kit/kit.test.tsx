@@ -122,13 +122,16 @@ test('an action that is under way can’t be pressed again', async () => {
   expect(onClick).not.toHaveBeenCalled();
 });
 
-test.each(['Upstream 503', '<html><h1>502 Bad Gateway</h1></html>'])(
-  '“%s” is no reason to read',
-  (reason) => {
-    render(<ErrorNote reason={reason} />);
-    expect(screen.getByRole('alert').textContent).toMatch(/Try again/);
-  },
-);
+test.each([
+  'Upstream 503',
+  'Internal daemon error: Upstream 500',
+  '<html><h1>502 Bad Gateway</h1></html>',
+  "Couldn't reach Brimlet (http://localhost:8000): connect ECONNREFUSED. Nothing is answering there.",
+  "Couldn't reach the service (ECONNREFUSED).",
+])('“%s” is no reason to read', (reason) => {
+  render(<ErrorNote reason={reason} />);
+  expect(screen.getByRole('alert').textContent).toMatch(/^Brimlet’s cloud can’t [^:(]+ try again/i);
+});
 
 test('icons come from an address, by name, or as a circle', async () => {
   const { container, rerender } = render(<IconRenderer icon="/brimlet.png" size={20} />);

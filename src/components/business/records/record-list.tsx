@@ -42,13 +42,16 @@ interface RecordListProps<Row> {
 export function BusinessRecordList<Row extends object>(props: RecordListProps<Row>) {
   const { title, rows, total, offset, pageSize, loading, refreshing, error, awaitingApproval } = props;
   const { onAdd, addLabel = 'Add', onPageChange, onRefresh } = props;
+  const counted = rows.length > 0 || !(loading || error);
   return (
     <section aria-label={title} className="flex min-h-0 flex-col gap-3">
       <header className="flex items-center gap-2">
         <h2 className="font-semibold text-lg">{title}</h2>
-        <span className="rounded-full bg-muted px-2 py-px text-muted-foreground text-xs tabular-nums">
-          {plural(total, 'row')}
-        </span>
+        {counted ? (
+          <span className="rounded-full bg-muted px-2 py-px text-muted-foreground text-xs tabular-nums">
+            {plural(total, 'row')}
+          </span>
+        ) : null}
         <Button size="sm" variant="ghost" className="ml-auto" onClick={onRefresh}>
           <RotateCw aria-hidden="true" className={cn((loading || refreshing) && 'animate-spin')} />
           Refresh
@@ -66,7 +69,9 @@ export function BusinessRecordList<Row extends object>(props: RecordListProps<Ro
       {rows.length > 0 ? <RecordTable {...props} /> : <NoRows {...props} />}
       <footer className="flex items-center gap-1.5 text-muted-foreground text-xs tabular-nums">
         <span className="mr-auto">
-          Showing {total === 0 ? 0 : offset + 1}–{Math.min(offset + rows.length, total)} of {total}
+          {counted
+            ? `Showing ${total === 0 ? 0 : offset + 1}–${Math.min(offset + rows.length, total)} of ${total}`
+            : null}
         </span>
         <Button
           size="xs"

@@ -47,7 +47,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
         <div className="min-w-0 flex-1">
           {embedded ? null : <h1 className="font-semibold text-2xl">Command center</h1>}
           <p className="mt-1 flex items-center gap-2 text-muted-foreground">
-            <span className="truncate">{data ? consoleHeadline(data) : null}</span>
+            <span className="truncate">{data && !failure ? consoleHeadline(data) : null}</span>
             {live.length > 0 ? (
               <StatusPill tone="success" label={`${plural(live.length, 'agent')} live`} />
             ) : null}

@@ -2,7 +2,17 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
+import {
+  Button,
+  Chip,
+  cn,
+  EmptyState,
+  failureInWords,
+  Input,
+  labelChipStyle,
+  Skeleton,
+  Spinner,
+} from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
@@ -253,7 +263,7 @@ export function NoRecords({
   if (!paging.loaded) {
     return (
       <EmptyState icon={<TriangleAlert className="text-danger" />} title={`Couldn’t load the ${what}`}>
-        {error?.message || 'The request failed.'}
+        {failureInWords(error?.message || 'The request failed.')}
       </EmptyState>
     );
   }
