@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from 'react';
 
 /** What a read came to. A failure keeps the last good `data`. */
 export interface Reading<T, E> {
@@ -23,10 +23,10 @@ const LOADING: Reading<never, never> = { ...IDLE, loading: true };
 const KEEP_MS = 60_000;
 const RETRY_MS = 15_000;
 
-/** Whether a read failed because nobody answered, which passes by itself; a refusal doesn't. */
+/** Whether nobody answered, or only with a fault of their own, which passes by itself; a refusal doesn't. */
 function isUnanswered(error: unknown): boolean {
   const { status } = (error ?? {}) as { status?: number | null };
-  return !status || [502, 503, 504].includes(status);
+  return !status || (status >= 500 && status !== 501);
 }
 
 /**
@@ -141,6 +141,16 @@ function sharedRead<T, E>(key: string): SharedRead<T, E> {
 /** Another user or project: whatever was read before is about the wrong one. */
 export function clearSharedReads(): void {
   for (const read of [...reads.values()]) read.clear();
+}
+
+/** For a read that one component does by itself: while it fails, it is done again and again. */
+export function useRetry(failed: boolean, retry: () => void): void {
+  const again = useEffectEvent(retry);
+  useEffect(() => {
+    if (!failed) return;
+    const timer = setInterval(() => document.visibilityState === 'visible' && again(), RETRY_MS);
+    return () => clearInterval(timer);
+  }, [failed]);
 }
 
 const NEVER = () => () => {};

@@ -88,7 +88,7 @@ test('what nobody answered is asked for again, what was refused is not', async (
     ...{ ok: false, status },
     error: { code: 'internal', message: 'No.' },
   });
-  fetch.mockImplementation(async ({ path }) => refuse(path === '/away' ? 502 : 404));
+  fetch.mockImplementation(async ({ path }) => refuse(path === '/away' ? 500 : 404));
   const away = renderHook(() => useQuarnFetch('/away'));
   renderHook(() => useQuarnFetch('/refused'));
   await settle();

@@ -6,6 +6,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readProjectTask } from '@/common/tasks/project-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import { useRetry } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import {
   type DeliverableGroup,
@@ -49,7 +50,8 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
     async (project: string, page: number): Promise<{ sources: Source[]; more: boolean }> => {
       const window = { limit: PAGE, offset: page * PAGE };
       const rows = async <T>(path: string, query?: Record<string, unknown>) => {
-        const { data } = await call<T[]>({ path, query });
+        const { data, error } = await call<T[]>({ path, query });
+        if (error) throw new Error(error.message);
         return Array.isArray(data) ? data : [];
       };
       const [cloud, own] = await Promise.all([
@@ -71,7 +73,9 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
         ];
         const read = async () =>
           filesOfProjectTask(
-            (await Promise.all(places.map((path) => rows<ConversationArtifact>(path)))).flat(),
+            (
+              await Promise.all(places.map((path) => rows<ConversationArtifact>(path).catch(() => [])))
+            ).flat(),
           );
         sources.push({ taskId: task.id, title: task.title, createdAt: task.createdAt ?? '', read });
       }
@@ -112,6 +116,8 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
       current = false;
     };
   }, [projectId, wanted, readPage]);
+
+  useRetry(state.failed, () => setWanted({ ...wanted }));
 
   const { more, ...shown } = state;
   const next = { page: state.failed ? wanted.page : wanted.page + 1 };

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useState } from 'react';
+import { useRetry } from '@/src/quarn-client/shared-read';
 
 /**
  * Reads whenever `read` changes; null reads nothing. Of several reads under way only the latest counts. No answer is a
@@ -25,5 +26,7 @@ export function useUsageRead<T>(read: (() => Promise<T | null>) | null) {
       latest = false;
     };
   }, [read, again]);
-  return { ...state, retry: useCallback(() => setAgain((count) => count + 1), []) };
+  const retry = useCallback(() => setAgain((count) => count + 1), []);
+  useRetry(state.failed, retry);
+  return { ...state, retry };
 }
