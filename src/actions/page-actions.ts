@@ -1,3 +1,4 @@
+import { renewRefusedSession } from '@/src/auth/browser-session';
 import { CloudError } from './cloud-error';
 
 // biome-ignore lint/suspicious/noExplicitAny: any action fits, whatever it takes
@@ -21,7 +22,7 @@ export function pageActions<M>(family: string): ActionsOf<M> {
   });
 }
 
-async function call(name: string, args: unknown[]): Promise<unknown> {
+async function call(name: string, args: unknown[], renewed = false): Promise<unknown> {
   let reply: { result?: unknown; error?: { message: string; status?: number | null; code?: string } };
   try {
     const answer = await fetch(`/api/actions/${name}`, {
@@ -33,6 +34,7 @@ async function call(name: string, args: unknown[]): Promise<unknown> {
   } catch {
     throw new CloudError('This window lost its connection to Brimlet. Reload it.');
   }
+  if (reply.error?.status === 401 && !renewed && (await renewRefusedSession())) return call(name, args, true);
   if (reply.error) throw new CloudError(reply.error.message, reply.error.status ?? null, reply.error.code);
   return reply.result;
 }

@@ -79,6 +79,29 @@ export async function getAccessToken(): Promise<string | null> {
   return data.session?.access_token ?? null;
 }
 
+let renewal: Promise<boolean> | undefined;
+
+/**
+ * For when the cloud refuses the session although its time isn't up. Renews it, once for all who ask within a minute,
+ * and answers whether that worked; if it is refused too, the session ends here, which leads to the sign-in.
+ */
+export function renewRefusedSession(): Promise<boolean> {
+  const forget = () => {
+    renewal = undefined;
+  };
+  renewal ??= authClient()
+    .then((auth) => auth.refreshSession())
+    .then(
+      ({ data }) => data.session !== null,
+      () => false,
+    )
+    .then((renewed) => {
+      setTimeout(forget, renewed ? 60_000 : 0);
+      return renewed;
+    });
+  return renewal;
+}
+
 /** Takes over a session that was opened elsewhere: by a form of this page or in the system browser. */
 export async function adoptSession(tokens: { accessToken: string; refreshToken: string }): Promise<Session> {
   const { data, error } = await (await authClient()).setSession({

@@ -76,6 +76,14 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   await page.getByLabel('Password').fill('secret-2');
   await press('Enter');
   await page.getByRole('heading', { name: 'Welcome, Grace' }).waitFor();
+
+  // A session that was ended elsewhere ends here too, and says so.
+  const refused = app.cloud.faults.add({ path: '*', status: 401, body: {} });
+  await page.getByRole('link', { name: 'Projects' }).press('Enter');
+  await page.getByText('Your session has ended.').waitFor();
+  await page.getByRole('heading', { name: 'Welcome to Brimlet' }).waitFor();
+  await expect.poll(bridge).toMatchObject({ isLoggedIn: false });
+  app.cloud.faults.remove(refused.id);
   await app.quit();
 });
 

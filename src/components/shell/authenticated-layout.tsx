@@ -2,6 +2,7 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { type ReactNode, useEffect } from 'react';
+import { toast } from 'sonner';
 import { signOut, useAuth } from '@/src/auth/auth-context';
 import { ApprovalCenterProvider } from '@/src/components/approvals/approval-center';
 import { loadResolvedApps } from '@/src/components/common/resolved-apps';
@@ -13,6 +14,12 @@ import { useSubAgentStore } from '@/src/stores/sub-agents';
 import { BrimletShell } from './brimlet-shell';
 import { RequestNotices } from './request-notices';
 import { WorkflowTriggers } from './workflow-triggers';
+
+/** It was ended elsewhere: this computer is signed out too, and its owner is told why. */
+function endSession(): void {
+  toast.info('Your session has ended. Sign in again to go on.');
+  void signOut();
+}
 
 /** The signed-in frame around a page. Whoever isn't signed in goes to the first page. */
 export function AuthenticatedLayout({
@@ -40,12 +47,15 @@ export function AuthenticatedLayout({
   }, [loaded]);
 
   useEffect(() => {
-    if (status === 'signed-out') router.replace('/');
-    else if (session && loaded === 'idle') void bootstrap({ reason: 'app-start', session });
+    if (status === 'signed-out') {
+      const { status: shown, loggingOut } = useBootstrapStore.getState();
+      if (shown === 'ready' && !loggingOut) endSession();
+      router.replace('/');
+    } else if (session && loaded === 'idle') void bootstrap({ reason: 'app-start', session });
   }, [status, session, loaded, bootstrap, router]);
 
   useEffect(() => {
-    if (sessionEnded) void signOut();
+    if (sessionEnded) endSession();
   }, [sessionEnded]);
 
   useEffect(() => {
