@@ -16,7 +16,9 @@ test('a project gets its workspace, and an agent in it is made, changed and dele
   await press('Control+k');
   await page.keyboard.type('AI agents');
   await press('Enter');
-  await page.getByRole('button', { name: 'Initialize Workspace' }).click();
+  await page.getByRole('button', { name: 'Initialize Workspace' }).press('Enter');
+  // That button is gone: the keyboard goes on in the page.
+  await page.locator('#page:focus').waitFor();
 
   // What new tasks run on, unless they name something else.
   await page.getByRole('button', { name: 'Choose an agent' }).click();

@@ -1,6 +1,7 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useApprovalCenter } from './approval-center';
 import { DecisionCard } from './decision-card';
@@ -24,14 +25,23 @@ function useApprovalsInApp(asked: boolean): boolean {
 /** Decisions that no page shows in its own place. */
 export function ApprovalFallback() {
   const { decisions, claimed, respond } = useApprovalCenter();
+  const section = useRef<HTMLElement>(null);
   const open = decisions.filter(({ id }) => !claimed.has(id));
   const inApp = useApprovalsInApp(open.length > 0);
+  /** The button that was pressed goes with its question: the keyboard goes on at the next one, or in the page. */
+  const answer = async (id: string, allow: boolean) => {
+    await respond(id, allow);
+    if (section.current && document.activeElement === document.body) section.current.focus();
+    else passFocusToPage();
+  };
   if (!inApp || open.length === 0) return null;
   return (
     <section
+      ref={section}
+      tabIndex={-1}
       aria-label="Approvals waiting for you"
       // The room around the cards is their shadows'; what lies under it can still be pressed.
-      className="pointer-events-none fixed right-0 bottom-0 z-40 flex max-h-[80vh] w-104 max-w-full flex-col gap-2 overflow-y-auto p-4"
+      className="pointer-events-none fixed right-0 bottom-0 z-40 flex max-h-[80vh] w-104 max-w-full flex-col gap-2 overflow-y-auto p-4 outline-none"
     >
       {open.map((decision, place) => (
         <DecisionCard
@@ -39,8 +49,8 @@ export function ApprovalFallback() {
           place={place}
           decision={decision}
           className="pointer-events-auto shrink-0 rounded-lg bg-raised shadow-lg"
-          onApprove={() => respond(decision.id, true)}
-          onDeny={() => respond(decision.id, false)}
+          onApprove={() => answer(decision.id, true)}
+          onDeny={() => answer(decision.id, false)}
         />
       ))}
     </section>

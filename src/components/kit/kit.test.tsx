@@ -18,21 +18,16 @@ import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 
 afterEach(cleanup);
 
-test('no shortcut leads away from a dialog in which something was written', async () => {
+test('no shortcut changes the page behind a dialog', () => {
   const onKey = vi.fn();
   window.addEventListener('keydown', onKey);
-  const view = (filled: boolean) => (
-    <Modal title="New task" filled={filled} onClose={() => {}}>
+  render(
+    <Modal title="New task" onClose={() => {}}>
       <Input aria-label="Wish" />
-    </Modal>
+    </Modal>,
   );
-  const { rerender } = render(view(false));
-  const press = () => fireEvent.keyDown(screen.getByLabelText('Wish'), { key: 'n', ctrlKey: true });
-  press();
-  expect(onKey).toHaveBeenCalledOnce();
-  rerender(view(true));
-  press();
-  expect(onKey).toHaveBeenCalledOnce();
+  fireEvent.keyDown(screen.getByLabelText('Wish'), { key: 'n', ctrlKey: true });
+  expect(onKey).not.toHaveBeenCalled();
   window.removeEventListener('keydown', onKey);
 });
 

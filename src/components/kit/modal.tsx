@@ -39,7 +39,7 @@ export function Modal({
   footer?: ReactNode;
   /** While something is being saved, neither Escape nor a click outside closes it. */
   busy?: boolean;
-  /** Something was typed or chosen in it: neither a stray click outside nor a shortcut of the frame throws that away. */
+  /** Something was typed or chosen in it: a stray click outside doesn't throw that away. */
   filled?: boolean;
   className?: string;
   children?: ReactNode;
@@ -67,8 +67,9 @@ export function Modal({
             }}
             onCloseAutoFocus={returnFocus}
             onPointerDownOutside={(event) => filled && event.preventDefault()}
+            // What the frame does on a shortcut would happen behind the dialog.
             onKeyDown={(event) => {
-              if (filled && (event.ctrlKey || event.metaKey)) event.stopPropagation();
+              if (event.ctrlKey || event.metaKey) event.stopPropagation();
             }}
             // React also tells the form that the dialog was opened from, which would send itself.
             onSubmit={(event) => event.stopPropagation()}

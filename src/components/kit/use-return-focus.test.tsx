@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { Modal } from './modal';
+import { giveFocusBack } from './use-return-focus';
 
 afterEach(cleanup);
 
@@ -29,4 +30,28 @@ test('a dialog that closes gives the focus back, but not to take it from the nex
   expect(document.activeElement).toBe(screen.getByPlaceholderText('second'));
   rerender(page(null));
   await waitFor(() => expect(document.activeElement).toBe(opener));
+});
+
+test('a button that was disabled while it worked has the focus again, unless the user went elsewhere', async () => {
+  const stop = giveFocusBack();
+  render(
+    <>
+      <button type="button">Save</button>
+      <input />
+    </>,
+  );
+  const button = screen.getByRole<HTMLButtonElement>('button');
+  const work = async (meanwhile?: () => void) => {
+    button.focus();
+    button.disabled = true;
+    button.blur(); // As browsers do.
+    meanwhile?.();
+    await sleep(0);
+    button.disabled = false;
+    await sleep(0);
+    return document.activeElement;
+  };
+  expect(await work()).toBe(button);
+  expect(await work(() => screen.getByRole('textbox').focus())).toBe(screen.getByRole('textbox'));
+  stop();
 });

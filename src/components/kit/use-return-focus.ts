@@ -35,3 +35,34 @@ export const returnUnlessBusy = (own?: (event: Event) => void) => (event: Event)
   own?.(event);
   if (!document.activeElement?.matches(IDLE)) event.preventDefault();
 };
+
+/** After something that took the focus with it as it went: the keyboard goes on in the page, unless the user is elsewhere. */
+export function passFocusToPage(): void {
+  if (document.activeElement === document.body)
+    document.getElementById('page')?.focus({ preventScroll: true });
+}
+
+/** A button or field that is disabled while it works loses the focus by that. It gets it back once it can be used again. */
+export function giveFocusBack(): () => void {
+  let latest: EventTarget | null = null;
+  const onFocus = (event: FocusEvent) => {
+    latest = event.target;
+  };
+  const onPointer = () => {
+    latest = null;
+  };
+  const observer = new MutationObserver((changes) => {
+    const isFree = document.activeElement === document.body;
+    const changed = isFree && changes.find(({ target }) => target === latest)?.target;
+    if (changed instanceof HTMLElement && !changed.matches(':disabled'))
+      changed.focus({ preventScroll: true });
+  });
+  observer.observe(document, { subtree: true, attributeFilter: ['disabled'] });
+  document.addEventListener('focusin', onFocus);
+  document.addEventListener('pointerdown', onPointer, true);
+  return () => {
+    observer.disconnect();
+    document.removeEventListener('focusin', onFocus);
+    document.removeEventListener('pointerdown', onPointer, true);
+  };
+}

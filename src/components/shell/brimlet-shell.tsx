@@ -15,6 +15,7 @@ import { ApprovalFallback } from '@/src/components/approvals/approval-fallback';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { cn } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { VoiceEntry } from '@/src/components/voice/voice-entry';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
@@ -203,7 +204,7 @@ function useFocusOnPage(path: string): void {
     if (shown.current === path) return;
     shown.current = path;
     const busy = document.querySelector('[role=dialog], [role=menu]');
-    if (!busy && document.activeElement === document.body) document.getElementById('page')?.focus();
+    if (!busy) passFocusToPage();
   }, [path]);
 }
 

@@ -7,7 +7,7 @@ import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef
 import { paletteAge } from '@/common/text/relative-time.pure';
 import { cn, Kbd, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { useReturnFocus } from '@/src/components/kit/use-return-focus';
+import { passFocusToPage, useReturnFocus } from '@/src/components/kit/use-return-focus';
 import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import {
@@ -69,7 +69,7 @@ export function CommandPalette({
   const passFocus = (event: Event) => {
     if (!left.current) return returnFocus(event);
     event.preventDefault();
-    if (document.activeElement === document.body) document.getElementById('page')?.focus();
+    passFocusToPage();
   };
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>

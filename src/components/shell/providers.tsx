@@ -5,10 +5,12 @@ import { type ReactNode, useEffect } from 'react';
 import { AuthProvider } from '@/src/auth/auth-context';
 import { followTheme } from '@/src/components/kit/theme';
 import { Toaster } from '@/src/components/kit/toaster';
+import { giveFocusBack } from '@/src/components/kit/use-return-focus';
 
 /** What every window needs, whatever page it shows. */
 export function Providers({ children }: { children: ReactNode }) {
   useEffect(followTheme, []);
+  useEffect(giveFocusBack, []);
   return (
     <AuthProvider>
       {children}

@@ -4,6 +4,7 @@ import { FolderPlus } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, EmptyState, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
 
@@ -42,6 +43,11 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
       gone = true;
     };
   }, [id, check]);
+
+  // The button that set it up is gone with its question.
+  useEffect(() => {
+    if (workspace.phase === 'ready') passFocusToPage();
+  }, [workspace.phase]);
 
   if (!id) {
     return (
