@@ -100,7 +100,7 @@ export function BusinessHub({
         local AI agent on Brimlet infrastructure — some features may not be fully working yet.
       </p>
       <div className="flex shrink-0 items-center border-b">
-        <TabsList aria-label="Business" className="flex-1 border-b-0">
+        <TabsList aria-label="Business" className="min-w-0 flex-1 border-b-0">
           {BUSINESS_SECTIONS.map(({ id, label }) => (
             <TabsTrigger key={id} value={id}>
               {label}

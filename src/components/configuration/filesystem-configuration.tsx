@@ -102,9 +102,9 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
               const writes = folder.permission === 'read_write';
               const check = checks.get(folder.path);
               return (
-                <li key={folder.id} className="flex items-center gap-2.5 py-1.5 pr-2 pl-4">
+                <li key={folder.id} className="flex flex-wrap items-center gap-2.5 py-1.5 pr-2 pl-4">
                   <Folder aria-hidden="true" className="size-4 shrink-0 text-faint" />
-                  <span className="min-w-0 flex-1">
+                  <span className="min-w-0 grow basis-40">
                     <Mono className="block truncate" title={folder.path}>
                       {folder.path}
                     </Mono>

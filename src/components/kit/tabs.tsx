@@ -19,7 +19,7 @@ export function TabsList({
       data-variant={variant}
       className={cn(
         'group/tabs flex items-center',
-        variant === 'line' ? 'gap-5 border-b' : 'gap-0.5 rounded-md bg-muted p-0.5',
+        variant === 'line' ? 'flex-wrap gap-x-5 border-b' : 'gap-0.5 rounded-md bg-muted p-0.5',
         className,
       )}
       {...rest}

@@ -106,12 +106,15 @@ export function BrimletShell({
   );
 }
 
-/** Above the page: where one is, what the agents do, and the way to everything else. */
+/**
+ * Above the page: where one is, what the agents do, and the way to everything else. In a narrow window the project's
+ * name needs the room more than the words of the buttons.
+ */
 function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
   return (
     <header
       className={cn(
-        'drag z-20 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3',
+        'drag z-20 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3 max-[900px]:grid-cols-[1fr_auto_auto]',
         bare && 'pointer-events-none absolute inset-x-0 top-0 [&>*>*]:pointer-events-auto',
       )}
     >
@@ -131,8 +134,8 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
             className="bm-focus flex h-7.5 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
           >
             <Search aria-hidden="true" size={15} strokeWidth={1.75} />
-            Search
-            <span className="text-faint text-xs">{shortcutLabel('K')}</span>
+            <span className="max-[900px]:sr-only">Search</span>
+            <span className="text-faint text-xs max-[900px]:hidden">{shortcutLabel('K')}</span>
           </button>
         )}
       </div>

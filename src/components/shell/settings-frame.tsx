@@ -21,7 +21,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
 
   return (
     <div className="flex h-full">
-      <aside className="flex w-56 shrink-0 flex-col overflow-y-auto border-r px-3 pt-2 pb-4">
+      <aside className="flex w-56 shrink-0 flex-col overflow-y-auto border-r px-3 pt-2 pb-4 max-[900px]:w-44">
         <h1 className="px-2 font-semibold text-lg">Settings</h1>
         <div className="relative my-3">
           <Search
@@ -65,7 +65,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
             );
           })}
         </nav>
-        <div className="flex gap-3 px-2 pt-4 text-faint text-xs">
+        <div className="flex flex-wrap gap-x-3 px-2 pt-4 text-faint text-xs">
           {hasPage('/contact') ? (
             <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
               Contact us
@@ -92,7 +92,7 @@ export function SettingsPage({
   children: ReactNode;
 }) {
   return (
-    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pt-6 pb-16">
+    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pt-6 pb-16 max-[900px]:px-4">
       <header>
         <h1 className="font-semibold text-xl">{title}</h1>
         {description ? <p className="mt-1 text-muted-foreground">{description}</p> : null}
@@ -111,7 +111,7 @@ export function SettingsGroup({ title, children }: { title?: string; children: R
   );
 }
 
-/** One setting: what it is and does on the left, its control on the right. */
+/** One setting: what it is and does on the left, its control on the right, or below where there is no room. */
 export function SettingsRow({
   label,
   hint,
@@ -124,14 +124,14 @@ export function SettingsRow({
   children?: ReactNode;
 }) {
   return (
-    <div className="flex min-h-14 items-center gap-6 px-4 py-2.5">
-      <div className="min-w-0 flex-1">
+    <div className="flex min-h-14 flex-wrap items-center gap-x-6 gap-y-2 px-4 py-2.5">
+      <div className="min-w-0 grow basis-40">
         <label htmlFor={htmlFor} className="font-medium">
           {label}
         </label>
         {hint ? <p className="text-muted-foreground text-xs">{hint}</p> : null}
       </div>
-      {children ? <div className="flex shrink-0 items-center gap-2">{children}</div> : null}
+      {children ? <div className="flex max-w-full items-center gap-2">{children}</div> : null}
     </div>
   );
 }

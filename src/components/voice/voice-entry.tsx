@@ -62,7 +62,7 @@ export function VoiceEntry({ hidden }: { hidden: boolean }) {
           ) : (
             <Mic aria-hidden="true" size={15} strokeWidth={1.75} />
           )}
-          {status ?? 'Talk'}
+          {status ?? <span className="max-[900px]:sr-only">Talk</span>}
         </button>
       )}
       {open || status ? null : <AgentActivity />}

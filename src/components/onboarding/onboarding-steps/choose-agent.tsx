@@ -106,7 +106,7 @@ function AgentCard({
           <CopyButton iconOnly text={installHint} label={`Copy how to install ${name}`} />
         </div>
       )}
-      <div className="mt-auto flex gap-2">
+      <div className="mt-auto flex flex-wrap gap-2">
         {installed ? (
           <Button size="sm" onClick={onChoose}>
             Connect

@@ -35,7 +35,7 @@ export function SectionLink({ href, label }: { href: string; label: string }) {
   return (
     <Link
       href={href}
-      className="bm-focus inline-flex items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
+      className="bm-focus inline-flex shrink-0 items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
     >
       {label}
       <ArrowRight aria-hidden="true" className="size-3" />

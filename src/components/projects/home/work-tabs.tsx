@@ -42,7 +42,7 @@ export function WorkTabs({ projectId }: { projectId: string }) {
 
   return (
     <section aria-label="Work">
-      <header className="mb-3 flex items-center justify-between border-b pb-3">
+      <header className="mb-3 flex flex-wrap items-center justify-between gap-2 border-b pb-3">
         <SegmentedTabs
           label="Work"
           value={tab}
