@@ -60,6 +60,15 @@ test('messages go out one by one, each once the turn before has ended, also afte
   expect(localStorage.length).toBe(0);
 });
 
+test('what is for a teammate doesn’t wait for the rest of the plan', async () => {
+  const page = await newPage();
+  page.queueMessage(toSend('to the manager'));
+  const { options, ...message } = toSend('to the designer');
+  page.queueMessage({ ...message, options: { ...options, agentRole: 'designer' } });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual(['to the designer']);
+});
+
 test('a refused message keeps its place and its reason until the owner sends it again', async () => {
   const page = await newPage();
   [active, refusal] = [false, 'agent_not_available'];

@@ -96,13 +96,17 @@ async function isFree(place: string): Promise<boolean> {
   return reply.ok && reply.data?.active === false;
 }
 
-/** Sends the first message of a place if nobody answers there now. Only one window does it at a time. */
+/** A teammate can answer while others work on the plan; the daemon says when somebody else is being answered. */
+const isForTeammate = ({ message, error }: WaitingMessage) =>
+  !error && message.to === 'conversation' && Boolean(message.options.agentRole);
+
+/** Sends the first message of a place that can go out now. Only one window does it at a time. */
 async function deliver(place: string): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
-    const [next] = read(place);
-    if (!lock || !next || next.error || !(await isFree(place))) return;
-    // Taken back while the daemon was asked.
-    if (read(place)[0]?.id !== next.id) return;
+    if (!lock) return;
+    const isIdle = await isFree(place);
+    const next = isIdle ? read(place)[0] : read(place).find(isForTeammate);
+    if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
       const sent = await sendToChannel(call, message);
