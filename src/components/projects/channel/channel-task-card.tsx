@@ -27,6 +27,7 @@ export function ChannelTaskCard({
   if (!task) return <Skeleton className="h-20 max-w-[40rem]" />;
 
   const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
+  const isParked = task.approvalState === 'declined' && task.subtasks.length > 0 && task.status === 'todo';
   const { state, statusText, completedSteps, totalSteps } = deriveProjectTaskPresentation({
     status: task.status,
     stoppedAt: task.stoppedAt,
@@ -60,20 +61,25 @@ export function ChannelTaskCard({
           detail={totalSteps > 0 ? `${completedSteps}/${totalSteps} steps` : undefined}
         />
       </Link>
-      {proposes ? (
+      {proposes || isParked ? (
         <footer className="flex items-center gap-2 border-t px-4 py-2.5">
           <Button size="sm" disabled={busy} onClick={() => settle('approved')}>
             {deciding === 'approved' ? 'Starting…' : 'Approve'}
           </Button>
-          <Button size="sm" variant="ghost" disabled={busy} onClick={() => settle('declined')}>
-            Not now
-          </Button>
-          <span className="text-faint text-xs">
-            {filing ? 'The manager is still writing the plan.' : 'Nothing starts until you say so.'}
-          </span>
+          {proposes ? (
+            <Button size="sm" variant="ghost" disabled={busy} onClick={() => settle('declined')}>
+              Not now
+            </Button>
+          ) : null}
+          <span className="text-faint text-xs">{noteOf(filing, isParked)}</span>
         </footer>
       ) : null}
       {error ? <ErrorNote className="mx-4 mb-3" reason={error} /> : null}
     </section>
   );
+}
+
+function noteOf(filing: boolean, isParked: boolean): string {
+  if (filing) return 'The manager is still writing the plan.';
+  return isParked ? 'Parked — you said not now.' : 'Nothing starts until you say so.';
 }
