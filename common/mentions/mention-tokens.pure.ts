@@ -176,6 +176,14 @@ export function splitMentions(
   return { segments, trailing };
 }
 
+/** A sent text as it was written, to be changed and sent again. */
+export function unsentText(text: string, mentions: readonly MessageMention[]): string {
+  const { segments, trailing } = splitMentions(text, mentions);
+  const token = (mention: MessageMention) => writeMention(mention as Mention);
+  const written = segments.map((piece) => (piece.kind === 'text' ? piece.text : token(piece.mention)));
+  return [written.join(''), ...trailing.map(token)].join(' ').trim();
+}
+
 const PICTURE = /\.(png|jpe?g|gif|webp|bmp|svg|heic|avif)$/i;
 
 export const isImageMention = (mention: Pick<MessageMention, 'type' | 'value'>) =>

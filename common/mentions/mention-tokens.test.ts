@@ -9,6 +9,7 @@ import {
   parseQuarnAppMentionValue,
   splitMentions,
   stripMentions,
+  unsentText,
   writeMention,
 } from './mention-tokens.pure';
 
@@ -67,6 +68,12 @@ it('puts chips back into a sent text, and the rest behind it', () => {
     '.',
   ]);
   expect(trailing).toHaveLength(2);
+});
+
+it('gives a message back as it was written, with its files', () => {
+  const mention = (label: string) => ({ type: 'file', label, value: `/${label}` });
+  const written = unsentText('See @a.txt now', [mention('a.txt'), mention('b.txt')]);
+  expect(written).toBe('See @[file:a.txt](/a.txt) now @[file:b.txt](/b.txt)');
 });
 
 it('takes the hosted agent that wrote a message out of its mentions', () => {

@@ -92,7 +92,13 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await log.getByText('Wait a moment').waitFor(); // Named once.
   await page.keyboard.type('Then clean the windows');
   await page.keyboard.press('Enter');
-  await page.getByRole('list', { name: 'Waiting to be sent' }).getByText('Then clean the windows').waitFor();
+  const waiting = page.getByRole('list', { name: 'Waiting to be sent' });
+  await waiting.getByText('Then clean the windows').waitFor();
+  await waiting.getByRole('button', { name: 'Take this message back' }).click();
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.getByText('Then clean the windows').waitFor();
+  await field.press('Enter');
+  await waiting.waitFor();
   await log.getByRole('button', { name: 'Stop' }).click();
   // What waits goes out once the agent is done, whichever page is open then.
   await page.getByRole('link', { name: 'Settings' }).click();

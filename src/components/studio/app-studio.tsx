@@ -135,7 +135,9 @@ export function AppStudio({
           />
         </>
       }
-      notices={<WaitingMessages messages={waiting} />}
+      notices={
+        <WaitingMessages messages={waiting} onTakeBack={(written) => composerRef.current?.insert(written)} />
+      }
     />
   );
   const assistant = (

@@ -324,7 +324,10 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
                 {workspaces.error ? (
                   <ErrorNote compact className="px-2 py-1" reason={workspaces.error} />
                 ) : null}
-                <WaitingMessages messages={waiting} />
+                <WaitingMessages
+                  messages={waiting}
+                  onTakeBack={(written) => composer.current?.insert(written)}
+                />
               </>
             }
           />

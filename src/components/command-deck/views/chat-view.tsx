@@ -100,12 +100,13 @@ function Channel({
     if (!document.activeElement?.closest('[role=tablist]')) field.current?.focus({ preventScroll: true });
   }, []);
 
+  /** What was written meanwhile stays, below. */
+  const putBack = (text: string) => onDraft((written) => [text, written].filter(Boolean).join('\n'));
   const say = async (text: string, replies?: AskReply[]) => {
     try {
       await send({ text, mentions: [] }, replies);
     } catch (thrown) {
-      // What was written meanwhile stays, below.
-      onDraft((written) => [text, written].filter(Boolean).join('\n'));
+      putBack(text);
       toast.error((thrown as Error).message);
     }
   };
@@ -141,7 +142,7 @@ function Channel({
         <div ref={end} className="scroll-mb-24" />
       </div>
       <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
-        <WaitingMessages messages={waiting} />
+        <WaitingMessages messages={waiting} onTakeBack={putBack} />
         <div className="flex items-end gap-2">
           <Textarea
             ref={field}

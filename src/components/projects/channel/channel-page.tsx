@@ -168,7 +168,10 @@ function ChannelView({
                   summary={questions[0]?.title ?? questions[0]?.why ?? ''}
                   onOpen={() => thread.current?.scrollToBottom()}
                 />
-                <WaitingMessages messages={waiting} />
+                <WaitingMessages
+                  messages={waiting}
+                  onTakeBack={(written) => composer.current?.insert(written)}
+                />
               </>
             }
           />

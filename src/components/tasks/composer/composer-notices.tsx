@@ -2,7 +2,7 @@
 
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
 import { useState } from 'react';
-import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
@@ -142,15 +142,38 @@ export function ContinueWork({ pending, starting, retrying, onContinue, onRestar
 const textOf = ({ message }: WaitingMessage) =>
   stripMentions(parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body);
 
+const mentionsOf = ({ message }: WaitingMessage) =>
+  (message.to === 'channel' ? message.mentions : message.options.mentions) ?? [];
+
+/** Nothing when it stands in its channel already. */
+const writtenOf = (waiting: WaitingMessage) =>
+  waiting.message.to === 'channel' && waiting.message.messageId
+    ? ''
+    : unsentText(textOf(waiting), mentionsOf(waiting));
+
 /** Messages that go out once the agent has answered the one before. */
-export function WaitingMessages({ messages }: { messages: readonly WaitingMessage[] }) {
+export function WaitingMessages({
+  messages,
+  onTakeBack,
+}: {
+  messages: readonly WaitingMessage[];
+  /** Puts what was written back into the field. */
+  onTakeBack: (written: string) => void;
+}) {
   if (messages.length === 0) return null;
   return (
     <ul aria-label="Waiting to be sent" className="px-2 py-1">
       {messages.map((waiting) => (
         <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
           <Clock aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-          <span className="min-w-0 flex-1 truncate text-muted-foreground">{textOf(waiting)}</span>
+          <span className="min-w-0 flex-1 truncate text-muted-foreground">
+            {textOf(waiting)}
+            <span className="ml-2 text-faint">
+              {splitMentions(textOf(waiting), mentionsOf(waiting))
+                .trailing.map(({ label }) => label)
+                .join(', ')}
+            </span>
+          </span>
           {waiting.error ? (
             <>
               <ErrorNote compact reason={waiting.error} className="min-w-0" />
@@ -166,7 +189,11 @@ export function WaitingMessages({ messages }: { messages: readonly WaitingMessag
             size="icon-xs"
             aria-label="Take this message back"
             title="Take this message back"
-            onClick={() => takeBackMessage(waiting)}
+            onClick={() => {
+              takeBackMessage(waiting);
+              const written = writtenOf(waiting);
+              if (written) onTakeBack(written);
+            }}
           >
             <X aria-hidden="true" />
           </Button>
