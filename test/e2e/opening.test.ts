@@ -111,6 +111,10 @@ test('what an agent made shows in the conversation and opens from there', async 
   await log.getByRole('button', { name: 'Open report.html' }).click();
   const ran = page.getByRole('tabpanel').frameLocator('iframe').getByText('It ran.');
   await ran.waitFor();
+  // Its path is too long for the line, which shows the end.
+  const line = page.getByRole('tabpanel').getByTitle(join(folder, 'report.html'));
+  const [shownPath, wholePath] = await Promise.all([line.boundingBox(), line.locator('bdi').boundingBox()]);
+  expect(wholePath!.x).toBeLessThan(shownPath!.x);
   await pointAt(page, ran);
   await app.screenshot('opening-page');
 

@@ -67,7 +67,12 @@ export function Mono({ className, ...rest }: ComponentProps<'span'>) {
 /** A path or address on one line. Where room is short it loses its beginning: its end says most. */
 export function PathText({ className, children, ...rest }: ComponentProps<'span'>) {
   return (
-    <span dir="rtl" className={cn('block min-w-0 truncate text-left', className)} {...rest}>
+    // Not "truncate", which cuts off the end in whichever direction a text is written.
+    <span
+      dir="rtl"
+      className={cn('block min-w-0 overflow-hidden text-ellipsis whitespace-nowrap text-left', className)}
+      {...rest}
+    >
       <bdi>{children}</bdi>
     </span>
   );
