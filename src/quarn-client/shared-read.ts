@@ -24,7 +24,7 @@ const KEEP_MS = 60_000;
 const RETRY_MS = 15_000;
 
 /** Whether nobody answered, or only with a fault of their own, which passes by itself; a refusal doesn't. */
-function isUnanswered(error: unknown): boolean {
+export function isUnanswered(error: unknown): boolean {
   const { status } = (error ?? {}) as { status?: number | null };
   return !status || (status >= 500 && status !== 501);
 }

@@ -8,6 +8,7 @@ import { ApprovalCenterProvider } from '@/src/components/approvals/approval-cent
 import { loadResolvedApps } from '@/src/components/common/resolved-apps';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { isQuarnVisible } from '@/src/constants/features';
+import { useRetry } from '@/src/quarn-client/shared-read';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { useDesktopShellStore } from '@/src/stores/shell';
 import { useSubAgentStore } from '@/src/stores/sub-agents';
@@ -62,6 +63,9 @@ export function AuthenticatedLayout({
     if (hidden) router.replace('/home');
   }, [hidden, router]);
 
+  const again = () => session && void bootstrap({ reason: 'app-start', session, force: true });
+  useRetry(loaded === 'error' && !sessionEnded, again);
+
   if (loaded === 'error') {
     return (
       <div className="drag grid h-full place-items-center p-8">
@@ -69,10 +73,7 @@ export function AuthenticatedLayout({
           <h1 className="font-semibold text-lg">Couldn't load your project</h1>
           <ErrorNote reason={error} />
           <div className="flex gap-2">
-            <Button
-              size="sm"
-              onClick={() => session && void bootstrap({ reason: 'app-start', session, force: true })}
-            >
+            <Button size="sm" onClick={again}>
               Try again
             </Button>
             <Button size="sm" variant="ghost" onClick={() => void signOut()}>

@@ -1,8 +1,10 @@
 'use client';
 
 import { type ReactNode, useEffect, useState } from 'react';
+import type { CloudError } from '@/src/actions/cloud-error';
 import { getProject } from '@/src/actions/projects';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { isUnanswered, useRetry } from '@/src/quarn-client/shared-read';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 
@@ -13,18 +15,20 @@ import { useBrimletUserStore } from '@/src/stores/user';
 export function ProjectOfPath({ projectId, children }: { projectId: string | null; children: ReactNode }) {
   const userId = useBrimletUserStore(({ id }) => id);
   const open = useProjectStore(({ id }) => id);
-  const [error, setError] = useState<string | null>(null);
+  const [failed, setFailed] = useState<{ projectId: string; error: CloudError } | null>(null);
   const [attempt, setAttempt] = useState(0);
   const missing = projectId !== null && projectId !== open;
+  const error = failed && failed.projectId === projectId ? failed.error : null;
+  const again = () => setAttempt(attempt + 1);
+  useRetry(missing && error !== null && isUnanswered(error), again);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is another reason to load
   useEffect(() => {
     if (!missing) return;
     let gone = false;
-    setError(null);
     getProject(projectId).then(
       (project) => gone || void switchActiveProject(project, userId),
-      (failure: Error) => gone || setError(failure.message),
+      (failure: CloudError) => gone || setFailed({ projectId, error: failure }),
     );
     return () => {
       gone = true;
@@ -37,8 +41,8 @@ export function ProjectOfPath({ projectId, children }: { projectId: string | nul
       {error ? (
         <div className="w-full max-w-md space-y-3">
           <h1 className="font-semibold text-lg">Couldn't load your project</h1>
-          <ErrorNote reason={error} />
-          <Button size="sm" onClick={() => setAttempt(attempt + 1)}>
+          <ErrorNote reason={error.message} />
+          <Button size="sm" onClick={again}>
             Try again
           </Button>
         </div>

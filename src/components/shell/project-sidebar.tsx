@@ -24,6 +24,8 @@ import { useTick } from './use-tick';
 export function ProjectSidebar({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
   const path = usePathname();
   const name = useProjectStore((project) => (project.id === projectId ? project.name : ''));
+  // Until it is, the apps that are known are another project's.
+  const isOpen = useProjectStore(({ id }) => id === projectId);
   const title = name || 'Project';
 
   return (
@@ -55,7 +57,7 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
       </nav>
       <div className={cn(FADING_LIST, 'gap-4')}>
         <Channels projectId={projectId} collapsed={collapsed} />
-        <Apps projectId={projectId} collapsed={collapsed} />
+        {isOpen ? <Apps projectId={projectId} collapsed={collapsed} /> : null}
       </div>
       <nav aria-label="Settings" className="px-3 pb-1">
         <NavItem
