@@ -1,11 +1,11 @@
 'use client';
 
 import Link from 'next/link';
-import { useEffect, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { updateUser } from '@/src/actions/account';
-import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { Button, failureInWords, Input, SegmentedTabs, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { requestQuestionnaire } from '@/src/components/shell/first-run-questionnaire';
@@ -48,16 +48,21 @@ function Account() {
   const { full_name, email, updateUserStore } = useBrimletUserStore();
   const [name, setName] = useState(full_name ?? '');
   const [saving, setSaving] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
 
-  const save = async () => {
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!changed || saving) return;
     setSaving(true);
     try {
       const user = await updateUser({ full_name: name.trim() });
       updateUserStore({ full_name: user.full_name });
       toast.success('Name saved');
+      // The button goes, as there is nothing left to save.
+      field.current?.focus();
     } catch (error) {
-      toast.error((error as Error).message);
+      toast.error(failureInWords((error as Error).message));
     } finally {
       setSaving(false);
     }
@@ -66,18 +71,21 @@ function Account() {
   return (
     <SettingsGroup title="Account">
       <SettingsRow label="Name" htmlFor="account-name">
-        {changed ? (
-          <Button size="sm" disabled={saving} onClick={save}>
-            Save
-          </Button>
-        ) : null}
-        <Input
-          id="account-name"
-          className="w-60"
-          maxLength={120}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
+        <form className="contents" onSubmit={save}>
+          {changed ? (
+            <Button size="sm" type="submit" disabled={saving}>
+              Save
+            </Button>
+          ) : null}
+          <Input
+            ref={field}
+            id="account-name"
+            className="w-60"
+            maxLength={120}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </form>
       </SettingsRow>
       <SettingsRow label="Email">
         <span className="text-muted-foreground">{email}</span>
