@@ -45,6 +45,13 @@ test('shows each fault once, three at most, and never a failed connection', () =
   expect(log.mock.calls.filter(([line]) => line.startsWith('[main] uncaught'))).toHaveLength(30);
 });
 
+test('a terminal that is gone is no fault, or telling it there would be the next one', () => {
+  const lose = () => process.stderr.emit('error', coded('EPIPE'));
+  const remove = installMainProcessErrorHandlers({ presentFatal: () => {} });
+  expect(lose).not.toThrow();
+  remove();
+});
+
 test('installs one handler for each event and takes both back', () => {
   const count = () => [
     process.listenerCount('uncaughtException'),

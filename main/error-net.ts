@@ -18,9 +18,14 @@ export interface ErrorNetOptions {
 export function installMainProcessErrorHandlers(options: ErrorNetOptions): () => void {
   const onException = (error: unknown) => void handleMainProcessError(error, 'exception', options);
   const onRejection = (error: unknown) => void handleMainProcessError(error, 'promise rejection', options);
+  // The terminal that the app was started from can be gone. Saying so there would fail again, without end.
+  const outputs = [process.stdout, process.stderr];
+  const onLostOutput = () => {};
+  for (const output of outputs) output.on('error', onLostOutput);
   process.on('uncaughtException', onException);
   process.on('unhandledRejection', onRejection);
   return () => {
+    for (const output of outputs) output.off('error', onLostOutput);
     process.off('uncaughtException', onException);
     process.off('unhandledRejection', onRejection);
   };
