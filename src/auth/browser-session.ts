@@ -10,6 +10,7 @@ import {
 import { PAGE_KEY } from './page-key';
 
 let client: Promise<SupabaseClient['auth']> | undefined;
+const followers = new Set<(session: Session | null) => void>();
 
 /**
  * This window's client of the authentication service. It keeps the session in cookies and renews it. It is large, so
@@ -18,7 +19,12 @@ let client: Promise<SupabaseClient['auth']> | undefined;
 function authClient(): Promise<SupabaseClient['auth']> {
   client ??= import('@supabase/ssr').then(({ createBrowserClient }) => {
     const cookieOptions = { name: SESSION_COOKIE };
-    return createBrowserClient(location.origin, PAGE_KEY, { cookieOptions }).auth;
+    const { auth } = createBrowserClient(location.origin, PAGE_KEY, { cookieOptions });
+    auth.onAuthStateChange((event, session) => {
+      // None to begin with says nothing: `restoreSession` has more patience than the client.
+      if (session || event !== 'INITIAL_SESSION') for (const tell of followers) tell(session);
+    });
+    return auth;
   });
   return client;
 }
@@ -59,17 +65,11 @@ export async function restoreSession(): Promise<Session | null> {
 
 /** Tells when the session is renewed, replaced or ended. The client for that comes once the page stands. */
 export function followSession(tell: (session: Session | null) => void): () => void {
-  let stop = () => {};
-  const waiting = requestIdleCallback(async () => {
-    const { data } = (await authClient()).onAuthStateChange((event, session) => {
-      // None to begin with says nothing: `restoreSession` has more patience than the client.
-      if (session || event !== 'INITIAL_SESSION') tell(session);
-    });
-    stop = () => data.subscription.unsubscribe();
-  });
+  followers.add(tell);
+  const waiting = requestIdleCallback(authClient);
   return () => {
     cancelIdleCallback(waiting);
-    stop();
+    followers.delete(tell);
   };
 }
 

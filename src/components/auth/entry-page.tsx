@@ -37,8 +37,8 @@ export function EntryPage() {
   }, [router]);
 
   useEffect(() => {
-    if (signedIn && sessionEnded) void signOut();
-  }, [signedIn, sessionEnded]);
+    if (sessionEnded) void signOut();
+  }, [sessionEnded]);
 
   if (signedIn && loaded === 'ready') return <Waiting label="Taking you to your workspace..." />;
   if (signedIn && !FORM_REASONS.includes(reason ?? '')) {
