@@ -9,7 +9,8 @@ const toSend = (prompt: string) => ({
   options: { projectId: 'p', cwd: '/work', projectTaskId: 't', agentType: 'codex' },
 });
 
-let active = true;
+/** Undefined: the daemon doesn't answer. */
+let active: boolean | undefined = true;
 let refusal: string | undefined;
 let sent: string[] = [];
 
@@ -28,6 +29,7 @@ beforeEach(() => {
   });
   window.quarnApi = {
     fetch: async ({ method, body }: Request) => {
+      if (active === undefined) return { ok: false, status: 0, error: { message: 'Nobody is there.' } };
       if (method !== 'POST') return { ok: true, status: 200, data: { active } };
       if (refusal) return { ok: true, status: 200, data: { started: false, reason: refusal } };
       active = true;
@@ -65,6 +67,9 @@ test('what is for a teammate doesn’t wait for the rest of the plan', async () 
   page.queueMessage(toSend('to the manager'));
   const { options, ...message } = toSend('to the designer');
   page.queueMessage({ ...message, options: { ...options, agentRole: 'designer' } });
+  active = undefined;
+  await vi.advanceTimersByTimeAsync(5000);
+  active = true;
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toEqual(['to the designer']);
 });

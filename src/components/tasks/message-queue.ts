@@ -91,9 +91,10 @@ const call: SendCall = async (request) => {
   return (api ? await api.fetch(request) : { ok: false, status: 0, error }) as never;
 };
 
-async function isFree(place: string): Promise<boolean> {
+/** Whether somebody works there now; nothing while the daemon can't say. */
+async function isBusy(place: string): Promise<boolean | undefined> {
   const reply = await call<{ active?: boolean }>({ path: place });
-  return reply.ok && reply.data?.active === false;
+  return reply.ok ? reply.data?.active : undefined;
 }
 
 /** A teammate can answer while others work on the plan; the daemon says when somebody else is being answered. */
@@ -104,8 +105,9 @@ const isForTeammate = ({ message, error }: WaitingMessage) =>
 async function deliver(place: string): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
     if (!lock) return;
-    const isIdle = await isFree(place);
-    const next = isIdle ? read(place)[0] : read(place).find(isForTeammate);
+    const busy = await isBusy(place);
+    if (busy === undefined) return;
+    const next = busy ? read(place).find(isForTeammate) : read(place)[0];
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
