@@ -1,3 +1,5 @@
+import { stripAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
+import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 
 /** What a task works on: an app of the project, a part of its shared setup, or a workflow. */
@@ -101,6 +103,10 @@ const rows = (row: Row, name: string) => {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 };
 
+/** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
+const inProse = (reply: string | null) =>
+  parseNextSteps(stripAgentAsks(stripAgentCards(reply))).body.trim() || null;
+
 /** A row of the backend, whose keys come in either spelling; nothing for what has no id. */
 export function readProjectTask(row: unknown): ProjectTask | undefined {
   if (!isRecord(row)) return undefined;
@@ -149,7 +155,7 @@ export function readProjectTask(row: unknown): ProjectTask | undefined {
           effort: text(planned, 'effort'),
         }
       : null,
-    resultSummary: text(row, 'resultSummary'),
+    resultSummary: inProse(text(row, 'resultSummary')),
     subtaskTotal: count(row, 'subtaskTotal'),
     subtaskDone: count(row, 'subtaskDone'),
     approvedAt: text(row, 'approvedAt'),

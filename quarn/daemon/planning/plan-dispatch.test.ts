@@ -200,8 +200,9 @@ it('moves on by itself until the plan is over, then hands it to the owner', asyn
   const plan = backend(['a:web', 'b:qa < a']);
   await plan.look();
   const card = '```brimlet-card\n{"kind":"summary","title":"Page"}\n```';
-  await plan.end('a', { completionSummary: `The page is there.\n\n${card}\n\nNEXT: Add a map` });
-  expect(plan.rows.get('a')).toMatchObject({ status: 'ready', result_summary: 'The page is there.' });
+  const reply = `The page is there.\n\n${card}\n\nNEXT: Add a map`;
+  await plan.end('a', { completionSummary: ` ${reply} ` });
+  expect(plan.rows.get('a')).toMatchObject({ status: 'ready', result_summary: reply });
   expect(plan.runs.map(({ subtaskId, role }) => [subtaskId, role])).toEqual([
     ['a', 'web'],
     ['b', 'qa'],
@@ -210,7 +211,7 @@ it('moves on by itself until the plan is over, then hands it to the owner', asyn
     ...{ projectTaskId: 'b', parentTaskId: 't', conversationId: 'c1', stepTitle: 'B', model: 'sonnet' },
   });
   expect(plan.runs[1]?.prompt).toContain('The tester checks the work');
-  expect(plan.runs[1]?.prompt).toContain('A (web on claude_code) — The page is there.');
+  expect(plan.runs[1]?.prompt).toContain('A (web on claude_code) — The page is there.\n');
   expect(plan.runs[1]).not.toHaveProperty('verify');
   await plan.end('b');
   expect(plan.status('t')).toBe('ready');

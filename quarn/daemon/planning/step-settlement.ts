@@ -1,5 +1,3 @@
-import { stripAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
-import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
@@ -30,8 +28,7 @@ export async function settleStep(
   const step = await readAgain(context, stepId);
   // An agent that reported the step done itself has said it better.
   if (step?.status !== 'working') return;
-  // The cards and questions in it stay in the conversation; here it is read by people and by the steps that follow.
-  const resultSummary = parseNextSteps(stripAgentAsks(stripAgentCards(reply))).body.trim();
+  const resultSummary = reply?.trim();
   if (resultSummary && !step.resultSummary) {
     await upstream.call({
       path: upstreamPath('project-tasks', stepId),
