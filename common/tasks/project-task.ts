@@ -186,6 +186,10 @@ export function readTaskDetail(row: unknown): TaskDetail | undefined {
   return { ...task, subtasks, detailVersion: text(row as Row, 'detailVersion') };
 }
 
+/** The owner put the plan off, and can have it back. */
+export const isParked = ({ approvalState, status, subtasks }: TaskDetail) =>
+  approvalState === 'declined' && subtasks.length > 0 && status !== 'accepted' && status !== 'archived';
+
 /** The app a task is mainly about: the one marked so, else the first. */
 export function primaryApp(targets: readonly TaskTarget[]): (TaskTarget & { appId: string }) | undefined {
   const apps = targets.filter(

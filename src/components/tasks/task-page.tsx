@@ -6,7 +6,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import { appsOf, type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
+import { appsOf, isParked, type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { Button, ErrorNote, IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
@@ -314,7 +314,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
                   summary={questions[0]?.title ?? questions[0]?.why ?? ''}
                   onOpen={showQuestion}
                 />
-                {task?.approvalState === 'declined' && subtasks.length > 0 && !isOver ? (
+                {task && isParked(task) ? (
                   <ParkedPlan filing={filing} onApprove={() => decide('approved')} />
                 ) : null}
                 <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />

@@ -2,6 +2,7 @@
 
 import { ArrowRight, ListChecks } from 'lucide-react';
 import Link from 'next/link';
+import { isParked } from '@/common/tasks/project-task';
 import { channelTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, ErrorNote, InlineStatus, Skeleton } from '@/src/components/kit';
 import { type PlanDecision, usePlanDecision } from '@/src/components/projects/use-plan-decision';
@@ -27,7 +28,7 @@ export function ChannelTaskCard({
   if (!task) return <Skeleton className="h-20 max-w-[40rem]" />;
 
   const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
-  const isParked = task.approvalState === 'declined' && task.subtasks.length > 0 && task.status === 'todo';
+  const parked = isParked(task);
   const { state, statusText, completedSteps, totalSteps } = deriveProjectTaskPresentation({
     status: task.status,
     stoppedAt: task.stoppedAt,
@@ -61,7 +62,7 @@ export function ChannelTaskCard({
           detail={totalSteps > 0 ? `${completedSteps}/${totalSteps} steps` : undefined}
         />
       </Link>
-      {proposes || isParked ? (
+      {proposes || parked ? (
         <footer className="flex items-center gap-2 border-t px-4 py-2.5">
           <Button size="sm" disabled={busy} onClick={() => settle('approved')}>
             {deciding === 'approved' ? 'Starting…' : 'Approve'}
@@ -71,7 +72,7 @@ export function ChannelTaskCard({
               Not now
             </Button>
           ) : null}
-          <span className="text-faint text-xs">{noteOf(filing, isParked)}</span>
+          <span className="text-faint text-xs">{noteOf(filing, parked)}</span>
         </footer>
       ) : null}
       {error ? <ErrorNote className="mx-4 mb-3" reason={error} /> : null}
@@ -79,7 +80,7 @@ export function ChannelTaskCard({
   );
 }
 
-function noteOf(filing: boolean, isParked: boolean): string {
+function noteOf(filing: boolean, parked: boolean): string {
   if (filing) return 'The manager is still writing the plan.';
-  return isParked ? 'Parked — you said not now.' : 'Nothing starts until you say so.';
+  return parked ? 'Parked — you said not now.' : 'Nothing starts until you say so.';
 }
