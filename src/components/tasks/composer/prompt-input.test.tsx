@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { setTimeout as sleep } from 'node:timers/promises';
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -75,6 +75,29 @@ test('files travel while the message is written, and a message waits for them', 
     files: [{ ...file, note: 'the old one' }],
   });
   expect(convert).toHaveBeenCalledTimes(2);
+});
+
+test('a file dropped anywhere is attached, but not behind a dialog', () => {
+  URL.createObjectURL = () => 'blob:x';
+  URL.revokeObjectURL = () => {};
+  const page = (covered: boolean) => (
+    <div aria-hidden={covered}>
+      <PromptInput globalDrop onSubmit={() => {}}>
+        <Attached />
+      </PromptInput>
+    </div>
+  );
+  const drop = (name: string) => {
+    const dataTransfer = { types: ['Files'], files: [new File(['x'], name)] };
+    // Not left to the browser, which would open the file.
+    expect(fireEvent.drop(document.body, { dataTransfer })).toBe(false);
+  };
+  const { rerender } = render(page(true));
+  drop('unseen.png');
+  rerender(page(false));
+  drop('a.png');
+  screen.getByText('a.png');
+  expect(screen.queryByText('unseen.png')).toBeNull();
 });
 
 /** Sends once it knows something that it never gets to know. */

@@ -284,6 +284,8 @@ function useFileDrop(
     const onDrop = (event: Event) => {
       if (event.defaultPrevented || !carriesFiles(event)) return;
       event.preventDefault();
+      // Behind a dialog nobody would see them arrive.
+      if (form.current?.closest('[aria-hidden="true"]')) return;
       latest.current([...(event as unknown as DragEvent).dataTransfer.files]);
     };
     target?.addEventListener('dragover', onDragOver);
