@@ -60,7 +60,7 @@ function Account() {
       updateUserStore({ full_name: user.full_name });
       toast.success('Name saved');
       // The button goes, as there is nothing left to save.
-      field.current?.focus();
+      if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
     } catch (error) {
       toast.error(failureInWords((error as Error).message));
     } finally {
