@@ -1,2 +1,19 @@
 /** What went wrong, in the words of whatever was thrown. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** What a service says that has no words for it: a bare number, or a page meant for a browser. */
+const WORDLESS = /^\s*(?:Upstream \d+\s*$|The server refused this \(5\d\d\) without|<!doctype|<html)/i;
+/** Goes on with an address and a code, which help whoever reads the log. */
+const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
+
+/** A failure as it is shown: what doesn't speak to a person is told as what it means to them. */
+export function failureInWords(reason: string): string {
+  const said = reason.replace(/^Internal daemon error: /, '');
+  if (WORDLESS.test(said)) return 'Brimlet’s cloud can’t answer right now. Try again in a moment.';
+  if (UNREACHABLE.test(said))
+    return 'Brimlet’s cloud can’t be reached right now. Check your connection, then try again.';
+  // Only the app itself can start it.
+  if (said === 'Brimlet Code daemon not running.')
+    return `${said} If it doesn’t come back, start Brimlet again.`;
+  return reason;
+}

@@ -1,3 +1,4 @@
+import { failureInWords } from '@/common/text/error-message.pure';
 import { renewRefusedSession } from '@/src/auth/browser-session';
 import { CloudError } from './cloud-error';
 
@@ -34,7 +35,8 @@ async function call(name: string, args: unknown[], renewed = false): Promise<unk
   } catch {
     throw new CloudError('This window lost its connection to Brimlet. Reload it.');
   }
-  if (reply.error?.status === 401 && !renewed && (await renewRefusedSession())) return call(name, args, true);
-  if (reply.error) throw new CloudError(reply.error.message, reply.error.status ?? null, reply.error.code);
+  const { error } = reply;
+  if (error?.status === 401 && !renewed && (await renewRefusedSession())) return call(name, args, true);
+  if (error) throw new CloudError(failureInWords(error.message), error.status ?? null, error.code);
   return reply.result;
 }

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { createProject } from '@/src/actions/projects';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { failureInWords, Input, Modal, PrimaryAction } from '@/src/components/kit';
+import { Input, Modal, PrimaryAction } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -58,7 +58,7 @@ export function CreateProjectDialog({
     } catch (error) {
       console.error('Failed to create project:', error);
       setCreating(false);
-      toast.error(failureInWords((error as Error).message || 'Couldn’t create the project.'));
+      toast.error((error as Error).message || 'Couldn’t create the project.');
     }
   };
 

@@ -1,24 +1,7 @@
 import { CircleAlert, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { failureInWords } from '@/common/text/error-message.pure';
 import { cn } from './cn';
-
-/** What a service says that has no words for it: a bare number, or a page meant for a browser. */
-const WORDLESS = /^\s*(?:Upstream \d+\s*$|The server refused this \(5\d\d\) without|<!doctype|<html)/i;
-/** Goes on with an address and a code, which help whoever reads the log. */
-const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
-
-/** A failure as it is shown: what doesn't speak to a person is told as what it means to them. */
-export function failureInWords<T extends ReactNode>(reason: T): T | string {
-  if (typeof reason !== 'string') return reason;
-  const said = reason.replace(/^Internal daemon error: /, '');
-  if (WORDLESS.test(said)) return 'Brimlet’s cloud can’t answer right now. Try again in a moment.';
-  if (UNREACHABLE.test(said))
-    return 'Brimlet’s cloud can’t be reached right now. Check your connection, then try again.';
-  // Only the app itself can start it.
-  if (said === 'Brimlet Code daemon not running.')
-    return `${said} If it doesn’t come back, start Brimlet again.`;
-  return reason;
-}
 
 /** Says what went wrong and, where trying again can help, offers that. */
 export function ErrorNote({
@@ -32,11 +15,12 @@ export function ErrorNote({
   compact?: boolean;
   className?: string;
 }) {
+  const told = typeof reason === 'string' ? failureInWords(reason) : reason;
   if (compact) {
     return (
       <p role="alert" className={cn('flex items-start gap-1 text-2xs text-danger', className)}>
         <CircleAlert aria-hidden="true" className="mt-px size-3 shrink-0" />
-        <span className="min-w-0">{failureInWords(reason)}</span>
+        <span className="min-w-0">{told}</span>
       </p>
     );
   }
@@ -49,7 +33,7 @@ export function ErrorNote({
       )}
     >
       <CircleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-danger" />
-      <span className="min-w-0 flex-1 text-foreground">{failureInWords(reason)}</span>
+      <span className="min-w-0 flex-1 text-foreground">{told}</span>
       {onRetry ? (
         <button
           type="button"

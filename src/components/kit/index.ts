@@ -11,7 +11,7 @@ export { cn } from './cn';
 export { ConfirmDialog } from './confirm-dialog';
 export { CopyButton } from './copy-button';
 export * from './dialog';
-export { ErrorNote, failureInWords } from './error-note';
+export { ErrorNote } from './error-note';
 export { Field, Input, Label, Textarea } from './field';
 export * from './fields';
 export { FoldMark } from './fold-mark';

@@ -5,7 +5,7 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { updateUser } from '@/src/actions/account';
-import { Button, failureInWords, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { requestQuestionnaire } from '@/src/components/shell/first-run-questionnaire';
@@ -62,7 +62,7 @@ function Account() {
       // The button goes, as there is nothing left to save.
       if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
     } catch (error) {
-      toast.error(failureInWords((error as Error).message));
+      toast.error((error as Error).message);
     } finally {
       setSaving(false);
     }

@@ -2,17 +2,8 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import {
-  Button,
-  Chip,
-  cn,
-  EmptyState,
-  failureInWords,
-  Input,
-  labelChipStyle,
-  Skeleton,
-  Spinner,
-} from '@/src/components/kit';
+import { failureInWords } from '@/common/text/error-message.pure';
+import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
