@@ -170,6 +170,11 @@ describe('a step of a plan', () => {
     for (const refType of ['agent_declared', 'page_check'])
       await sink.createArtifact({ kind: 'image', location: 'local', title: 'x', refType });
     expect(trace.artifact.mock.calls.map(([{ promote }]) => promote)).toEqual([{}, undefined]);
+    // Two pages of one name are two results: pages tell results apart by their data.
+    const paths = ['/site/index.html', '/site/fr/index.html'];
+    for (const localPath of paths)
+      await sink.createArtifact({ kind: 'html', location: 'local', title: 'index.html', localPath });
+    expect(trace.artifact.mock.calls.slice(2).map(([{ data }]) => data.localPath)).toEqual(paths);
     expect(sent).toEqual([]);
   });
 });

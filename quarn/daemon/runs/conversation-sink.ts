@@ -88,7 +88,8 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
         localPath,
         cloudUrl: url ? redact(url) : null,
         refType: refType ?? null,
-        data: masked(data),
+        // Pages tell by it that two records are of one file, or that two files of one name aren't.
+        data: localPath ? { localPath, ...masked(data) } : masked(data),
         promote: promote || shouldPromote(kind, refType) ? {} : undefined,
       });
       if (!id) await conversationCapture.createArtifact(conversationId, artifact);

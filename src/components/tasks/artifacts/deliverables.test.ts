@@ -63,7 +63,9 @@ it('keeps the newest of what was recorded twice, and puts the app before its che
 
 it('tells pictures, links and files of a turn apart', () => {
   const { images, links, files } = groupArtifacts([
+    row({ id: 'changed', local_path: '/hours.html' }),
     row({ id: 'shot', local_path: '/a.PNG' }),
+    row({ id: 'handed over', local_path: '/hours.html', title: 'Opening hours' }),
     row({ id: 'typed', kind: 'document', mime_type: 'image/webp' }),
     row({ id: 'site', kind: 'deployment', cloud_url: 'https://a.example' }),
     row({ id: 'report', kind: 'pdf', cloud_url: 'https://a.example/r.pdf' }),
@@ -72,6 +74,6 @@ it('tells pictures, links and files of a turn apart', () => {
   expect([images, links, files].map((list) => list.map(({ id }) => id))).toEqual([
     ['shot', 'typed'],
     ['site'],
-    ['report'],
+    ['handed over', 'report'],
   ]);
 });
