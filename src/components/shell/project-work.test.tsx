@@ -37,13 +37,16 @@ test('a task is opened in its own channel, which stays its channel', async () =>
   expect(fetch.mock.calls.filter(([{ method }]) => method === 'PATCH')).toEqual([]);
 });
 
-test('a queued task is seen to begin and to end, though nobody tells of it', async () => {
+test('a queued task is seen to begin, to end and to grow old, though nobody tells of it', async () => {
   delete window.quarnApi;
   vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('visible');
   useProjectStore.setState({ id: 'p' });
   let status = 'pending';
-  vi.mocked(getAiAgentTasksByProjectId).mockImplementation(async () => [{ id: 't', status }] as never);
   vi.useFakeTimers();
+  const created_at = new Date().toISOString();
+  vi.mocked(getAiAgentTasksByProjectId).mockImplementation(
+    async () => [{ id: 't', status, created_at }] as never,
+  );
   try {
     const { result } = renderHook(useRecentWork, { wrapper: RecentWorkProvider });
     const wait = () => act(() => vi.advanceTimersByTimeAsync(10_000));
@@ -56,6 +59,8 @@ test('a queued task is seen to begin and to end, though nobody tells of it', asy
       await wait();
       expect(result.current.items[0]?.status).toBe(shown);
     }
+    await act(() => vi.advanceTimersByTimeAsync(120_000));
+    expect(result.current.items[0]?.detail).toBe('2m ago');
   } finally {
     vi.useRealTimers();
   }

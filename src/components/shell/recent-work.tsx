@@ -18,6 +18,7 @@ import type { Status } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
+import { useTick } from './use-tick';
 
 export interface RecentItem {
   id: string;
@@ -109,11 +110,13 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   const quarnAvailable = useQuarnAvailable();
   const tasks = useProjectTasks(projectId, limit);
   const { apps, loading, error, reload } = useProjectApps(projectId);
+  // Each item says how long ago it was.
+  const now = useTick(true, 60_000);
 
   const value = useMemo(() => {
     const items = [
-      ...tasks.rows.map((task) => workItem(task)),
-      ...apps.slice(0, limit).map((app) => buildItem(app, projectId)),
+      ...tasks.rows.map((task) => workItem(task, now)),
+      ...apps.slice(0, limit).map((app) => buildItem(app, projectId, now)),
     ];
     return {
       items: items.toSorted((a, b) => b.sortKey - a.sortKey).slice(0, limit),
@@ -124,7 +127,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
       reloadApps: reload,
       reloadTasks: tasks.reload,
     };
-  }, [tasks, apps, loading, error, reload, projectId, quarnAvailable, limit]);
+  }, [tasks, apps, loading, error, reload, projectId, quarnAvailable, limit, now]);
 
   return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
 }

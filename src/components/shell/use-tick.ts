@@ -2,16 +2,16 @@
 
 import { useEffect, useState } from 'react';
 
-/** The time, once a second while something on screen counts it. */
-export function useTick(running: boolean): number {
+/** The time, once a second unless named, while something on screen counts it. */
+export function useTick(running: boolean, everyMs = 1000): number {
   const [now, setNow] = useState(() => Date.now());
   useEffect(() => {
     if (!running) return;
     setNow(Date.now());
     const timer = setInterval(() => {
       if (document.visibilityState === 'visible') setNow(Date.now());
-    }, 1000);
+    }, everyMs);
     return () => clearInterval(timer);
-  }, [running]);
+  }, [running, everyMs]);
   return now;
 }

@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { useRecentWork } from '@/src/components/shell/recent-work';
 import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
 import { useProjectStore } from '@/src/stores/project';
 import { useShellLook } from '@/src/stores/shell';
@@ -39,6 +40,12 @@ function CloudTask({ taskId }: { taskId: string }) {
   const actions = useThreadActions(reload);
   const [file, setFile] = useState<PreviewedFile | null>(null);
   useNewsOnly(taskId, entries);
+  const { reloadTasks } = useRecentWork();
+  const status = task?.status;
+  // The list beside this page says of the task what the page says.
+  useEffect(() => {
+    if (status) reloadTasks();
+  }, [status, reloadTasks]);
 
   if (!task) {
     if (!error) return <Waiting />;
