@@ -34,7 +34,7 @@ export async function readClaudeUsage(allowKeychain: boolean): Promise<AgentUsag
   if (access === 'missing')
     return failed(
       'not_signed_in',
-      'No Claude Code login found on this computer. Sign in with `claude` in a terminal, then check again.',
+      'No Claude Code login found on this computer. Run claude in a terminal to sign in, then check again.',
     );
 
   let response: Response;

@@ -39,7 +39,11 @@ export function ConnectedStep({ agent, workType }: { agent: string; workType: Wo
         />
         <div className="flex flex-wrap gap-2">
           <Button asChild>
-            {builds ? <Link href="/quarn">Go to Brimlet Code</Link> : <Link href="/home">Start working</Link>}
+            {builds ? (
+              <Link href="/quarn/studio">Go to Brimlet Code</Link>
+            ) : (
+              <Link href="/home">Start working</Link>
+            )}
           </Button>
           <Button asChild variant="outline">
             <Link href="/collab">Advanced: Open Terminal</Link>
