@@ -5,6 +5,7 @@ import {
   Check,
   FilePen,
   type LucideIcon,
+  MessageCircleQuestion,
   Rocket,
   Search,
   Settings2,
@@ -25,6 +26,7 @@ import type { SubtaskState } from './timeline.pure';
 
 const ICONS: Record<ActivityKind, LucideIcon> = {
   thinking: Brain,
+  asking: MessageCircleQuestion,
   planning: Brain,
   reading: Search,
   running: SquareTerminal,
@@ -49,7 +51,8 @@ export function ActivityLine({
 }) {
   const now = useTick(true);
   const activity = useMemo(() => activityFrom(steps, spoke), [steps, spoke]);
-  const silence = stalledFor(steps, now);
+  // Whoever waits for an answer is right to be silent.
+  const silence = activity.kind === 'asking' ? null : stalledFor(steps, now);
   const began = readTime(startedAt ?? steps[0]?.created_at);
   const since = (time: number) => (time <= now ? elapsedLabel(now - time) : '');
   const worked = since(began);

@@ -3,7 +3,7 @@ import { displayStepTitle } from '@/src/components/tasks/steps/step-reading.pure
 import { kindOfStep, type StepKind, stepUnderWay } from '@/src/components/tasks/steps/work-log.pure';
 
 export type ActivityKind =
-  'thinking' | 'planning' | 'reading' | 'running' | 'writing' | 'configuring' | 'publishing';
+  'thinking' | 'asking' | 'planning' | 'reading' | 'running' | 'writing' | 'configuring' | 'publishing';
 
 /** What an agent does right now, in one line. */
 export interface Activity {
@@ -39,9 +39,11 @@ export function activityFrom(steps: readonly ConversationStep[], spoke = false):
     const text = settled ? 'Thinking about the next action' : 'Starting up';
     return { kind: 'thinking', text, settled, done, openedAt: null };
   }
+  const asks = open.ref_type === 'local_ask';
+  const kind = PLANS.has(open.type) ? 'planning' : (ACTIVITY[kindOfStep(open)] ?? 'thinking');
   return {
-    kind: PLANS.has(open.type) ? 'planning' : (ACTIVITY[kindOfStep(open)] ?? 'thinking'),
-    text: displayStepTitle(open),
+    kind: asks ? 'asking' : kind,
+    text: asks ? 'Waiting for your answer' : displayStepTitle(open),
     settled: false,
     done,
     openedAt: open.started_at ?? open.created_at,

@@ -274,11 +274,14 @@ it('says what an agent does now', () => {
   expect([
     activityFrom([]).text,
     activityFrom([], true).text,
+    activityFrom([step('command', 'in_progress'), { ...step('ask', 'in_progress'), ref_type: 'local_ask' }])
+      .text,
     activityFrom([step('command', 'completed'), step('tool_call', 'failed')]),
     activityFrom([step('command', 'in_progress'), step('tool_call', 'completed')]),
   ]).toEqual([
     'Starting up',
     'Thinking about the next action',
+    'Waiting for your answer',
     { kind: 'thinking', text: 'Thinking about the next action', settled: true, done: 1, openedAt: null },
     { kind: 'running', text: 'Run the tests', settled: false, done: 1, openedAt: at(3) },
   ]);
