@@ -88,7 +88,8 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
     if (!projectId) return;
     let current = true;
     const read = async () => {
-      setState((before) => ({ ...before, loading: true, failed: false }));
+      // What went wrong stays on screen until the new answer tells.
+      setState((before) => ({ ...before, loading: !before.failed }));
       try {
         const { sources, more } = await readPage(projectId, wanted.page);
         const groups = await Promise.all(

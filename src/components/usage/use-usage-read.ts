@@ -18,7 +18,8 @@ export function useUsageRead<T>(read: (() => Promise<T | null>) | null) {
   useEffect(() => {
     if (!read) return;
     let latest = true;
-    setState((before) => ({ ...before, loading: true, failed: false }));
+    // What went wrong stays on screen until the new answer tells.
+    setState((before) => ({ ...before, loading: !before.failed }));
     read()
       .catch(() => null)
       .then((data) => latest && setState({ data, loading: false, failed: data === null }));
