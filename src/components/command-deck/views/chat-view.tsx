@@ -142,7 +142,7 @@ function Channel({
         <div ref={end} className="scroll-mb-24" />
       </div>
       <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
-        <WaitingMessages messages={waiting} onTakeBack={putBack} />
+        <WaitingMessages messages={waiting} onTakeBack={putBack} textOnly />
         <div className="flex items-end gap-2">
           <Textarea
             ref={field}

@@ -155,10 +155,13 @@ const writtenOf = (waiting: WaitingMessage) =>
 export function WaitingMessages({
   messages,
   onTakeBack,
+  textOnly = false,
 }: {
   messages: readonly WaitingMessage[];
   /** Puts what was written back into the field. */
   onTakeBack: (written: string) => void;
+  /** The field holds neither files nor mentions: a message with some can only be taken back elsewhere. */
+  textOnly?: boolean;
 }) {
   if (messages.length === 0) return null;
   return (
@@ -184,19 +187,21 @@ export function WaitingMessages({
           ) : (
             <span className="shrink-0 text-faint">Sent when the agent is done</span>
           )}
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label="Take this message back"
-            title="Take this message back"
-            onClick={() => {
-              takeBackMessage(waiting);
-              const written = writtenOf(waiting);
-              if (written) onTakeBack(written);
-            }}
-          >
-            <X aria-hidden="true" />
-          </Button>
+          {textOnly && mentionsOf(waiting).length > 0 ? null : (
+            <Button
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Take this message back"
+              title="Take this message back"
+              onClick={() => {
+                takeBackMessage(waiting);
+                const written = writtenOf(waiting);
+                if (written) onTakeBack(written);
+              }}
+            >
+              <X aria-hidden="true" />
+            </Button>
+          )}
         </li>
       ))}
     </ul>
