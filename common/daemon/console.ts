@@ -55,6 +55,8 @@ export interface ConsoleActiveTask {
   subtaskDone: number;
   channelId?: string;
   updatedAt?: string;
+  /** When the owner stopped it. */
+  stoppedAt?: string;
 }
 
 export interface WorkCounts {

@@ -78,7 +78,10 @@ export function consoleActiveTasks(rows: readonly BoardRow[]): ConsoleActiveTask
       ...task,
       status,
       ...countsIn(row),
-      ...given({ updatedAt: textIn(row, 'updated_at', 'updatedAt') }),
+      ...given({
+        updatedAt: textIn(row, 'updated_at', 'updatedAt'),
+        stoppedAt: textIn(row, 'stopped_at', 'stoppedAt'),
+      }),
     };
   });
 }

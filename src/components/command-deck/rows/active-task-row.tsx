@@ -35,10 +35,11 @@ export function ActiveTaskRow({
 }) {
   const stepsId = useId();
   const [open, setOpen] = useState(false);
-  const { taskId, title, status, key, subtaskDone, subtaskTotal } = task;
+  const { taskId, title, status, stoppedAt, key, subtaskDone, subtaskTotal } = task;
   const live = sessions.some((session) => session.taskId === taskId);
   const { statusText } = deriveProjectTaskPresentation({
     status,
+    stoppedAt,
     completedSteps: subtaskDone,
     totalSteps: subtaskTotal,
     executionActive: live,
