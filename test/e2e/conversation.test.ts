@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { fakeAgents, pause, run, say, write } from '@/test/fake-agents';
+import { fakeAgents, hang, pause, run, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
 async function openChannel(page: Page) {
@@ -112,7 +112,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   agents.remove();
 });
 
-test('a plan is filed in a channel, approved with one press, and accepted on the task’s page', async () => {
+test('a plan is filed in a channel, approved with one press, stopped, resumed and accepted on its page', async () => {
   const agents = fakeAgents();
   agents.turn(
     'claude',
@@ -130,6 +130,7 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
     run('brimlet task done "It sells cakes."'),
     say(block('card', { kind: 'result', verdict: 'partial', title: 'Cakes can be ordered' })),
   ];
+  agents.turn('claude', [say('I bake a page.'), hang()], { when: 'Build the page' });
   agents.turn('claude', builds, { when: 'Build the page' });
   agents.turn('claude', [run('brimlet task done "A cake was bought."')], { when: 'Try the page' });
 
@@ -151,6 +152,10 @@ test('a plan is filed in a channel, approved with one press, and accepted on the
   await page.getByRole('button', { name: 'Approve the plan' }).click();
 
   const state = page.getByRole('status');
+  await page.getByRole('log').getByText('I bake a page.').waitFor();
+  await page.getByRole('button', { name: 'Stop this subtask' }).click();
+  await page.getByText('Stopped by you', { exact: true }).waitFor();
+  await state.getByRole('button', { name: 'Resume' }).click();
   await state.getByText('Working on “Build the page”').waitFor();
   agents.goOn();
   await state.getByText('Ready to review').waitFor({ timeout: 60_000 });

@@ -201,6 +201,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
   };
   const resume = async () => {
+    const [step, ...others] = subtasks.filter(isHalted);
+    // Asked to go on first, the team would say that it can't, because of this very step.
+    if (step?.stoppedAt && others.length === 0) return tell(await restart(step.id));
     let outcome = await dispatch.continueNow();
     const stopped = outcome.kind === 'held' ? resumableHold(outcome.held) : undefined;
     if (stopped?.id) outcome = await restart(stopped.id);
