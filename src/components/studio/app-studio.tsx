@@ -77,6 +77,7 @@ export function AppStudio({
   const asks = useAsks({
     place: talk.id ? { conversationId: talk.id } : null,
     live: talk.running,
+    steps: talk.steps,
     projectId,
     appId: app.id,
     onSend: (text, replies) => {

@@ -158,6 +158,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const { pendingAsks, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
     place: task?.conversationId ? { conversationId: task.conversationId } : null,
     live,
+    steps: talk.steps,
     projectId,
     appId: task && primaryApp(task.targets)?.appId,
     onSend: (text, replies) => {

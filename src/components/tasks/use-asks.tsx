@@ -1,10 +1,10 @@
 'use client';
 
-import { useCallback, useMemo } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
 import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
-import type { AskReply } from '@/common/steps/conversation-records';
+import { type AskReply, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
 import { useCreateAskedApp } from '@/src/components/apps/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -21,6 +21,8 @@ export interface AsksOptions {
   place: { conversationId: string } | { channelId: string } | null;
   /** An agent is at work, so that a question can come at any moment. */
   live: boolean;
+  /** What the agents do there: that one asks is a step, too. */
+  steps: readonly ConversationStep[];
   projectId: string;
   /** The app that a secret belongs to; without it, the project's main one. */
   appId?: string | null;
@@ -29,7 +31,7 @@ export interface AsksOptions {
 }
 
 /** The questions that agents wait with, and the way of each answer. */
-export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOptions) {
+export function useAsks({ place, live, steps, projectId, appId: named, onSend }: AsksOptions) {
   const call = useQuarnAction();
   const onCreateApp = useCreateAskedApp(projectId);
   const { apps } = useProjectApps(projectId);
@@ -38,6 +40,11 @@ export function useAsks({ place, live, projectId, appId: named, onSend }: AsksOp
     query: { ...place },
     refreshMs: live ? LIVE_MS : undefined,
   });
+  const asking = steps.findLast((step) => step.ref_type === 'local_ask' && !isSettledStep(step))?.id;
+  // The question stands there as soon as the agent waits for its answer.
+  useEffect(() => {
+    if (asking) reload();
+  }, [asking, reload]);
   const pendingAsks = useMemo(() => (data ? toAgentAsks(data.asks) : NO_ASKS), [data]);
 
   const respond = useCallback(

@@ -75,6 +75,7 @@ function ChannelView({
   const asks = useAsks({
     place: { channelId },
     live: running,
+    steps: channel.steps,
     projectId,
     onSend: (text, replies) => {
       const asked = channel.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
