@@ -20,10 +20,12 @@ export function activeScope(): ActiveScope {
 export function setActiveProject(input: SetProjectInput): SetProjectReply {
   // Another project can be another organization, and none can be a sign-out: what was known of either ends.
   resetOrgIndex();
+  const before = getActiveScope().projectId;
   setActiveScope(input);
   const scope = activeScope();
   pageChannels().broadcast('quarn:scope:changed', scope);
-  resetConsoleFeed();
+  // Pages also say again which one is open. What has just come up in it stays news then.
+  if (getActiveScope().projectId !== before) resetConsoleFeed();
   if (!scope.projectId) return { ok: true, scoped: false };
   return { ok: true, scoped: true, projectFolder: refreshFolder(scope.projectId, scope) };
 }

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { consumePreApproval } from '@/quarn/daemon/server/approvals';
+import { connectConsoleFeed, consoleFeed } from '@/quarn/daemon/server/console-signal';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
@@ -184,6 +185,18 @@ test('selecting a project tells every window and finds its folder; blank clears 
   expect(pushed.at(0)).toEqual(['quarn:scope:changed', scope]);
   expect(pushed.at(-1)).toEqual(['quarn:scope:changed', nothing]);
   expect(ask('quarn:getActiveScope')).toEqual(nothing);
+});
+
+test('a project that is told again is no other one: what has just come up in it stays news', () => {
+  const feed = consoleFeed();
+  const reset = vi.fn();
+  connectConsoleFeed({ ...feed!, reset });
+  for (const name of ['Shop', 'New shop'])
+    ask('quarn:setActiveProject', { projectId: 'p1', projectName: name });
+  expect(reset).toHaveBeenCalledOnce();
+  ask('quarn:setActiveProject', {});
+  expect(reset).toHaveBeenCalledTimes(2);
+  connectConsoleFeed(feed);
 });
 
 test('captures what there is to capture, and frames previews only where pages show them', async () => {
