@@ -78,6 +78,8 @@ export function usePmRunOn(projectId: string | null | undefined) {
     [call, projectId, reload],
   );
 
+  const clearOverride = useCallback(() => setChosen(null), []);
+
   return useMemo(() => {
     const manager = config?.roles.find((role) => isManager(role) && role.enabled);
     const main = config?.mainAgentConfig;
@@ -87,9 +89,9 @@ export function usePmRunOn(projectId: string | null | undefined) {
       model: (manager ? manager.model : main?.model) ?? null,
       effort: (manager ? manager.effort : main?.effort) ?? null,
       ...{ config: config ?? null, hasOverride: own !== undefined, loading, error },
-      ...{ reload, setControl },
+      ...{ reload, setControl, clearOverride },
     };
-  }, [config, here, own, loading, error, reload, setControl]);
+  }, [config, here, own, loading, error, reload, setControl, clearOverride]);
 }
 
 /** Answers why it couldn't be saved. */

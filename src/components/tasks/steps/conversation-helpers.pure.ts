@@ -1,11 +1,24 @@
+/** What pages need of a conversation's record: its title, and the agent and session it goes on with. */
 export interface ConversationRecord {
+  title?: string | null;
+  scope_label?: string | null;
+  created_at?: string | null;
   agent_type?: string | null;
   metadata?: {
     /** By agent; keys that begin with "role:" are the sessions of teammates. */
-    agentSessions?: Record<string, { updatedAt?: string | null }> | null;
+    agentSessions?: Record<string, { sessionId?: string | null; updatedAt?: string | null }> | null;
     /** As it was kept before a conversation could have several. */
-    agentSession?: { agent?: string | null } | null;
+    agentSession?: { agent?: string | null; sessionId?: string | null } | null;
+    claudeSessionId?: string | null;
   } | null;
+}
+
+const DEFAULT_AGENT = 'claude_code';
+
+export function conversationTitle({ title, scope_label, created_at }: ConversationRecord): string {
+  const name = title?.trim() || scope_label?.trim();
+  if (name) return name;
+  return `Conversation · ${new Date(created_at ?? Number.NaN).toLocaleDateString()}`;
 }
 
 /** The agent that worked on a conversation last. */
@@ -15,5 +28,25 @@ export function currentAgentType({ agent_type, metadata }: ConversationRecord): 
     const at = session?.updatedAt ?? '';
     if (!agent.startsWith('role:') && (!latest || at > latest.at)) latest = { agent, at };
   }
-  return latest?.agent || metadata?.agentSession?.agent || agent_type || 'claude_code';
+  return latest?.agent || metadata?.agentSession?.agent || agent_type || DEFAULT_AGENT;
 }
+
+/** The session that an agent can take up again in a conversation: its own, and never another agent's. */
+export function resumeSessionFor(
+  { agent_type, metadata }: ConversationRecord,
+  agent = agent_type || DEFAULT_AGENT,
+): string | undefined {
+  const { agentSessions, agentSession, claudeSessionId } = metadata ?? {};
+  return (
+    agentSessions?.[agent]?.sessionId ||
+    (agentSession?.agent === agent && agentSession.sessionId) ||
+    (agent === DEFAULT_AGENT && claudeSessionId) ||
+    undefined
+  );
+}
+
+/** Where something runs. */
+export const locationBadge = (location: string | null | undefined) =>
+  location === 'cloud'
+    ? ({ label: 'Cloud', tone: 'sky' } as const)
+    : ({ label: 'Local', tone: 'amber' } as const);

@@ -11,10 +11,10 @@ import { CloudTaskCards } from '@/src/components/tasks/cloud/task-cards';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/tasks/steps/turn-outcome';
 import type { WorkNote } from '@/src/components/tasks/steps/work-log.pure';
-import { ActivityLine } from './activity-line';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageArtifacts } from './message-artifacts';
 import { AgentOutputCard } from './output-cards';
+import { TaskActivity } from './task-activity';
 import { AsksInText, LiveAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
@@ -74,14 +74,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenEntity={thread.onOpenEntity}
         onLoadStepDetail={thread.onLoadStepDetail}
       />
-      {tells ? (
-        <ActivityLine
-          steps={steps}
-          spoke={Boolean(turn.outcome)}
-          startedAt={turn.prompt?.created_at}
-          onStop={thread.onStop}
-        />
-      ) : null}
+      {tells ? <TaskActivity steps={steps} spoke={Boolean(turn.outcome)} onStop={thread.onStop} /> : null}
       <CloudTaskCards steps={steps} />
       <TurnCards cards={cards} />
       <AsksInText asks={asks} waitForTurn />

@@ -13,11 +13,11 @@ import { isResult } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
 import { RunnerLine } from '@/src/components/tasks/runner-line';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
-import { ActivityLine, ResultLine } from './activity-line';
 import { TurnCards } from './answer-row';
 import { retryOnAgent, subtaskRunner, subtaskRunningNow } from './manager-rules.pure';
 import { SubtaskSummaryCard } from './subtask-summary-card';
 import { subtaskCompletionSummary } from './summary-prose.pure';
+import { ResultLine, TaskActivity } from './task-activity';
 import { AsksInText } from './thread-asks';
 import { useThread } from './thread-context';
 import type { SubtaskRowData } from './thread-rows.pure';
@@ -139,9 +139,8 @@ export const SubtaskRow = memo(function SubtaskRow({
         {running ? null : <AsksInText asks={asks} />}
         {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
         {running ? (
-          <ActivityLine
+          <TaskActivity
             steps={steps}
-            startedAt={subtask.resumedAt ?? subtask.startedAt}
             stopLabel="Stop this subtask"
             onStop={onStopSubtask && (() => onStopSubtask(subtask))}
           />

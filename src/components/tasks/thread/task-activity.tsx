@@ -35,17 +35,15 @@ const ICONS: Record<ActivityKind, LucideIcon> = {
   publishing: Rocket,
 };
 
-/** What an agent does at this moment, and for how long it has worked. */
-export function ActivityLine({
+/** What an agent does at this moment, and for how long. */
+export function TaskActivity({
   steps,
   spoke,
-  startedAt,
   onStop,
   stopLabel = 'Stop',
 }: {
   steps: readonly ConversationStep[];
   spoke?: boolean;
-  startedAt?: string | null;
   onStop?: () => unknown;
   stopLabel?: string;
 }) {
@@ -53,10 +51,7 @@ export function ActivityLine({
   const activity = useMemo(() => activityFrom(steps, spoke), [steps, spoke]);
   // Whoever waits for an answer is right to be silent.
   const silence = activity.kind === 'asking' ? null : stalledFor(steps, now);
-  const began = readTime(startedAt ?? steps[0]?.created_at);
-  const since = (time: number) => (time <= now ? elapsedLabel(now - time) : '');
-  const worked = since(began);
-  const onStep = since(readTime(activity.openedAt));
+  const opened = readTime(activity.openedAt);
   const Icon = ICONS[activity.kind];
   return (
     <div className="mt-1.5 flex min-h-7 min-w-0 items-center gap-2 text-sm">
@@ -71,12 +66,12 @@ export function ActivityLine({
       <span role="status" className={cn('truncate', silence ? 'text-warning' : 'text-muted-foreground')}>
         {silence ? stallText(silence) : activityText(activity)}
       </span>
-      {worked ? (
+      {opened <= now ? (
         <span
-          title={onStep ? `How long the current step has been open: ${onStep}` : undefined}
+          title="How long the current step has been open"
           className="shrink-0 text-faint text-xs tabular-nums"
         >
-          {worked}
+          {elapsedLabel(now - opened)}
         </span>
       ) : null}
       {activity.done > 0 ? (
