@@ -95,10 +95,14 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await log.getByText('Answer 22', { exact: true }).waitFor();
   const place = async () => (await log.getByText('Answer 22', { exact: true }).boundingBox())?.y ?? 0;
   const drawn = () => page.evaluate(() => new Promise((done) => setTimeout(requestAnimationFrame, 50, done)));
-  let before = Number.NaN;
-  while (before !== (await place())) {
-    before = await place();
+  // Also the rows below find their height first, as they have by the time that a reader presses anything.
+  const view = async () => [await place(), await log.evaluate((element) => element.scrollHeight)] as const;
+  let [before, height] = await view();
+  for (let rests = false; !rests; ) {
     await drawn();
+    const now = await view();
+    rests = now[0] === before && now[1] === height;
+    [before, height] = now;
   }
   await log.getByRole('button', { name: 'Load earlier messages' }).click();
   await expect.poll(() => log.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
