@@ -201,6 +201,11 @@ export class App {
     await this.page.goto(origin);
   }
 
+  /** Leads back in the main window. The page is asked, because the browser hears a moment later where a page has gone. */
+  back(): Promise<void> {
+    return this.page.evaluate(() => history.back());
+  }
+
   /** Chooses an item of the application menu. */
   menu(...labels: string[]): Promise<void> {
     return this.desktop.chooseMenu(labels);

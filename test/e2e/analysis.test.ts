@@ -79,7 +79,7 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   // What isn't saved yet is still there after a look elsewhere.
   await page.getByRole('link', { name: 'Automations' }).click();
   await page.getByRole('heading', { name: 'Workflow' }).waitFor();
-  await page.goBack();
+  await app.back();
   await panel.getByRole('group', { name: 'Step 1' }).waitFor();
   await add('scripts/broken.py');
   await start.click();

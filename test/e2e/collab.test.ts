@@ -59,7 +59,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
   expect(asked.prompt).toContain(`>${folder}</main_directory>`);
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
-  await page.goBack();
+  await app.back();
   await page.getByRole('tab', { name: 'cake.ts' }).click();
   await editor.click();
   await page.keyboard.type('// Later');
