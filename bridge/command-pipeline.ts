@@ -158,7 +158,9 @@ export function resolveToolCall(
   }
   const everyTime = asksEachTime(settings, capability);
   return {
-    ...{ ...call, params, everyTime },
+    ...call,
+    params,
+    everyTime,
     requiresApproval: everyTime || requiresApproval({ capability, method, params }, security),
   };
 }

@@ -130,8 +130,10 @@ test('runs commands as the terminal page says', async () => {
       ...terminal,
       shell: {
         ...terminal.shell,
-        ...{ defaultShell: '/bin/sh', workingDirectory: '~/Work' },
-        ...{ maxConcurrentCommands: 1, inheritSystemEnvironment: false },
+        defaultShell: '/bin/sh',
+        workingDirectory: '~/Work',
+        maxConcurrentCommands: 1,
+        inheritSystemEnvironment: false,
       },
     },
   };

@@ -178,7 +178,9 @@ test('an agent can go by how its checks ended, and by what they said', async () 
     },
   ]);
   expect(await brimlet(['verify', '--only', 'lint'], {}, folder)).toEqual({
-    ...{ code: 0, out: 'passed  lint\n', err: '' },
+    code: 0,
+    out: 'passed  lint\n',
+    err: '',
   });
   // Without a single check nothing is proven.
   writeFileSync(join(folder, 'package.json'), '{}');

@@ -33,7 +33,8 @@ test('reads any answer as text, as much of it as asked for and no longer than al
   const closed = await freePort();
   for (const host of ['127.0.0.1', 'localhost'])
     expect(await readHttp(`http://${host}:${closed}/`, { timeoutMs })).toMatchObject({
-      ...{ answered: false, timedOut: false },
+      answered: false,
+      timedOut: false,
       error: expect.stringContaining('ECONNREFUSED'),
     });
 });

@@ -20,7 +20,8 @@ export const [ENUM, STRUCT, MESSAGE] = [0, 1, 2];
 const [BYTE, FLOAT, TEXT, LONG] = [-2, -5, -6, -8];
 type Field = [name: string, type: number, isList?: true];
 export const definition = (name: string, kind: number, ...fields: Field[]) => [
-  ...[...text(name), kind],
+  ...text(name),
+  kind,
   ...list(
     fields.map(([field, type, many], i) => [...text(field), ...int(type), many ? 1 : 0, ...uint(i + 1)]),
   ),
@@ -43,9 +44,18 @@ export const schema = list([
 ]);
 
 const layer = (name: string, [r, g, b]: number[]) => [
-  ...[4, ...list([[7], [0], [9]]), 5, ...Array(9).fill(255)],
-  ...[1, ...text(name), 2, ...text('Inter'), ...text('Bold')],
-  ...[3, ...list([[1, 1, 2, ...[r!, g!, b!, 1].flatMap(float), 3, ...float(0.9), 0]]), 0],
+  4,
+  ...list([[7], [0], [9]]),
+  5,
+  ...Array(9).fill(255),
+  1,
+  ...text(name),
+  2,
+  ...text('Inter'),
+  ...text('Bold'),
+  3,
+  ...list([[1, 1, 2, ...[r!, g!, b!, 1].flatMap(float), 3, ...float(0.9), 0]]),
+  0,
 ];
 export const data = [
   1,

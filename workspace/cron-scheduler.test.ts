@@ -63,9 +63,16 @@ const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000);
 const recorded = (count: number) => vi.waitFor(() => expect(told).toHaveBeenCalledTimes(count));
 
 const job = (intervalValue: number, intervalUnit: string): WorkspaceCronJob => ({
-  ...{ id: 'news', projectId: 'p', name: 'News', agentMessage: 'Read them.', enabled: true },
-  ...{ intervalValue, intervalUnit: intervalUnit as 'hours', runHistory: [] },
-  ...{ createdAt: new Date().toISOString(), updatedAt: '' },
+  id: 'news',
+  projectId: 'p',
+  name: 'News',
+  agentMessage: 'Read them.',
+  enabled: true,
+  intervalValue,
+  intervalUnit: intervalUnit as 'hours',
+  runHistory: [],
+  createdAt: new Date().toISOString(),
+  updatedAt: '',
 });
 
 test.each([
@@ -97,9 +104,13 @@ test('a run is kept with what came of it, and a job that was switched off or del
   await pass(60);
   await recorded(1);
   expect(tasks[0]).toMatchObject({
-    ...{ url: 'http://cloud/v1/ai-agent-tasks', headers: { Authorization: 'Bearer bridge' } },
-    ...{ project_id: 'p', task: '[Cron Job] News\n\nRead them.', is_primary: true },
-    ...{ category: 'computer', device_id: 'mac' },
+    url: 'http://cloud/v1/ai-agent-tasks',
+    headers: { Authorization: 'Bearer bridge' },
+    project_id: 'p',
+    task: '[Cron Job] News\n\nRead them.',
+    is_primary: true,
+    category: 'computer',
+    device_id: 'mac',
   });
   status = 500;
   await pass(60);
@@ -126,9 +137,19 @@ test('a run is kept with what came of it, and a job that was switched off or del
 
 test('a goal is followed up at once, then at its interval, and a restart changes nothing about that', async () => {
   const goal: WorkspaceGoal = {
-    ...{ id: 'g', projectId: 'p', name: 'Grow', description: 'More readers', successCriteria: '1000' },
-    ...{ agentMessage: '', heartbeatIntervalMinutes: 10, status: 'active', primaryTaskId: 'first' },
-    ...{ deviceId: null, createdAt: '', updatedAt: '', history: [] },
+    id: 'g',
+    projectId: 'p',
+    name: 'Grow',
+    description: 'More readers',
+    successCriteria: '1000',
+    agentMessage: '',
+    heartbeatIntervalMinutes: 10,
+    status: 'active',
+    primaryTaskId: 'first',
+    deviceId: null,
+    createdAt: '',
+    updatedAt: '',
+    history: [],
   };
   await saveGoal('p', goal);
   scheduler.scheduleGoal(goal);
@@ -180,14 +201,20 @@ test('an agent of this computer does its turns here, and is left alone while it 
     return { ok: true, data: method === 'GET' ? { active: atWork } : { started } };
   });
   const goal: WorkspaceGoal = {
-    ...{ id: 'g', projectId: 'p', name: 'Grow', description: '', successCriteria: '', agentMessage: '' },
-    ...{
-      heartbeatIntervalMinutes: 30,
-      status: 'active',
-      primaryTaskId: 'first',
-      model: 'local:codex#gpt-5#',
-    },
-    ...{ deviceId: null, createdAt: '', updatedAt: '', history: [] },
+    id: 'g',
+    projectId: 'p',
+    name: 'Grow',
+    description: '',
+    successCriteria: '',
+    agentMessage: '',
+    heartbeatIntervalMinutes: 30,
+    status: 'active',
+    primaryTaskId: 'first',
+    model: 'local:codex#gpt-5#',
+    deviceId: null,
+    createdAt: '',
+    updatedAt: '',
+    history: [],
   };
   await saveGoal('p', goal);
   atWork = true;
@@ -198,7 +225,8 @@ test('an agent of this computer does its turns here, and is left alone while it 
   await scheduler.executeGoalHeartbeat(goal);
   expect(tasks).toMatchObject([{ skip_agent_call: true, primary_task_id: 'first', model: 'codex' }]);
   expect(daemon).toHaveBeenLastCalledWith({
-    ...{ path: '/tasks/task-1/run', method: 'POST' },
+    path: '/tasks/task-1/run',
+    method: 'POST',
     body: expect.objectContaining({
       agentType: 'codex',
       model: 'gpt-5',

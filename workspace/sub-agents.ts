@@ -39,15 +39,20 @@ export async function listSubAgents(projectId: string): Promise<WorkspaceSubAgen
 export const getSubAgent = async (projectId: string, agentId: string): Promise<WorkspaceSubAgent | null> =>
   readRecord(subAgentFolder(projectId, agentId));
 
-/** Records of early versions lack some fields. An agent is known by its folder, also when somebody copied that. */
+/** What records of early versions lack. */
+const LATER_FIELDS = {
+  systemPrompt: '',
+  model: '',
+  provider: 'openrouter',
+  localDirectory: '',
+  imageUrl: null,
+};
+
+/** An agent is known by its folder, also when somebody copied that. */
 async function readRecord(folder: string): Promise<WorkspaceSubAgent | null> {
   const record = await readJsonFile<WorkspaceSubAgent>(recordPath(folder));
   if (!isRecord(record)) return null;
-  return {
-    ...{ systemPrompt: '', model: '', provider: 'openrouter', localDirectory: '', imageUrl: null },
-    ...record,
-    id: basename(folder),
-  };
+  return { ...LATER_FIELDS, ...record, id: basename(folder) };
 }
 
 export const saveSubAgent = async (projectId: string, record: WorkspaceSubAgent): Promise<void> =>

@@ -70,8 +70,13 @@ test('elements without size are passed over, those inside them are not', () => {
 test('lists applications as a person knows them', () => {
   const app = (name: string, bundleId = name) => ({ name, bundleId, pid: 1, path: '' });
   const running = [
-    ...[app('Zed'), app('Mail'), app('Mail 2', 'Mail'), app('Zed Helper'), app('No id', '')],
-    ...[app('Safari', 'com.apple.Safari'), app('Safari Web', 'com.apple.Safari.WebApp')],
+    app('Zed'),
+    app('Mail'),
+    app('Mail 2', 'Mail'),
+    app('Zed Helper'),
+    app('No id', ''),
+    app('Safari', 'com.apple.Safari'),
+    app('Safari Web', 'com.apple.Safari.WebApp'),
   ];
   expect(readApps(JSON.stringify(running)).map(({ name }) => name)).toEqual(['Mail', 'Safari', 'Zed']);
   const entry =

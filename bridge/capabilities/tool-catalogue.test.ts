@@ -6,14 +6,12 @@ test('every tool can be called by a name of its own, and an operation by the fir
   expect(names.filter((name, i) => names.indexOf(name) !== i)).toEqual([]);
   const found = (name: string) => findToolByName(name)?.name;
   expect(['readClipboardText', 'readText', 'updateContext', 'click', 'ReadFile', ''].map(found)).toEqual([
-    ...[
-      'readClipboardText',
-      'readClipboardText',
-      'updateVoiceContext',
-      'browserClickRef',
-      undefined,
-      undefined,
-    ],
+    'readClipboardText',
+    'readClipboardText',
+    'updateVoiceContext',
+    'browserClickRef',
+    undefined,
+    undefined,
   ]);
   // The browser's operation of the same name must not hide the screen's.
   expect(findToolByName('takeScreenshot')?.capability).toBe('screen-capture');

@@ -156,7 +156,11 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       print: (agents) =>
         table(
           agents.map(({ id, name, status, version, model, description }) => [
-            ...[id, name, version > 0 ? `${status}, version ${version}` : status, model, description],
+            id,
+            name,
+            version > 0 ? `${status}, version ${version}` : status,
+            model,
+            description,
           ]),
           'This project has no hosted agent.',
         ),
@@ -262,7 +266,10 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
         Array.isArray(data)
           ? table(
               data.map(({ id, status, created_at, input }) => [
-                ...[id, status, created_at && timeAgo(created_at), input?.message?.split('\n', 1)[0]],
+                id,
+                status,
+                created_at && timeAgo(created_at),
+                input?.message?.split('\n', 1)[0],
               ]),
               'No agent has run yet.',
             )

@@ -43,7 +43,8 @@ async function show(desk: Desk): Promise<Shown> {
   const { brand, ...groups } = recordOf(parseJson(text));
   const tokens = ['color', 'font'].flatMap((kind) =>
     Object.entries(recordOf(groups[kind])).map(([role, token]) => [
-      ...[`${kind} ${role}`, String(recordOf(token).$value ?? '')],
+      `${kind} ${role}`,
+      String(recordOf(token).$value ?? ''),
       `var(--bm-${kind}-${role.replace(/[^\w-]/g, '-')})`,
     ]),
   );
@@ -109,7 +110,7 @@ task, under Design.`,
           table(
             pages.map(
               ({ title, path, width, height, missing }) =>
-                [...[path, title, `${width} × ${height}`], missing && 'its file is gone'] as string[],
+                [path, title, `${width} × ${height}`, missing && 'its file is gone'] as string[],
             ),
             'There are none yet. `brimlet design create <title>` makes one.',
           ),
@@ -147,12 +148,10 @@ task, under Design.`,
         const shots: ShotsTaken['shots'] = [];
         for (let i = 0; i < files.length; i += SHOTS_AT_ONCE) {
           const taken = await desk.post<ShotsTaken>('/design-shot', {
-            ...{
-              projectId: needProject(desk.place),
-              files: files.slice(i, i + SHOTS_AT_ONCE),
-              width,
-              height,
-            },
+            projectId: needProject(desk.place),
+            files: files.slice(i, i + SHOTS_AT_ONCE),
+            width,
+            height,
           });
           const here = (path: string) => fromHere(desk, join(taken.root, path));
           shots.push(

@@ -45,7 +45,9 @@ const RULES: readonly Rule[] = [
     endings: 'py js ts tsx jsx json css scss sql sh bash yaml yml xml java cpp c go rs rb php swift kt',
   },
   {
-    ...{ kind: 'code', isPlain: true, mime: /^text\/plain$/ },
+    kind: 'code',
+    isPlain: true,
+    mime: /^text\/plain$/,
     endings: 'txt env gitignore eslintrc prettierrc log ini cfg conf',
   },
 ];

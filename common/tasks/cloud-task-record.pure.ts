@@ -43,10 +43,14 @@ export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unkno
   const agent = localAgentIdFromModel(model);
   const own = agent
     ? {
-        ...{ category: 'software-engineering', skip_agent_call: true, provider: 'local', model: agent },
+        category: 'software-engineering',
+        skip_agent_call: true,
+        provider: 'local',
+        model: agent,
         metadata: {
           ...metadata,
-          ...{ local_agent: true, local_agent_type: agent },
+          local_agent: true,
+          local_agent_type: agent,
           ...present({
             local_agent_model: localModelFromModel(model),
             local_agent_effort: localEffortFromModel(model),
@@ -54,12 +58,15 @@ export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unkno
         },
       }
     : {
-        ...{ category: 'computer', ...present({ device_id: deviceId }) },
+        category: 'computer',
+        ...present({ device_id: deviceId }),
         ...(model && { provider: 'openrouter', model }),
         ...(Object.keys(metadata).length > 0 && { metadata }),
       };
   return {
-    ...{ project_id: projectId, task: prompt, is_primary: !primaryTaskId },
+    project_id: projectId,
+    task: prompt,
+    is_primary: !primaryTaskId,
     ...present({ primary_task_id: primaryTaskId }),
     ...(files.length > 0 && { files: withoutPaths(files) }),
     ...own,
@@ -73,13 +80,18 @@ export function localTaskRun(
   cwd: string,
 ): ApiFetchRequest {
   const attached = files.map(({ url, path = url, description }) => ({
-    ...{ type: 'file', value: path, note: description },
+    type: 'file',
+    value: path,
+    note: description,
   }));
   return {
     path: `/tasks/${encodeURIComponent(taskId)}/run`,
     method: 'POST',
     body: {
-      ...{ prompt: appendFileMentions(prompt, attached), projectId, cwd, autonomy: 'auto' },
+      prompt: appendFileMentions(prompt, attached),
+      projectId,
+      cwd,
+      autonomy: 'auto',
       ...present({
         agentType: localAgentIdFromModel(model),
         model: localModelFromModel(model),

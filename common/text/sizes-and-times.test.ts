@@ -6,7 +6,13 @@ it('tells sizes as each list does', () => {
   const sizes = [undefined, 0, 1023, 1536, 1_048_575, 1_048_576, 5 * 1024 ** 3];
   expect(sizes.map(formatFileSize)).toEqual(['', '0 B', '1023 B', '1.5 KB', '1024.0 KB', '1.0 MB', '5.0 GB']);
   expect(sizes.map(formatArtifactSize)).toEqual([
-    ...['', '', '1023 B', '1.50 KB', '1024.00 KB', '1.00 MB', '5120.00 MB'],
+    '',
+    '',
+    '1023 B',
+    '1.50 KB',
+    '1024.00 KB',
+    '1.00 MB',
+    '5120.00 MB',
   ]);
 });
 

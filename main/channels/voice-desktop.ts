@@ -67,7 +67,11 @@ async function permit(tool: string, given: CapabilityParams): Promise<void> {
     const { capability, method, params } =
       call.status === 'ok' ? call : { capability: 'tool', method: tool, params: given };
     bridge.recordActivity({
-      ...{ capability, method, params, timestamp, executionTimeMs: Date.now() - timestamp },
+      capability,
+      method,
+      params,
+      timestamp,
+      executionTimeMs: Date.now() - timestamp,
       ...entry,
     });
   };

@@ -61,8 +61,13 @@ export function ensureNpmCli({
       [
         'install',
         `${source.packageName}@latest`,
-        ...['--registry', source.registry],
-        ...['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel', 'error'],
+        '--registry',
+        source.registry,
+        '--ignore-scripts',
+        '--no-audit',
+        '--no-fund',
+        '--loglevel',
+        'error',
       ],
       { cwd: root, env, timeoutMs },
     );

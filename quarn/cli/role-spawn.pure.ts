@@ -47,7 +47,9 @@ export function spawnSpec(
       return {
         command: 'claude',
         args: [
-          ...['-p', '--output-format', 'json'],
+          '-p',
+          '--output-format',
+          'json',
           ...given('--model', model),
           ...(supports('claude', '--effort') ? given('--effort', effort) : []),
           ...given('--mcp-config', mcpConfigPath),
@@ -73,7 +75,11 @@ export function spawnSpec(
       return {
         command: 'copilot',
         args: [
-          ...['-p', prompt, '--allow-all-tools', '--no-ask-user', '--no-color'],
+          '-p',
+          prompt,
+          '--allow-all-tools',
+          '--no-ask-user',
+          '--no-color',
           ...['--allow-all-paths', '--silent'].filter((flag) => supports('copilot', flag)),
           ...(mcpConfigPath ? ['--additional-mcp-config', `@${mcpConfigPath}`] : []),
           ...given('--model', model),

@@ -121,8 +121,12 @@ export async function registerWorkspace(
   return {
     ...taken,
     workspace: {
-      ...{ id: `local:${projectId}:${kind}`, name: workspaceLabel(kind), kind, ordinal: 0 },
-      ...{ local_path: path, onThisComputer: true },
+      id: `local:${projectId}:${kind}`,
+      name: workspaceLabel(kind),
+      kind,
+      ordinal: 0,
+      local_path: path,
+      onThisComputer: true,
     },
     detail: "Saved on this computer, but couldn't register it for @mentions.",
   };

@@ -24,8 +24,13 @@ type CurrentDaemon = () => QuarnDaemon | undefined;
 
 /** The pages that frame previews: the studio, projects with their apps, dashboard, home and workspace. */
 const PREVIEW_REGISTER_PATHS = [
-  ...['/quarn', '/projects', '/dashboard', '/home', '/collab'],
-  ...['/library', '/command-deck'],
+  '/quarn',
+  '/projects',
+  '/dashboard',
+  '/home',
+  '/collab',
+  '/library',
+  '/command-deck',
 ];
 
 /** Answers the pages' channels to the daemon. */

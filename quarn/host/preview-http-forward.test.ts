@@ -15,7 +15,12 @@ test.each([
   [
     's=a=b; Path=/; Secure; HttpOnly; SameSite=None; Partitioned; Max-Age=604800',
     {
-      ...{ name: 's', value: 'a=b', path: '/', secure: true, httpOnly: true, sameSite: 'no_restriction' },
+      name: 's',
+      value: 'a=b',
+      path: '/',
+      secure: true,
+      httpOnly: true,
+      sameSite: 'no_restriction',
       expirationDate: 604_900,
     },
   ],

@@ -50,7 +50,11 @@ const WITHOUT_BODY = new Set([204, 205, 304]);
  */
 async function send({ method, url, body }: Request, headers: Headers, session: Session): Promise<Response> {
   const outgoing = net.request({
-    ...{ method, url, session, redirect: 'manual', bypassCustomProtocolHandlers: true },
+    method,
+    url,
+    session,
+    redirect: 'manual',
+    bypassCustomProtocolHandlers: true,
   });
   for (const [name, value] of headers) outgoing.setHeader(name, value);
   const answer = new Promise<Response>((done, failed) => {

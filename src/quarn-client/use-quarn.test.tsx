@@ -85,7 +85,8 @@ test('a failed refresh and a wait for approval keep what is on screen', async ()
 
 test('what nobody answered is asked for again, what was refused is not', async () => {
   const refuse = (status: number): ApiFetchResult => ({
-    ...{ ok: false, status },
+    ok: false,
+    status,
     error: { code: 'internal', message: 'No.' },
   });
   fetch.mockImplementation(async ({ path }) => refuse(path === '/away' ? 500 : 404));

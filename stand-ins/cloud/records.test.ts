@@ -225,7 +225,10 @@ test('a key that connects an app is asked for, and kept nowhere', async () => {
   const { computer, page, project } = account;
   const initiate = (credentials?: object) =>
     page('POST /proxy/composio/connected-accounts/initiate', {
-      ...{ userId: project, authConfigId: 'ac_stripe', authScheme: 'API_KEY', credentials },
+      userId: project,
+      authConfigId: 'ac_stripe',
+      authScheme: 'API_KEY',
+      credentials,
     });
   await expect(initiate({ api_key: ' ' })).rejects.toThrow('400');
   const { id, redirectUrl } = await initiate({ api_key: 'sk_test_7' });

@@ -223,7 +223,11 @@ export class Store {
   prune(kind: string, under: string, keep: number): void {
     this.sql(`DELETE FROM records WHERE kind = ? AND parent = ? AND n <= (
       SELECT n FROM records WHERE kind = ? AND parent = ? ORDER BY n DESC LIMIT 1 OFFSET ?)`).run(
-      ...[kind, under, kind, under, keep],
+      kind,
+      under,
+      kind,
+      under,
+      keep,
     );
   }
 

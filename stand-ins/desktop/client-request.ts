@@ -39,7 +39,10 @@ export class ClientRequest extends EventEmitter {
     const { url = '', method, redirect = 'follow', bypassCustomProtocolHandlers } = this.#options;
     const session = (this.#options.session as unknown as Session) ?? Session.defaultSession;
     const request = new Request(url, {
-      ...{ method, redirect, headers: this.#headers, signal: this.#cancel.signal },
+      method,
+      redirect,
+      headers: this.#headers,
+      signal: this.#cancel.signal,
       body: this.#parts.length > 0 ? Buffer.concat(this.#parts) : undefined,
     });
     const response = await session.fetch(request, { bypassCustomProtocolHandlers });

@@ -29,8 +29,15 @@ const STANDARD: Record<string, { label: string; submenu: Template[] }> = {
   viewmenu: {
     label: 'View',
     submenu: items(
-      ...['reload', 'forceReload', 'toggleDevTools', '-'],
-      ...['resetZoom', 'zoomIn', 'zoomOut', '-', 'togglefullscreen'],
+      'reload',
+      'forceReload',
+      'toggleDevTools',
+      '-',
+      'resetZoom',
+      'zoomIn',
+      'zoomOut',
+      '-',
+      'togglefullscreen',
     ),
   },
   windowmenu: { label: 'Window', submenu: items('minimize', 'zoom', 'close') },

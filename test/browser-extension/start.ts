@@ -11,8 +11,12 @@ export async function startOwnersBrowser(
   const folder = mkdtempSync(join(tmpdir(), 'owners-browser-'));
   copyFileSync(join(import.meta.dirname, 'background.js'), join(folder, 'background.js'));
   const manifest = {
-    ...{ manifest_version: 3, name: 'Extension', version: '1.2.3', description: ports.join() },
-    ...{ permissions: ['tabs', 'debugger'], background: { service_worker: 'background.js' } },
+    manifest_version: 3,
+    name: 'Extension',
+    version: '1.2.3',
+    description: ports.join(),
+    permissions: ['tabs', 'debugger'],
+    background: { service_worker: 'background.js' },
   };
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
   const context = await chromium.launchPersistentContext(join(folder, 'profile'), {

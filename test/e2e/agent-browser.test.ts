@@ -47,7 +47,9 @@ test('agents here and in the cloud work in one browser, and it ends with them', 
   const { deviceId } = (await bridge())!;
   const upload = (filePath: string) =>
     cloud(`POST /bridge/devices/${deviceId}/commands`, {
-      ...{ capability: 'browser', action: 'uploadFile', params: { filePath } },
+      capability: 'browser',
+      action: 'uploadFile',
+      params: { filePath },
     });
   mkdirSync(join(app.home, 'Documents'), { recursive: true });
   writeFileSync(join(app.home, 'Documents/bill.pdf'), '1');

@@ -69,7 +69,9 @@ test('agents here and in the cloud use the tools of this computer, and its owner
   const news = page.getByRole('complementary', { name: 'From your agents' });
   for (const message of ['The invoice is ready.', 'It is paid.']) {
     await cloud(`POST /bridge/devices/${deviceId}/commands`, {
-      ...{ capability: 'tool', action: 'speakToUser', params: { message } },
+      capability: 'tool',
+      action: 'speakToUser',
+      params: { message },
     });
     await news.getByText(message).waitFor();
   }

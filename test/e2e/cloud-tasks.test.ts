@@ -17,7 +17,10 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   // All that the window finds is there before it looks.
   const { project, computer, accessToken } = await signUp(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
-    ...{ project_id: project, task: 'Sort the invoices of July', is_primary: true, skip_agent_call: true },
+    project_id: project,
+    task: 'Sort the invoices of July',
+    is_primary: true,
+    skip_agent_call: true,
   });
   const at = `/v1/ai-agent-tasks/${task.id}`;
   const step = (type: string, more: object) =>
@@ -75,7 +78,10 @@ test('more is asked for in the thread of a cloud task, and an agent of this comp
   const { page } = app;
   const { project, computer } = await signUp(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
-    ...{ project_id: project, task: 'Sort the invoices', is_primary: true, skip_agent_call: true },
+    project_id: project,
+    task: 'Sort the invoices',
+    is_primary: true,
+    skip_agent_call: true,
   });
   await computer(`PUT /v1/ai-agent-tasks/${task.id}`, { status: 'completed' });
   const ask = run('brimlet ask "Send them, too?" --type confirmation && echo Yes > sent.txt');

@@ -50,7 +50,9 @@ test('an owner renews an expired account, connects another with a key, and has a
   expect(await accounts('stripe')).toEqual([]);
 
   const { id } = await account.page('POST /apps', {
-    ...{ name: 'Helper', type: 'ai-agent', projectId: account.project },
+    name: 'Helper',
+    type: 'ai-agent',
+    projectId: account.project,
   });
   const folder = await page.evaluate(
     async (body) => {

@@ -25,7 +25,9 @@ test('what an agent draws stands on the design board, is changed there and shown
   };
   const { id: appId } = await computer('POST /quarn/apps', { projectId, type: 'web', name: 'Shop' });
   const { localPath: cwd } = await call<{ localPath: string }>('app-folders/prepare', {
-    ...{ projectId, webAppId: appId, appName: 'Shop' },
+    projectId,
+    webAppId: appId,
+    appName: 'Shop',
   });
 
   agents.turn('claude', [

@@ -132,7 +132,9 @@ test('what an agent made shows in the conversation and opens from there', async 
   await app.quit();
   agents.remove();
   left = {
-    ...{ home, folder, talk: task.conversation_id as string },
+    home,
+    folder,
+    talk: task.conversation_id as string,
     address: `/projects/${project}/tasks?task=${task.id}`,
     account: { computer: login.token as string, page: accessToken },
   };
@@ -148,7 +150,10 @@ test('all of it shows again after a restart, and what only the cloud has shows t
     file_name: 'june.csv',
   });
   await sender(again.cloud.url, account.computer)(`POST /quarn/conversations/${talk}/artifacts`, {
-    ...{ kind: 'sheet', location: 'cloud', title: 'june.csv', url: stored.url },
+    kind: 'sheet',
+    location: 'cloud',
+    title: 'june.csv',
+    url: stored.url,
   });
   rmSync(join(folder, 'offer.pdf'));
   await again.page.goto(new URL(address, again.page.url()).href);

@@ -110,7 +110,11 @@ test('reads tables, text and values, and no file of this computer', async () => 
     call('evalJs', { code }),
   );
   expect((await Promise.all(results)).map(({ result }) => result)).toEqual([
-    ...['abc', '42', '{\n  "a": [\n    1\n  ]\n}', undefined, 'true'],
+    'abc',
+    '42',
+    '{\n  "a": [\n    1\n  ]\n}',
+    undefined,
+    'true',
   ]);
   for (const url of [`file://${folder}`, `view-source:file://${folder}`, 'about:history', 'example.com']) {
     await expect(call('getPageContent', { url })).rejects.toThrow("can't be opened");
@@ -155,7 +159,7 @@ test('goes on in the tab that is named, and in the first one when its own is clo
   await call('evalJs', { code: 'open("/two"); open("/three"); 0' });
   await expect
     .poll(async () => (await call('listTabs')).tabs.map(({ title }: never) => title))
-    .toEqual([...['Page /one', 'Page /two', 'Page /three']]);
+    .toEqual(['Page /one', 'Page /two', 'Page /three']);
   expect(await call('switchTab', { url: 'THREE' })).toMatchObject({ index: 2, title: 'Page /three' });
   await call('closeTab', { title: 'page /two' });
   expect((await call('evalJs', { code: 'location.pathname' })).result).toBe('/three');

@@ -76,7 +76,9 @@ export const listChromiumBrowsers = (platform = process.platform): InstalledBrow
         folderOf(bundle) ? [{ id, name, opener: ['open', '-a', bundle.slice(0, -'.app'.length)] }] : [],
       )
     : listChromiumExecutables(platform).map(({ id, name, executablePath }) => ({
-        ...{ id, name, opener: [executablePath] },
+        id,
+        name,
+        opener: [executablePath],
       }));
 
 /** `preferredId` is the owner's default browser; when it can't be driven, the first that can will do. */

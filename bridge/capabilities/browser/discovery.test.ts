@@ -47,8 +47,11 @@ test("finds the owner's browser, not its helpers nor one that a program has star
   );
   const brave = '/Applications/Brave Browser.app/Contents/MacOS/Brave Browser';
   expect(findRunningBrowser(ps(brave, HELPER, withData))).toEqual({
-    ...{ pid: 3, name: 'Google Chrome', executablePath: own },
-    ...{ userDataDir: '/tmp/my data', debugPort: 9333 },
+    pid: 3,
+    name: 'Google Chrome',
+    executablePath: own,
+    userDataDir: '/tmp/my data',
+    debugPort: 9333,
   });
   expect(findRunningBrowser(ps(withData, brave), 'BRAVE')).toMatchObject({ pid: 2, executablePath: brave });
 
@@ -64,7 +67,9 @@ test("finds the owner's browser, not its helpers nor one that a program has star
     ]);
   expect(findRunningBrowser(windows('--type=renderer'))).toBe(undefined);
   expect(findRunningBrowser(windows('--user-data-dir="D:\\a, b" --x'))).toMatchObject({
-    ...{ pid: 5, executablePath: path, userDataDir: 'D:\\a, b' },
+    pid: 5,
+    executablePath: path,
+    userDataDir: 'D:\\a, b',
   });
 });
 
@@ -127,7 +132,10 @@ test('takes the profile in use, and lists those of people', async () => {
   const profiles = await listChromiumProfiles('~/data');
   expect(profiles).toHaveLength(2);
   expect(profiles).toContainEqual({
-    ...{ directory: 'Profile 1', name: 'Work', email: 'ada@example.com', shortcutName: null },
+    directory: 'Profile 1',
+    name: 'Work',
+    email: 'ada@example.com',
+    shortcutName: null,
   });
   expect(profiles).toContainEqual({ directory: 'Default', name: null, email: null, shortcutName: null });
 

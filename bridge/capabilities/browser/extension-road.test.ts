@@ -56,7 +56,9 @@ afterAll(async () => {
 
 test('reads pages, fills in forms and hands over files in the owner’s browser', async () => {
   expect(await call('getPageContent', { url, maxLength: 4 })).toEqual({
-    ...{ title: 'Claims', url, text: 'City... (truncated)' },
+    title: 'Claims',
+    url,
+    text: 'City... (truncated)',
   });
   expect(await call('scrapeTable')).toMatchObject({ headers: ['City'], rows: [['Rome']], url });
   await expect(call('scrapeTable', { tableIndex: 1 })).rejects.toThrow('out of range (1 tables found)');

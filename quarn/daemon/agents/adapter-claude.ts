@@ -61,8 +61,11 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   const { otherFolders = [] } = options;
   return [
     '-p',
-    ...['--output-format', 'stream-json', '--verbose'],
-    ...['--permission-mode', PERMISSION_MODES[autonomy]],
+    '--output-format',
+    'stream-json',
+    '--verbose',
+    '--permission-mode',
+    PERMISSION_MODES[autonomy],
     // The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt.
     ...(cliSupportsFlag('claude', '--allowedTools') ? ['--allowedTools', 'Bash(brimlet:*)'] : []),
     ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),

@@ -45,7 +45,9 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     autonomy === 'plan'
       ? ['read-only']
       : [
-          ...['workspace-write', '-c', 'sandbox_workspace_write.network_access=true'],
+          'workspace-write',
+          '-c',
+          'sandbox_workspace_write.network_access=true',
           ...(otherFolders.length > 0
             ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(otherFolders)}`]
             : []),
@@ -54,7 +56,8 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     'exec',
     '--json',
     '--skip-git-repo-check',
-    ...['--sandbox', ...sandbox],
+    '--sandbox',
+    ...sandbox,
     ...option('-m', model),
     ...(effort ? ['-c', `model_reasoning_effort=${effort}`] : []),
     ...option('resume', resumeSessionId),

@@ -38,8 +38,10 @@ export const copilotAdapter: AgentAdapter = {
 function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy, mcpConfigPath, resumeSessionId, sessionId, model } = options;
   return [
-    ...['-p', prompt],
-    ...['--output-format', 'json'],
+    '-p',
+    prompt,
+    '--output-format',
+    'json',
     '--allow-all-tools', // Required without a terminal; the plan mode still restricts what runs.
     // What the owner attaches or points at may lie anywhere; newer versions keep to the folder they start in.
     ...(cliSupportsFlag('copilot', '--allow-all-paths') ? ['--allow-all-paths'] : []),

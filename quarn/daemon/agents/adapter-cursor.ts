@@ -39,8 +39,10 @@ const AUTONOMY_ARGS = { plan: ['--mode', 'plan'], ask: [], auto: ['--force'] };
 function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy = 'ask', resumeSessionId, model } = options;
   return [
-    ...['-p', prompt],
-    ...['--output-format', 'stream-json'],
+    '-p',
+    prompt,
+    '--output-format',
+    'stream-json',
     '--trust', // Without it the tool waits for a confirmation that no terminal can give.
     ...AUTONOMY_ARGS[autonomy],
     ...option('--resume', resumeSessionId),

@@ -39,7 +39,10 @@ const AUTONOMY_ARGS = { plan: ['--agent', 'plan'], ask: [], auto: ['--auto'] };
 function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy = 'ask', resumeSessionId, model, effort } = options;
   return [
-    ...['run', '--format', 'json', '--print-logs'],
+    'run',
+    '--format',
+    'json',
+    '--print-logs',
     ...option('--session', resumeSessionId),
     ...option('--model', model),
     ...option('--variant', effort),

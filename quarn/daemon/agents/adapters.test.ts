@@ -90,8 +90,18 @@ describe('command lines', () => {
       mcpConfigPath: '/t/mcp.json',
     };
     expect(args('claude_code', { autonomy: 'ask', ...options }).slice(4)).toEqual([
-      ...['--permission-mode', 'acceptEdits', '--allowedTools', 'Bash(brimlet:*)', '--resume', 's1'],
-      ...['--model', 'opus', '--effort', 'high', '--mcp-config', '/t/mcp.json'],
+      '--permission-mode',
+      'acceptEdits',
+      '--allowedTools',
+      'Bash(brimlet:*)',
+      '--resume',
+      's1',
+      '--model',
+      'opus',
+      '--effort',
+      'high',
+      '--mcp-config',
+      '/t/mcp.json',
     ]);
     expect(line('claude_code', { sessionId: 's2' })).toContain('--session-id s2');
     flags.add('claude --add-dir');

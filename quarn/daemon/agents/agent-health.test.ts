@@ -16,7 +16,8 @@ describe('a test turn', () => {
       tool: 'claude',
       steps: [
         {
-          ...{ type: 'assistant', is_api_error_message: true },
+          type: 'assistant',
+          is_api_error_message: true,
           message: { content: [{ type: 'text', text: signedOut }] },
         },
         { type: 'result', is_error: true, session_id: 's', result: signedOut },

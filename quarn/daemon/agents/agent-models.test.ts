@@ -64,7 +64,7 @@ describe('what the tools print', () => {
       { slug: 'second', visibility: 'list', priority: 2, display_name: ' ' },
       { slug: 'alias', visibility: 'hide', priority: 0 },
       { slug: 'new', visibility: 'preview', priority: 0 },
-      ...[{ slug: 'first', visibility: 'list', priority: 1, display_name: 'First', description: 'Fast' }],
+      { slug: 'first', visibility: 'list', priority: 1, display_name: 'First', description: 'Fast' },
     ];
     const levels = { supported_reasoning_levels: [{ effort: 'low' }, { effort: 'high' }, {}] };
     expect(

@@ -16,8 +16,22 @@ const CURSOR_RULE = 'Shell(brimlet)';
 
 const OPENCODE_CATCH_ALL = '*';
 const OPENCODE_READS = [
-  ...['ls *', 'cat *', 'head *', 'tail *', 'pwd', 'echo *', 'which *', 'wc *', 'find *', 'grep *', 'rg *'],
-  ...['git status*', 'git log*', 'git diff*', 'git branch*', 'git show*'],
+  'ls *',
+  'cat *',
+  'head *',
+  'tail *',
+  'pwd',
+  'echo *',
+  'which *',
+  'wc *',
+  'find *',
+  'grep *',
+  'rg *',
+  'git status*',
+  'git log*',
+  'git diff*',
+  'git branch*',
+  'git show*',
 ];
 const OPENCODE_GLOB = 'brimlet *';
 

@@ -115,7 +115,10 @@ describe("the tools' own permission files", () => {
 
 describe('MCP servers for one run', () => {
   const server = (more: Partial<McpConnection>): McpConnection => ({
-    ...{ id: 'x', name: 'x', transport: 'stdio', enabled: true },
+    id: 'x',
+    name: 'x',
+    transport: 'stdio',
+    enabled: true,
     ...more,
   });
   const servers = [

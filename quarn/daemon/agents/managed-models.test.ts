@@ -179,7 +179,10 @@ describe('settlements', () => {
       expect(await gateway.flushPendingSettlements()).toEqual({ sent: 1, kept: 0 });
     }
     expect(callsTo('/agent-gateway/settle')[0]?.body).toEqual({
-      ...{ model: 'm', costUsd: 0.5, turnId: 'turn-3', modelCalls: 1 },
+      model: 'm',
+      costUsd: 0.5,
+      turnId: 'turn-3',
+      modelCalls: 1,
     });
   });
 

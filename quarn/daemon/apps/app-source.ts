@@ -3,8 +3,19 @@ import { AGENT_MARKER, APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 
 /** Every kind of environment file but the examples, which have no values in them. */
 export const SECRETS: readonly string[] = [
-  ...['.env', '.env.local', '.env.*.local', '.env.dev', '.env.development', '.env.test', '.env.staging'],
-  ...['.env.preview', '.env.prod', '.env.production', '.env.bak', '.env.backup', '.env.old'],
+  '.env',
+  '.env.local',
+  '.env.*.local',
+  '.env.dev',
+  '.env.development',
+  '.env.test',
+  '.env.staging',
+  '.env.preview',
+  '.env.prod',
+  '.env.production',
+  '.env.bak',
+  '.env.backup',
+  '.env.old',
 ];
 
 /**
@@ -12,11 +23,24 @@ export const SECRETS: readonly string[] = [
  * secrets of this computer. None of it is ever committed, sent, or touched when other code comes in.
  */
 export const NEVER_BUNDLE: readonly string[] = [
-  ...['node_modules/', '.pnpm-store/', '.venv/', 'venv/', '__pycache__/'],
-  ...['.next/', '.nuxt/', '.svelte-kit/', '.output/', '.expo/', '.turbo/', 'dist/'],
-  ...[...SECRETS, '*.log', '.DS_Store'],
+  'node_modules/',
+  '.pnpm-store/',
+  '.venv/',
+  'venv/',
+  '__pycache__/',
+  '.next/',
+  '.nuxt/',
+  '.svelte-kit/',
+  '.output/',
+  '.expo/',
+  '.turbo/',
+  'dist/',
+  ...SECRETS,
+  '*.log',
+  '.DS_Store',
   // Other branches that an agent works on at the same time, and what it may do on this computer without asking.
-  ...['.claude/worktrees/', '.claude/settings.local.json'],
+  '.claude/worktrees/',
+  '.claude/settings.local.json',
 ];
 
 /** What getting an app's folder ready leaves in it, also when its code could not be fetched. */

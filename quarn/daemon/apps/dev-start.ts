@@ -159,7 +159,13 @@ function entryFor(options: StartOptions, plan: DevServerPlan | null, port: numbe
   const flavor = plan?.flavor ?? 'web';
   const address = lanAddress();
   return {
-    ...{ webAppId, kind, cwd, flavor, port, script: plan?.script ?? '', url: localUrl(port) },
+    webAppId,
+    kind,
+    cwd,
+    flavor,
+    port,
+    script: plan?.script ?? '',
+    url: localUrl(port),
     lanUrl: address && `${flavor === 'expo' ? 'exp' : 'http'}://${address}:${port}`,
     tunnel: Boolean(tunnel) && flavor === 'expo',
     startedAt: Date.now(),

@@ -12,8 +12,19 @@ export const ENV_WRITE_FILE_PLAIN = '.env';
 
 /** Their tools read `.env` and nothing else. */
 const PLAIN_ENV_FRAMEWORKS: ReadonlySet<string> = new Set([
-  ...['fastapi', 'flask', 'django', 'python', 'nestjs', 'express', 'node', 'qel'],
-  ...['react-native', 'expo', 'electron', 'go', 'rails'],
+  'fastapi',
+  'flask',
+  'django',
+  'python',
+  'nestjs',
+  'express',
+  'node',
+  'qel',
+  'react-native',
+  'expo',
+  'electron',
+  'go',
+  'rails',
 ]);
 
 /**

@@ -172,13 +172,27 @@ function report(job: DesktopBuildJob, onEvent?: (event: DesktopDeployEvent) => v
   const { id, appId, target, status, startedAt, finishedAt, artifactBytes, signed } = job;
   const { error } = shownJob(job);
   recordCommandActivity({
-    ...{ id: `desktop-build:${id}`, kind: 'build', status, appId, error, startedAt, finishedAt },
+    id: `desktop-build:${id}`,
+    kind: 'build',
+    status,
+    appId,
+    error,
+    startedAt,
+    finishedAt,
     title: `Build ${SYSTEM[target]} installer`,
     detail: DETAIL[status],
     updatedAt: finishedAt ?? startedAt,
   });
   onEvent?.({
-    ...{ kind: 'build', jobId: id, appId, target, status, startedAt, finishedAt },
-    ...{ artifactBytes, signed, error },
+    kind: 'build',
+    jobId: id,
+    appId,
+    target,
+    status,
+    startedAt,
+    finishedAt,
+    artifactBytes,
+    signed,
+    error,
   });
 }

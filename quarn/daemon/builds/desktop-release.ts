@@ -100,11 +100,14 @@ async function publish(
     prefix,
   );
   const release: DesktopRelease = {
-    ...{ downloadUrl: signed.publicUrl, bytes: installer.size },
+    downloadUrl: signed.publicUrl,
+    bytes: installer.size,
     ...(updateUrl && { updateUrl, updateBaseUrl: updateUrl.slice(0, updateUrl.lastIndexOf('/')) }),
   };
   const published: PublishedInstaller = {
-    ...{ ...release, jobId: id, fileName: basename(artifactPath) },
+    ...release,
+    jobId: id,
+    fileName: basename(artifactPath),
     publishedAt: new Date().toISOString(),
   };
   // It is out there all the same when this can't be written down.

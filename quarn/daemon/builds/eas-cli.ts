@@ -20,12 +20,22 @@ export async function expoEnv(expoToken?: string): Promise<NodeJS.Dict<string>> 
 
 /** `--force` links a project of the same name that is there already. */
 export const easInitCommand = (account?: string) => [
-  ...['eas-cli', 'init', '--non-interactive', '--force'],
+  'eas-cli',
+  'init',
+  '--non-interactive',
+  '--force',
   ...(account ? ['--account', account] : []),
 ];
 
 export const publishCommand = (channel: string, message: string) => [
-  ...['eas-cli', 'update', '--channel', channel, '--message', message, '--json', '--non-interactive'],
+  'eas-cli',
+  'update',
+  '--channel',
+  channel,
+  '--message',
+  message,
+  '--json',
+  '--non-interactive',
 ];
 
 export const isPackageInstall = ([program, verb]: readonly string[]) =>

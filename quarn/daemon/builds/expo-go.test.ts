@@ -35,7 +35,9 @@ afterEach(() => {
 async function install(refusal?: string) {
   const steps: string[] = [];
   const { jobId } = startExpoGoInstall({
-    ...{ platform: 'ios', deviceId: 'phone', cwd: folder },
+    platform: 'ios',
+    deviceId: 'phone',
+    cwd: folder,
     install: async (artifact) => {
       steps.push(readFileSync(join(artifact, 'Info.plist'), 'utf8'));
       return refusal ? { ok: false, error: refusal } : { ok: true };

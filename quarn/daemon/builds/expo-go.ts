@@ -42,8 +42,13 @@ export interface InstallOptions {
 export function startExpoGoInstall(options: InstallOptions): { jobId: string } {
   const { platform, deviceId, appId } = options;
   const job: ExpoGoInstall = {
-    ...{ id: randomUUID(), platform, deviceId, status: 'downloading' },
-    ...{ sdkVersion: '', clientVersion: '', matchedProjectSdk: true },
+    id: randomUUID(),
+    platform,
+    deviceId,
+    status: 'downloading',
+    sdkVersion: '',
+    clientVersion: '',
+    matchedProjectSdk: true,
   };
   jobs.set(job.id, job);
   const startedAt = new Date().toISOString();
@@ -206,7 +211,13 @@ const DETAIL: Record<ExpoGoInstall['status'], string> = {
 
 const recordProgress = ({ id, status, progress, error }: ExpoGoInstall, appId: string, startedAt: string) =>
   recordCommandActivity({
-    ...{ id: `expo-go:${id}`, kind: 'setup', title: 'Set up the simulator', detail: DETAIL[status] },
+    id: `expo-go:${id}`,
+    kind: 'setup',
+    title: 'Set up the simulator',
+    detail: DETAIL[status],
     status: status === 'failed' || status === 'succeeded' ? status : 'running',
-    ...{ appId, progress, error, startedAt },
+    appId,
+    progress,
+    error,
+    startedAt,
   });

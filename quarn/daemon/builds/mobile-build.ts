@@ -174,14 +174,29 @@ function report(job: MobileBuildJob, onEvent: BuildOptions['onEvent']): void {
   const { error } = shownJob(job);
   const what = profile === BUILD_PROFILE.testApp ? 'the native test app' : 'an installable app';
   recordCommandActivity({
-    ...{ id: `mobile-build:${id}`, kind: 'build', status, appId, error, startedAt, finishedAt },
+    id: `mobile-build:${id}`,
+    kind: 'build',
+    status,
+    appId,
+    error,
+    startedAt,
+    finishedAt,
     title: `Build ${platform === 'ios' ? 'iOS' : 'Android'} app`,
     detail: status === 'running' ? `Creating ${what} with Expo. You can wait.` : DETAIL[status],
     externalUrl: artifactUrl ?? buildUrl,
     updatedAt: finishedAt ?? startedAt,
   });
   onEvent?.({
-    ...{ kind: 'build', jobId: id, appId, platform, profile, status },
-    ...{ startedAt, finishedAt, artifactUrl, buildUrl, error },
+    kind: 'build',
+    jobId: id,
+    appId,
+    platform,
+    profile,
+    status,
+    startedAt,
+    finishedAt,
+    artifactUrl,
+    buildUrl,
+    error,
   });
 }

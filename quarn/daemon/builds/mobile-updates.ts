@@ -106,7 +106,10 @@ async function runChain(
   for (const command of commands) {
     const minutes = isPackageInstall(command) ? INSTALL_MINUTES : COMMAND_MINUTES;
     const result = await runNpx(command, {
-      ...{ cwd, env, fetch: true, timeoutMs: minutes * 60_000 },
+      cwd,
+      env,
+      fetch: true,
+      timeoutMs: minutes * 60_000,
       onOutput: (text) => {
         job.output = (job.output + text).slice(-MAX_OUTPUT);
       },
@@ -150,7 +153,12 @@ function report(job: EasJob, { onEvent }: Chain): void {
   const { id, kind, appId, status, startedAt, finishedAt, updateGroupId } = job;
   const { error } = shownJob(job);
   recordCommandActivity({
-    ...{ id: `eas-${kind}:${id}`, status, appId, error, startedAt, finishedAt },
+    id: `eas-${kind}:${id}`,
+    status,
+    appId,
+    error,
+    startedAt,
+    finishedAt,
     kind: kind === 'publish' ? 'publish' : 'setup',
     title: kind === 'publish' ? 'Publish mobile update' : 'Set up mobile publishing',
     detail:
@@ -160,7 +168,14 @@ function report(job: EasJob, { onEvent }: Chain): void {
     updatedAt: finishedAt ?? startedAt,
   });
   onEvent?.({
-    ...{ kind: 'publish', jobId: id, appId, channel: BUILD_PROFILE.testApp, status },
-    ...{ startedAt, finishedAt, updateGroupId, error },
+    kind: 'publish',
+    jobId: id,
+    appId,
+    channel: BUILD_PROFILE.testApp,
+    status,
+    startedAt,
+    finishedAt,
+    updateGroupId,
+    error,
   });
 }

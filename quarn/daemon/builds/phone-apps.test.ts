@@ -43,11 +43,14 @@ describe('the settings of a phone app', () => {
     expect(changed).toEqual({
       expo: {
         ...STARTER.expo,
-        ...{ name: 'Shop TH', slug: 'shop-th', icon: './assets/icon.png' },
+        name: 'Shop TH',
+        slug: 'shop-th',
+        icon: './assets/icon.png',
         ios: { bundleIdentifier: 'app.shop.th' },
         android: {
           adaptiveIcon: { backgroundColor: '#fff', foregroundImage: './assets/icon.png' },
-          ...{ permissions: ['CAMERA'], package: 'app.shop.th' },
+          permissions: ['CAMERA'],
+          package: 'app.shop.th',
         },
       },
     });
@@ -196,7 +199,8 @@ describe('the phones of this computer', () => {
 
   test('messages and phones on a cable are no emulators', () => {
     expect(parseAvds('INFO    | Storing crashdata in: /tmp/x/\nPixel_6\nPixel_Tablet\n')).toEqual([
-      ...['Pixel_6', 'Pixel_Tablet'],
+      'Pixel_6',
+      'Pixel_Tablet',
     ]);
     const list = 'List of devices attached\nemulator-5554\tdevice\nemulator-5556\toffline\nR58M\tdevice\n';
     expect(parseAdbEmulators(list)).toEqual(['emulator-5554']);
@@ -218,7 +222,8 @@ describe('the phones of this computer', () => {
 
   test('Expo Go is chosen by the version of the project', () => {
     const client = (version: string) => ({
-      ...{ iosClientUrl: `https://x.test/${version}`, iosClientVersion: version },
+      iosClientUrl: `https://x.test/${version}`,
+      iosClientVersion: version,
     });
     const data = {
       expoGoSdkVersion: '57.0.0',

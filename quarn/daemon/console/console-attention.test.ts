@@ -12,7 +12,11 @@ const incident = row('i', 'working', { category: 'incident', created_by_kind: 's
 it('tells the owner what waits for them, and why', () => {
   const shop = { kind: 'app', appName: 'Shop' };
   const plan = row('p', 'todo', {
-    ...{ approval_state: 'awaiting', subtaskTotal: '4', subtask_done: 1, updated_at: 'T1', created_at: 'T0' },
+    approval_state: 'awaiting',
+    subtaskTotal: '4',
+    subtask_done: 1,
+    updated_at: 'T1',
+    created_at: 'T0',
     targets: [shop, { kind: 'infra', ref: 'Database' }, shop, null],
   });
   expect(consoleTaskAttention([plan])).toEqual([
@@ -34,7 +38,9 @@ it('tells the owner what waits for them, and why', () => {
     row('b', 'failed'),
     row('c', 'ready', { approval_state: 'approved' }),
     incident,
-    ...[row('d', 'working'), row('e', 'accepted'), row('', 'ready')],
+    row('d', 'working'),
+    row('e', 'accepted'),
+    row('', 'ready'),
   ]);
   expect(waiting.map(({ id, message, dismissible }) => [id, message.split(/[.,]/)[0], dismissible])).toEqual([
     ['task_approval:a', 'The team is still preparing the plan', undefined],
@@ -47,8 +53,13 @@ it('tells the owner what waits for them, and why', () => {
 it('counts by the rules that also list', () => {
   const board = [
     row('1', 'todo', { approval_state: 'awaiting' }),
-    ...[row('2', 'ready'), row('3', 'failed'), row('4', 'todo'), row('5', 'working'), row('6', 'checking')],
-    ...[row('7', 'accepted'), row('8', 'archived', { approval_state: 'awaiting' })],
+    row('2', 'ready'),
+    row('3', 'failed'),
+    row('4', 'todo'),
+    row('5', 'working'),
+    row('6', 'checking'),
+    row('7', 'accepted'),
+    row('8', 'archived', { approval_state: 'awaiting' }),
   ];
   expect(consoleWorkCounts(board)).toEqual({ waiting: 3, working: 3, handedOver: 3 });
   expect(consoleActiveTasks(board).map(({ taskId }) => taskId)).toEqual(['4', '5', '6']);

@@ -178,9 +178,18 @@ function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart)
   const { agent, model, effort, role, startedAt, subtaskId, traceRunId, conversationId, headline } = run;
   return {
     runKey: run.key,
-    ...{ agent, model, effort, role, startedAt, taskId },
+    agent,
+    model,
+    effort,
+    role,
+    startedAt,
+    taskId,
     taskTitle: run.stepTitle || task?.title,
-    ...{ subtaskId, traceRunId, conversationId, headline, channelId },
+    subtaskId,
+    traceRunId,
+    conversationId,
+    headline,
+    channelId,
     channelName: channels.get(channelId ?? ''),
     messageId: run.projectChannelMessageId,
   };

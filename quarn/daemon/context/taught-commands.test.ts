@@ -37,7 +37,9 @@ async function prompts(): Promise<string[]> {
   return [
     buildPrompt(role, appendProjectChannelPmInstructions(''), { ...manager, autonomy: 'ask' }),
     buildPrompt(role, '', { ...everywhere, inspection: true, autonomy: 'auto' }),
-    ...[...checkingBlock({ role: 'web' }), ...budgetBlock({ estimate: '1h' }), platformLimitBlock()],
+    ...checkingBlock({ role: 'web' }),
+    ...budgetBlock({ estimate: '1h' }),
+    platformLimitBlock(),
     ...agentDocFiles().map(({ content }) => content),
     renderAppAgentsMd({ appName: 'Shop', appType: 'web', projectName: '' }),
     teamMemoryBlock({ steps: [], currentStepId: '', notes: [note] }) ?? '',

@@ -77,8 +77,14 @@ it('compares runs by the instructions they were given', async () => {
   expect(preambleFingerprint('abc')).toBe('3772q3-3');
   expect(preambleFingerprint('')).toBe('45h-0');
   const run = (preamble: string, gate: RunJournalEntry['gate'], at: number): RunJournalEntry => ({
-    ...{ at, preamble, role: gate === 'failed' ? 'qa' : 'web', agent: 'codex' },
-    ...{ ms: 60_000, gate, fixes: at % 2 ? 2 : 0, step: false },
+    at,
+    preamble,
+    role: gate === 'failed' ? 'qa' : 'web',
+    agent: 'codex',
+    ms: 60_000,
+    gate,
+    fixes: at % 2 ? 2 : 0,
+    step: false,
   });
   await recordRun(run('a', 'passed', 1));
   appendFileSync(join(folder, '.brimlet/run-journal.jsonl'), '{ not json\n');

@@ -16,8 +16,20 @@ export const EDITABLE_ATTRS: ReadonlySet<string> = new Set(['src', 'alt', 'href'
 const ADDRESSES: ReadonlySet<string> = new Set(['src', 'href', 'poster']);
 /** What they say or point to runs, or changes the whole page. A page in a frame is a stranger and may ask for anything. */
 const CODE: ReadonlySet<string> = new Set([
-  ...['base', 'link', 'meta', 'script', 'style', 'template', 'noscript'],
-  ...['iframe', 'object', 'embed', 'noembed', 'noframes', 'xmp', 'plaintext'],
+  'base',
+  'link',
+  'meta',
+  'script',
+  'style',
+  'template',
+  'noscript',
+  'iframe',
+  'object',
+  'embed',
+  'noembed',
+  'noframes',
+  'xmp',
+  'plaintext',
 ]);
 
 export interface EditResult {

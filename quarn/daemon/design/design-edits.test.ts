@@ -24,7 +24,9 @@ const PAGE = `<!doctype html>
 </html>
 `;
 const edit = (nodeId: string, tag: string, change: Partial<DesignEdit>): DesignEdit => ({
-  ...{ nodeId, tag, originalText: null },
+  nodeId,
+  tag,
+  originalText: null,
   ...change,
 });
 

@@ -67,12 +67,22 @@ test('offers what is used most, and nothing that nobody sees', () => {
   const layers = (name: string, ...fillPaints: object[]) => ({ name, fillPaints });
   const [green, blue, red] = [paint(0.1, 0.5, 0.3), paint(0.2, 0.4, 0.7), paint(0.9, 0.2, 0.2)];
   const hidden = [
-    ...[paint(1, 1, 1), paint(0, 0, 0), { ...green, opacity: 0.05 }, { ...red, visible: false }],
-    ...[{ ...red, type: 'GRADIENT_LINEAR' }, { type: 'SOLID' }, null],
+    paint(1, 1, 1),
+    paint(0, 0, 0),
+    { ...green, opacity: 0.05 },
+    { ...red, visible: false },
+    { ...red, type: 'GRADIENT_LINEAR' },
+    { type: 'SOLID' },
+    null,
   ] as object[];
   const nodes = [
-    ...[layers('Note', red), layers('Rectangle 3', green), layers('Accent', blue), layers('Primary', green)],
-    ...[layers('Brand', ...hidden), null, { fontName: { family: ' ' } }],
+    layers('Note', red),
+    layers('Rectangle 3', green),
+    layers('Accent', blue),
+    layers('Primary', green),
+    layers('Brand', ...hidden),
+    null,
+    { fontName: { family: ' ' } },
   ];
   expect(candidatesFrom({ nodes })).toEqual({
     colors: [

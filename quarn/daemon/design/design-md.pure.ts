@@ -69,7 +69,10 @@ export function buildDesignMd({ tokens, houseRules }: { tokens: unknown; houseRu
         ]),
     ...(colors.length > 0
       ? [
-          ...['## Colors', '', '| Role | Value | Use |', '| --- | --- | --- |'],
+          '## Colors',
+          '',
+          '| Role | Value | Use |',
+          '| --- | --- | --- |',
           ...colors.map(
             ([role, value]) => `| \`${cell(role)}\` | \`${cell(value)}\` | ${cssVar('color', role)} |`,
           ),
@@ -78,7 +81,10 @@ export function buildDesignMd({ tokens, houseRules }: { tokens: unknown; houseRu
       : []),
     ...(fonts.length > 0
       ? [
-          ...['## Typography', '', '| Role | Family | Use |', '| --- | --- | --- |'],
+          '## Typography',
+          '',
+          '| Role | Family | Use |',
+          '| --- | --- | --- |',
           ...fonts.map(([role, value]) => `| \`${cell(role)}\` | ${cell(value)} | ${cssVar('font', role)} |`),
           '',
         ]

@@ -74,8 +74,14 @@ test('stands pages in a column until somebody arranges them; later ones go below
     { ...a, y: 5000 },
   ]);
   expect(readJson('design/pages.json').pages[0]).toEqual({
-    ...{ id: 'd/b.html', title: 'B', file: 'd/b.html', kind: 'page' },
-    ...{ x: 1, y: b.y, width: b.width, height: b.height },
+    id: 'd/b.html',
+    title: 'B',
+    file: 'd/b.html',
+    kind: 'page',
+    x: 1,
+    y: b.y,
+    width: b.width,
+    height: b.height,
   });
   put('d/aa.html');
   const { source, pages } = readPages(project);

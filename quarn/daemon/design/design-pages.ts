@@ -154,7 +154,11 @@ export function readManifestPage(
   return {
     id: label(entry.id, MAX_ID) || idOfFile(file),
     title: label(entry.title, MAX_TITLE) || titleFromFile(file),
-    ...{ file, home, syncs, path, kind },
+    file,
+    home,
+    syncs,
+    path,
+    kind,
     x: number(entry.x, centred(width)),
     y: number(entry.y, 0),
     width: between(width, MAX_WIDTH),
@@ -216,8 +220,14 @@ export function writePages(
       continue;
     }
     const entries = own.map(({ id, title, path, kind, x, y, width, height }) => ({
-      ...{ id, title, file: toProjectPath(folderOf(project, home), path), kind },
-      ...{ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) },
+      id,
+      title,
+      file: toProjectPath(folderOf(project, home), path),
+      kind,
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.round(width),
+      height: Math.round(height),
     }));
     writeBoardFile(project, manifestPath, { version: 1, pages: entries });
     written.push({ manifestPath, count: entries.length, syncs });

@@ -92,8 +92,13 @@ export async function publishDesignCanvas(
     return {
       projectId,
       ...(shareId && { shareId }),
-      ...{ boards: boards.length, uploaded, reused: pictures.size - uploaded },
-      ...{ links: links.length, notes: notes.length, marks: ink.length, skipped },
+      boards: boards.length,
+      uploaded,
+      reused: pictures.size - uploaded,
+      links: links.length,
+      notes: notes.length,
+      marks: ink.length,
+      skipped,
     };
   } finally {
     await rm(folder, { recursive: true, force: true });

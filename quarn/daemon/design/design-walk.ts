@@ -12,8 +12,22 @@ const MAX_GROUPS = 40;
 
 /** `assets` and `public` hold what pages are made of, which is no screen of its own. */
 const SKIP_DIRS: ReadonlySet<string> = new Set([
-  ...['node_modules', '.git', '.next', '.expo', '.turbo', '.cache', 'dist', 'build', 'out', 'coverage'],
-  ...['__pycache__', '.venv', 'venv', '.brimlet', 'public', 'assets'],
+  'node_modules',
+  '.git',
+  '.next',
+  '.expo',
+  '.turbo',
+  '.cache',
+  'dist',
+  'build',
+  'out',
+  'coverage',
+  '__pycache__',
+  '.venv',
+  'venv',
+  '.brimlet',
+  'public',
+  'assets',
 ]);
 
 const PICTURES: ReadonlySet<string> = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'svg']);

@@ -26,8 +26,19 @@ export interface FigDocument {
 }
 
 const WANTED: ReadonlySet<string> = new Set([
-  ...['nodeChanges', 'name', 'fontName', 'family', 'fillPaints'],
-  ...['type', 'visible', 'opacity', 'color', 'r', 'g', 'b', 'a'],
+  'nodeChanges',
+  'name',
+  'fontName',
+  'family',
+  'fillPaints',
+  'type',
+  'visible',
+  'opacity',
+  'color',
+  'r',
+  'g',
+  'b',
+  'a',
 ]);
 const MOST_BYTES = 512 * 1024 * 1024;
 const MOST_VALUES = 400_000_000;

@@ -90,7 +90,10 @@ test('elements have the place that they have in the file, and are told when they
   await hear('bm-inspect:select');
   await frame.click('button', { force: true });
   expect((await hear('bm-inspect:select')).node.path.map(({ tag }) => tag)).toEqual([
-    ...['html', 'body', 'form', 'button'],
+    'html',
+    'body',
+    'form',
+    'button',
   ]);
   expect([frame.url(), await frame.title()]).toEqual([`${origin}/?bm-inspect=n1`, 'Cake shop']);
   await tell({ type: 'bm-inspect:mode', mode: 'pan' });
@@ -158,13 +161,11 @@ test('an element of a React app is told with its component and its line, unless 
   const originIn = async (mode: string) => {
     const { outputFiles } = await build({
       stdin: { contents, loader: 'jsx', resolveDir: import.meta.dirname, sourcefile: 'shop.jsx' },
-      ...{
-        bundle: true,
-        write: false,
-        jsx: 'automatic',
-        jsxDev: mode === 'development',
-        sourcemap: 'inline',
-      },
+      bundle: true,
+      write: false,
+      jsx: 'automatic',
+      jsxDev: mode === 'development',
+      sourcemap: 'inline',
       define: { 'process.env.NODE_ENV': JSON.stringify(mode) },
     });
     writeFileSync(join(folder, 'app.js'), outputFiles![0]!.text);

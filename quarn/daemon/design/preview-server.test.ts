@@ -49,8 +49,14 @@ test('a page gets what lies beside it, and nothing that is hidden, a key, or els
   expect(await ask(origin, '/docs/')).toMatchObject({ status: 200, text: 'app/docs/index.html' });
   expect(await ask(origin, '/docs/', 'HEAD')).toMatchObject({ status: 200, text: '' });
   const refused = [
-    ...['/../secret.txt', '/%2e%2e/secret.txt', '/%zz', '/linked.txt'],
-    ...['/.env', '/harmless.txt', '/x.pem', '/node_modules/a.js'],
+    '/../secret.txt',
+    '/%2e%2e/secret.txt',
+    '/%zz',
+    '/linked.txt',
+    '/.env',
+    '/harmless.txt',
+    '/x.pem',
+    '/node_modules/a.js',
   ];
   for (const path of refused) expect([path, (await ask(origin, path)).status]).toEqual([path, 403]);
   expect((await ask(origin, '/')).status).toBe(404);

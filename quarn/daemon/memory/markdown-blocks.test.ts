@@ -92,7 +92,11 @@ a  b
 test('a revised document keeps the pictures, links and levels of what stayed', () => {
   const text = (words: string) => ({ type: 'text', text: words, styles: {} });
   const item = (words: string, children: object[] = []) => ({
-    ...{ id: words, type: 'bulletListItem', props: {}, content: [text(words)], children },
+    id: words,
+    type: 'bulletListItem',
+    props: {},
+    content: [text(words)],
+    children,
   });
   const link = { type: 'link', href: 'https://x.test', content: [text('there')] };
   const linked = { id: 'l', type: 'paragraph', props: {}, content: [text('See '), link], children: [] };
@@ -104,7 +108,11 @@ test('a revised document keeps the pictures, links and levels of what stayed', (
   const [newItem] = markdownToBlocks('- new');
   expect(reviseBlocks(before, `# Title\n\n${markdown}`)).toEqual([
     ...markdownToBlocks('# Title'),
-    ...[linked, image, list, newItem, image],
+    linked,
+    image,
+    list,
+    newItem,
+    image,
   ]);
   expect(reviseBlocks([image], '![A cat](a.png)\n\n![A cat](a.png)')[1]).not.toBe(image);
 });

@@ -38,7 +38,12 @@ export interface PackEntry {
 }
 
 const own = (skill: string, tier: PackEntry['tier'], reason: string): PackEntry => ({
-  ...{ skill, repo: '', tier, audited: true, publisher: 'Brimlet', reason },
+  skill,
+  repo: '',
+  tier,
+  audited: true,
+  publisher: 'Brimlet',
+  reason,
 });
 
 /** Brimlet's own with the roles that get them; without any: all. */

@@ -86,7 +86,9 @@ function resultOf(run: RunResult, words: { late: string; failed: string }): Skil
   const interrupted = !run.timedOut && (run.signal !== null || (run.code ?? 0) > 128);
   const unreachable = OFFLINE.test(output);
   return {
-    ...{ success: false, output, error: reasonOf(run, output, words) },
+    success: false,
+    output,
+    error: reasonOf(run, output, words),
     ...(interrupted && { interrupted }),
     ...(unreachable && { unreachable }),
   };

@@ -80,7 +80,11 @@ function backend(steps: string[], more: Record<string, object> = {}) {
   const look = (changes: object = {}) =>
     planner.dispatchTask('t', {
       upstream: { call } as never,
-      ...{ projectId: 'p1', conversationId: 'c1', cwd: home, agentType: 'claude_code', roles: [] },
+      projectId: 'p1',
+      conversationId: 'c1',
+      cwd: home,
+      agentType: 'claude_code',
+      roles: [],
       startRun: (options) => {
         runs.push(options);
         alive.set(options.subtaskId!, true);
@@ -208,7 +212,11 @@ it('moves on by itself until the plan is over, then hands it to the owner', asyn
     ['b', 'qa'],
   ]);
   expect(plan.runs[1]).toMatchObject({
-    ...{ projectTaskId: 'b', parentTaskId: 't', conversationId: 'c1', stepTitle: 'B', model: 'sonnet' },
+    projectTaskId: 'b',
+    parentTaskId: 't',
+    conversationId: 'c1',
+    stepTitle: 'B',
+    model: 'sonnet',
   });
   expect(plan.runs[1]?.prompt).toContain('The tester checks the work');
   expect(plan.runs[1]?.prompt).toContain('A (web on claude_code) — The page is there.\n');

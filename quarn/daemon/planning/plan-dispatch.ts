@@ -96,7 +96,10 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   const taken = await Promise.all(
     startable.map((step, i) =>
       startStep({
-        ...{ step, task: { ...task, subtasks }, context, apps },
+        step,
+        task: { ...task, subtasks },
+        context,
+        apps,
         alone: alone && i === 0,
         moveOn: () => moveOn(task.id, context),
         rest: () => rest(task.id, context),

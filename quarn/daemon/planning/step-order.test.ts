@@ -27,12 +27,21 @@ const blockers = (steps: OrderedStep[]) =>
 
 it('runs a project in its order, unless the plan says otherwise', () => {
   expect(['designer', 'web', 'qa', 'devops', 'pm', 'toString', null].map(phaseRank)).toEqual([
-    ...[0, 1, 2, 3],
-    ...[null, null, null],
+    0,
+    1,
+    2,
+    3,
+    null,
+    null,
+    null,
   ]);
   expect(blockers(plan('a:architect', 'b:api', 'c:web'))).toEqual(['', 'a', 'a']);
   expect(blockers(plan('a:architect:accepted', 'b:api', 'c:qa', 'd:pm', 'e:devops'))).toEqual([
-    ...['', '', 'b', '', 'b,c'],
+    '',
+    '',
+    'b',
+    '',
+    'b,c',
   ]);
   // A redesign that was planned after a spike, directly and through another step.
   expect(blockers(plan('spike:web', 'redraw:designer < spike'))).toEqual(['', '']);

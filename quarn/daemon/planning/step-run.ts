@@ -109,7 +109,10 @@ function optionsOf(
     ...scope,
     role: step.role ?? undefined,
     stepTitle: step.title,
-    ...{ agentType, model, effort, roleConfig },
+    agentType,
+    model,
+    effort,
+    roleConfig,
     backupAgentType: backup && backup !== agentType ? backup : undefined,
     ceilingMs: stepBudget(step.estimate)?.ceilingMs ?? UNSIZED_CEILING_MS,
   };

@@ -10,7 +10,14 @@ export const handleActivity: RouteHandler = async (_, response, context) => {
   if (method !== 'GET' || segments[0] !== 'activity' || segments.length > 1) return false;
   const asks = listAsks({ all: true }).map(
     ({ id, runKey, taskId, conversationId, projectId, type, title, createdAt }) => ({
-      ...{ id, runKey, taskId, conversationId, projectId, type, title, createdAt },
+      id,
+      runKey,
+      taskId,
+      conversationId,
+      projectId,
+      type,
+      title,
+      createdAt,
     }),
   );
   sendData(response, { runs: ownRows(context, listActiveRuns()), asks: ownRows(context, asks) });

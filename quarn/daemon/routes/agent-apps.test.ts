@@ -62,7 +62,9 @@ beforeAll(async () => {
   chmodSync(join(folder, 'node_modules/.bin/eve'), 0o755);
   writeFileSync(join(folder, '..', '.brimlet-project'), JSON.stringify({ projectId: account.project }));
   await account.computer('PUT /quarn/app-folders', {
-    ...{ projectId: account.project, webAppId: app, localPath: folder },
+    projectId: account.project,
+    webAppId: app,
+    localPath: folder,
   });
 
   await addBrimletTool(agents, daemon);
@@ -96,7 +98,10 @@ export default defineSchedule({
 `,
   );
   expect((await daemon.get(at('agent-shape'))).body.data).toMatchObject({
-    ...{ appId: app, folder, scaffolded: true, purpose: 'Answers people who ask where their order is.' },
+    appId: app,
+    folder,
+    scaffolded: true,
+    purpose: 'Answers people who ask where their order is.',
     tools: [{ name: 'lookup-order', description: 'Finds an order', approval: 'once' }],
     channels: [
       { id: 'telegram', route: '/eve/v1/telegram', builtIn: false },
@@ -122,7 +127,10 @@ test('the owner talks to it, and sees how it takes a message of a customer', asy
     health: { ok: true, status: 200 },
   });
   expect((await chat('Where is my order?')).body.data).toEqual({
-    ...{ ok: true, status: 200, where: 'local', reply: 'Your order shipped.' },
+    ok: true,
+    status: 200,
+    where: 'local',
+    reply: 'Your order shipped.',
     activity: [{ name: 'lookup-order', status: 'done' }],
   });
 
@@ -174,13 +182,17 @@ test('its evals run one at a time, can be stopped, and end with their exit code'
 test('says when the job of an app runs, and what contradicts it', async () => {
   lay({ 'vercel.json': { crons: [null, { path: '/api/run', schedule: '0 7 * * 1' }] } });
   await account.page(`POST /quarn/projects/${account.project}/env`, {
-    ...{ webAppId: app, key: 'CRON_SCHEDULE', value: '0 9 * * *' },
+    webAppId: app,
+    key: 'CRON_SCHEDULE',
+    value: '0 9 * * *',
   });
   expect((await daemon.get(at('schedule'))).body.data).toMatchObject({
     entries: [
       { path: '/api/run', description: 'Every Monday at 07:00 UTC', valid: true, source: 'vercel.json' },
     ],
-    ...{ configured: '0 9 * * *', mismatch: true, lastRun: null },
+    configured: '0 9 * * *',
+    mismatch: true,
+    lastRun: null,
     notes: [expect.stringMatching(/Vercel follows vercel.json\.$/)],
   });
 });

@@ -71,7 +71,8 @@ test.each([
 
 test('hands on the events of a run while it goes on, to those who work on its project', async () => {
   const started = await daemon.post(`/v1/agent-cloud/${agent}/runs`, {
-    ...{ project_id: account.project, input: { message: 'Hello' } },
+    project_id: account.project,
+    input: { message: 'Hello' },
   });
   expect(started.status).toBe(201);
   const { id } = started.body.data;
@@ -86,7 +87,9 @@ test('a run that is refused for want of money leaves the owner the way out', asy
   conversationCapture.setActive(id, account.project);
   const refuse = (status: number, code: string) =>
     cloud.faults.add({
-      ...{ path: `*/${agent}/runs`, status, times: 1 },
+      path: `*/${agent}/runs`,
+      status,
+      times: 1,
       body: { message: 'No credit left.', error: { code, message: 'No credit left.' } },
     });
   const start = () =>

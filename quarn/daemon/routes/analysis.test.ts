@@ -36,7 +36,10 @@ print(flag, total, os.environ.get('CURRENCY'), os.environ.get('BRIMLET_SECRET'))
 
 const input = (id: string, type: string) => ({ id, label: id.toUpperCase(), type });
 const step = (id: string, script: string, ...args: [string, string][]) => ({
-  ...{ id, name: id, script, outputName: id },
+  id,
+  name: id,
+  script,
+  outputName: id,
   args: args.map(([name, value]) => ({ id: name, name, value })),
 });
 const WORKFLOW = {
@@ -150,11 +153,15 @@ test('saved workflows keep apart, and each is changed and deleted by its own nam
   const save = async (workflow: object) => (await daemon.post(at('workflows'), workflow)).body.data;
   const long = { name: `${'Sales '.repeat(12)}`, steps: WORKFLOW.steps };
   const [first, second, one, two] = [
-    ...[await save(WORKFLOW), await save(WORKFLOW)],
-    ...[await save(long), await save(long)],
+    await save(WORKFLOW),
+    await save(WORKFLOW),
+    await save(long),
+    await save(long),
   ];
   expect([first.id, second.id, first.steps[0].script]).toEqual([
-    ...['monthly-sales', 'monthly-sales-2', 'scripts/clean.py'],
+    'monthly-sales',
+    'monthly-sales-2',
+    'scripts/clean.py',
   ]);
   await save({ ...two, name: 'Changed' });
   expect(await save({ id: first.id, description: 'Of May' })).toMatchObject({

@@ -71,7 +71,9 @@ test('the running service is asked first, then its file', async () => {
   lay('.env', 'KEY=open sesame\n');
   const [stopped] = await catalog();
   expect(stopped).toMatchObject({
-    ...{ appName: 'Orders', source: join(folder, 'docs/openapi.json'), operations: [{ path: '/kept' }] },
+    appName: 'Orders',
+    source: join(folder, 'docs/openapi.json'),
+    operations: [{ path: '/kept' }],
     credentials: { Key: { envKey: 'KEY' } },
   });
   expect(JSON.stringify(stopped)).not.toContain('sesame');
@@ -134,7 +136,9 @@ test('whatever the service answers is an answer; a file that can’t be sent is 
 
   lay('sales.csv', 'a,b');
   const upload = await send({
-    ...{ path: '/up', method: 'post', headers: { 'content-type': 'multipart/form-data' } },
+    path: '/up',
+    method: 'post',
+    headers: { 'content-type': 'multipart/form-data' },
     form: [
       { name: 'file', filePath: join(folder, 'sales.csv'), contentType: 'text/csv' },
       { name: 'gone', filePath: join(folder, 'gone.csv') },

@@ -41,7 +41,10 @@ async function projectFolder(_: IncomingMessage, response: ServerResponse, conte
 async function agentFolder(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
   const [projectId, agentId, agentName, projectName] = ask(
     context,
-    ...['projectId', 'agentId', 'agentName', 'projectName'],
+    'projectId',
+    'agentId',
+    'agentName',
+    'projectName',
   );
   if (!projectId || !agentId) {
     return sendError(response, 'bad_request', 'projectId and agentId are required.');
@@ -56,7 +59,10 @@ async function agentFolder(_: IncomingMessage, response: ServerResponse, context
 async function defaultFolder(_: IncomingMessage, response: ServerResponse, context: RouteContext) {
   const [projectId, webAppId, appName, projectName] = ask(
     context,
-    ...['projectId', 'webAppId', 'appName', 'projectName'],
+    'projectId',
+    'webAppId',
+    'appName',
+    'projectName',
   );
   if (!projectId || !webAppId) return refuseUnnamed(response);
   const proposal = await proposeAppFolder(context, { projectId, projectName, webAppId, appName });

@@ -43,7 +43,10 @@ export const handleAppVerify: RouteHandler = async (request, response, context) 
   const startedAt = new Date().toISOString();
   const record = (state: Pick<CommandActivityInput, 'status' | 'detail' | 'error'>) =>
     recordCommandActivity({
-      ...{ id: `verify:${appId}:${Date.parse(startedAt)}`, kind: 'verify', appId, startedAt },
+      id: `verify:${appId}:${Date.parse(startedAt)}`,
+      kind: 'verify',
+      appId,
+      startedAt,
       title: checkId ? 'Run app check' : 'Check the app',
       updatedAt: new Date().toISOString(),
       ...state,

@@ -55,7 +55,8 @@ describe('a phone app', () => {
   const appJson = () => JSON.parse(readFileSync(join(app.cwd, 'app.json'), 'utf8')).expo;
   const connect = () =>
     account.computer(`POST /quarn/projects/${account.project}/env`, {
-      ...{ webAppId: app.id, envs: [{ key: 'EXPO_TOKEN', value: TOKEN, isSecret: true }] },
+      webAppId: app.id,
+      envs: [{ key: 'EXPO_TOKEN', value: TOKEN, isSecret: true }],
     });
 
   test('gets its name and its icon, which are refused before a store would refuse them', async () => {
@@ -191,8 +192,11 @@ describe('a phone app', () => {
     const made = agents.calls('npx').at(-1);
     expect(made?.args.at(-1)).toBe('--auto-submit');
     expect(made?.env).toMatchObject({
-      ...{ EXPO_ASC_KEY_PATH: key, EXPO_ASC_KEY_ISSUER_ID: 'I1' },
-      ...{ EXPO_ASC_API_KEY_PATH: key, EXPO_ASC_ISSUER_ID: 'I1', EXPO_APPLE_TEAM_ID: 'ABCDE12345' },
+      EXPO_ASC_KEY_PATH: key,
+      EXPO_ASC_KEY_ISSUER_ID: 'I1',
+      EXPO_ASC_API_KEY_PATH: key,
+      EXPO_ASC_ISSUER_ID: 'I1',
+      EXPO_APPLE_TEAM_ID: 'ABCDE12345',
     });
     expect((await save({ path: '' })).data.credentials[1].path).toBeNull();
   });
@@ -210,7 +214,10 @@ describe('a phone app', () => {
     agents.script('npx', [write('app.json', written)], { when: 'update:configure' });
     expect(await setup({ account: 'cakes' })).toMatchObject({ status: 'succeeded' });
     expect((await call('get', 'mobile/updates/readiness')).data).toMatchObject({
-      ...{ token: true, configured: true, account: 'cakes', folder: app.cwd },
+      token: true,
+      configured: true,
+      account: 'cakes',
+      folder: app.cwd,
     });
     agents.script('npx', ['[{"group":"g1"}]'], { when: '--channel' });
     const sent = (await call('post', 'mobile/updates/publish', { message: ' ' })).data.jobId;
@@ -257,7 +264,8 @@ describe('a desktop app', () => {
     expect(win.release).toMatchObject({ ...release, jobId, fileName: 'Till 1.0.exe' });
     const loaded = await fetch(release.downloadUrl);
     expect([await loaded.text(), loaded.headers.get('content-type')]).toEqual([
-      ...['new', 'application/vnd.microsoft.portable-executable'],
+      'new',
+      'application/vnd.microsoft.portable-executable',
     ]);
     expect(await (await fetch(`${release.updateBaseUrl}/latest.yml`)).text()).toBe('version: 1.0');
     const [latest] = listCommandActivities('', [app.id]);

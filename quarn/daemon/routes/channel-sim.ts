@@ -95,14 +95,22 @@ async function baseUrl({ upstream }: RouteContext, appId: string): Promise<strin
 /** Any status is an answer: a handler that refuses an unsigned message is right. */
 async function post(url: string, headers: Record<string, string>, body: string) {
   const read = await readHttp(url, {
-    ...{ method: 'POST', headers, body, redirect: 'manual' },
-    ...{ timeoutMs: TIMEOUT_MS, maxChars: MAX_BODY },
+    method: 'POST',
+    headers,
+    body,
+    redirect: 'manual',
+    timeoutMs: TIMEOUT_MS,
+    maxChars: MAX_BODY,
   });
   const { durationMs } = read;
   if (read.answered)
     return {
-      ...{ ok: true, status: read.status, durationMs },
-      ...{ body: redact(read.body), truncated: read.truncated, url },
+      ok: true,
+      status: read.status,
+      durationMs,
+      body: redact(read.body),
+      truncated: read.truncated,
+      url,
     };
   const error = read.timedOut ? 'No answer within 30 seconds.' : read.error;
   return { ok: false, status: null, durationMs, body: '', truncated: false, url, error };

@@ -41,7 +41,9 @@ const path = () => `/v1/projects/${account.project}/console`;
 
 test('a turn is in every window as soon as it starts, whatever the cloud does, until it is stopped', async () => {
   const app = await account.computer('POST /quarn/apps', {
-    ...{ projectId: account.project, type: 'web', name: 'Shop' },
+    projectId: account.project,
+    type: 'web',
+    name: 'Shop',
   });
   const task = await account.computer('POST /quarn/project-tasks', {
     title: 'Build the shop',

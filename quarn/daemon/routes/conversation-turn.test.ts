@@ -172,7 +172,10 @@ test('a turn that is stopped while it is got ready never begins', async () => {
 test('a task of the account is done here, and what follows goes on in the same session', async () => {
   const task = (text: string, more = {}) =>
     account.page('POST /v1/ai-agent-tasks', {
-      ...{ project_id: account.project, task: text, provider: 'local', skip_agent_call: true },
+      project_id: account.project,
+      task: text,
+      provider: 'local',
+      skip_agent_call: true,
       ...more,
     });
   agents.turn('claude', [run('echo hi'), say('Sorted.')], { when: 'Sort my files' });
@@ -219,7 +222,9 @@ test('a task of the account is done here, and what follows goes on in the same s
 test('an agent sends a teammate and another tool, and its conversation shows both', async () => {
   const reviewer = { id: 'r1', role: 'reviewer', agent: 'codex', enabled: true, instructions: 'You review.' };
   await daemon.put(`/v1/agent-config?projectId=${account.project}`, {
-    ...{ mainAgent: 'claude_code', backupAgent: null, roles: [reviewer] },
+    mainAgent: 'claude_code',
+    backupAgent: null,
+    roles: [reviewer],
   });
   expect((await daemon.get(`/v1/agents?projectId=${account.project}`)).body.data).toMatchObject({
     effectiveMainAgent: 'claude_code',

@@ -124,7 +124,9 @@ function saveFile(project: string, { file: named, edits: sent }: Fields): EditRe
   const file = textField(named) ?? '';
   const edits = readEdits(sent);
   const refuse = (reason: string): EditReport => ({
-    ...{ file, applied: 0, changed: false },
+    file,
+    applied: 0,
+    changed: false,
     refused: edits.map(({ nodeId }) => ({ nodeId, reason })),
   });
   const page = readManifestPage(project, { file });

@@ -90,7 +90,10 @@ test('a board: pages are made, marked and changed, and nothing else is touched',
   const changes = {
     'cakes/design/pay.html': [
       { ...edit, tag: 'h1', originalText: 'Pay' },
-      ...[{ ...edit, nodeId: 'x' }, { ...edit, text: 5 }, { ...edit, tag: 'a b' }, null],
+      { ...edit, nodeId: 'x' },
+      { ...edit, text: 5 },
+      { ...edit, tag: 'a b' },
+      null,
     ],
     'old.html': [edit],
     'linked.html': [edit],
@@ -171,7 +174,9 @@ test('the options of an app are read from its code, and the choice is written th
   const options = [
     { id: 'warm', route: 'warm', description: 'Bigger  type.', file: './hero.fig' },
     ...['https://x.test', '//x.test', 'javascript:x'].map((route, i) => ({ id: `bad${i}`, route })),
-    ...[null, { id: 'warm', route: '/again' }, { id: 'cold', name: 'Cold', route: '/', source: '../../etc' }],
+    null,
+    { id: 'warm', route: '/again' },
+    { id: 'cold', name: 'Cold', route: '/', source: '../../etc' },
   ];
   put('cakes/design/options.json', JSON.stringify({ brief: 'Calm', options, chosen: 'gone' }));
   expect(await read()).toMatchObject({
@@ -229,8 +234,10 @@ test('only a design file that is there is looked at for its colours', async () =
   put('brand.fig', 'no design');
   const read = (filePath: string) => daemon.post(`/v1/projects/${projectId}/design/import`, { filePath });
   const answers = [
-    ...[await read('brand.fig'), await read(join(project, 'old.png'))],
-    ...[await read(join(project, 'gone.FIG')), await read(join(project, 'brand.fig'))],
+    await read('brand.fig'),
+    await read(join(project, 'old.png')),
+    await read(join(project, 'gone.FIG')),
+    await read(join(project, 'brand.fig')),
   ];
   expect(answers.map(({ status }) => status)).toEqual([400, 400, 404, 200]);
   expect(answers[3]!.body.data).toMatchObject({

@@ -50,8 +50,12 @@ export const handleDesktop: RouteHandler = async (request, response, context) =>
 };
 
 const VERBS = new Set([
-  ...['GET targets', 'GET builds', 'POST build', 'GET build :id'],
-  ...['POST build :id cancel', 'POST build :id publish'],
+  'GET targets',
+  'GET builds',
+  'POST build',
+  'GET build :id',
+  'POST build :id cancel',
+  'POST build :id publish',
 ]);
 
 async function targets(appId: string, cwd: string | undefined): Promise<DesktopTargets> {
@@ -100,8 +104,15 @@ async function publish(response: ServerResponse, context: RouteContext, job: Des
   const startedAt = new Date().toISOString();
   const record = (status: 'running' | 'succeeded' | 'failed', detail: string, more = {}) =>
     recordCommandActivity({
-      ...{ id: `desktop-publish:${job.id}`, kind: 'publish', status, title: 'Publish desktop installer' },
-      ...{ detail, projectId, appId, startedAt, ...more },
+      id: `desktop-publish:${job.id}`,
+      kind: 'publish',
+      status,
+      title: 'Publish desktop installer',
+      detail,
+      projectId,
+      appId,
+      startedAt,
+      ...more,
     });
   const failed = (error: string) => record('failed', 'Publishing stopped and needs review.', { error });
   record('running', 'Uploading the installer and update metadata. You can wait.');

@@ -91,7 +91,9 @@ async function start(
     await syncCloudEnvToLocal({ upstream: context.upstream, ...target });
   }
   const result = await startDevServer({
-    ...{ webAppId, cwd, kind: known ?? app?.type ?? 'web' },
+    webAppId,
+    cwd,
+    kind: known ?? app?.type ?? 'web',
     tunnel: tunnel === true,
   });
   if (result.ok) return sendData(response, { server: result.server });

@@ -64,7 +64,9 @@ test('shows what is installed when the account gives no answer', async () => {
   const answer = await signedOut.get('/v1/local-agents');
   expect(answer.status).toBe(200);
   expect(answer.body.data).toMatchObject({
-    ...{ hasConnectedAgent: false, needsOnboarding: false, registryUnavailable: true },
+    hasConnectedAgent: false,
+    needsOnboarding: false,
+    registryUnavailable: true,
     registryError: { status: 401, message: expect.stringContaining('Not signed in') },
   });
   expect(row(answer, 'codex')).toMatchObject({ status: 'detected', usable: true });

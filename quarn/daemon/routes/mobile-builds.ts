@@ -62,8 +62,16 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     // Without the whole of the key, the store would refuse it at the end of a long build.
     const canSubmit = credentialPath && (platform !== 'ios' || (ascKeyId && ascIssuerId));
     const started = await startBuild({
-      ...{ appId, cwd, platform, profile, expoToken, credentialPath },
-      ...{ ascKeyId, ascIssuerId, appleTeamId, appleTeamType },
+      appId,
+      cwd,
+      platform,
+      profile,
+      expoToken,
+      credentialPath,
+      ascKeyId,
+      ascIssuerId,
+      appleTeamId,
+      appleTeamType,
       submit: body.submit === true && Boolean(canSubmit),
       onEvent: mirrorFor(context, appId, projectId),
     });
@@ -82,7 +90,9 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     if (await refuseUnreadableBody(request, response)) return;
     const { email, featureLabel, appName } = await readFields(request);
     const body = {
-      ...{ feature: 'publish-to-store', email, appName },
+      feature: 'publish-to-store',
+      email,
+      appName,
       featureLabel: textOf(featureLabel) ?? 'publishing to the App Store and Play Store',
     };
     const answer = await context.upstream.call({ method: 'POST', path: '/feature-waitlist', body });
@@ -195,7 +205,9 @@ async function readiness(context: RouteContext, appId: string): Promise<UpdateRe
     state.account ?? (cwd && configured && token ? whoami(cwd, token) : undefined),
   ]);
   return {
-    ...{ token: Boolean(token), cli, configured },
+    token: Boolean(token),
+    cli,
+    configured,
     packagesReady: cwd ? missingPackages(cwd).length === 0 : false,
     easProjectId: config.easProjectId,
     slug: config.slug,

@@ -51,7 +51,11 @@ test('a document written as markdown opens in the editor and lies in the project
   // What the request doesn't name stays; a kind nobody knows clears it; broken blocks wipe nothing.
   const change = { labels: ['api'], kind: 'plna', contentJson: '[{' };
   expect((await daemon.patch(at, change)).body.data).toMatchObject({
-    ...{ title: 'Plan', labels: ['api'], docKind: null, filePath, contentJson: body.data.contentJson },
+    title: 'Plan',
+    labels: ['api'],
+    docKind: null,
+    filePath,
+    contentJson: body.data.contentJson,
   });
   expect((await daemon.patch(at, { markdown: 'Shipped' })).body.data.contentJson).toContain('Shipped');
   expect(mirror(filePath)).toBe('Shipped');

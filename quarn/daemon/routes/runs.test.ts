@@ -28,7 +28,9 @@ test('an agent reports onto its own run, while that lasts', async () => {
   start('r1');
   const step = { title: 'Filed a card', refType: 'agent_created_work_item' };
   expect((await daemon.post('/v1/runs/current/steps', step)).body.data).toEqual({
-    ...{ recorded: true, stepId: 's1', runId: 'r1' },
+    recorded: true,
+    stepId: 's1',
+    runId: 'r1',
   });
   sink.createStep.mockRejectedValue(new Error('down'));
   expect((await daemon.post('/v1/runs/r1/steps', step)).body.data.stepId).toBeNull();
@@ -56,7 +58,8 @@ test('"auto" is the owner’s approval, except for work that came from the board
   start('board', { origin: 'board-dispatch', projectChannelId: 'c1' });
   const approval = { type: 'approval', title: 'Delete?', message: 'The old files' };
   expect((await daemon.post('/v1/runs/chat/ask', approval)).body.data).toEqual({
-    ...{ status: 'answered', response: { approved: true, source: 'auto' } },
+    status: 'answered',
+    response: { approved: true, source: 'auto' },
   });
   expect(sink.createStep.mock.calls).toMatchObject([[{ refType: 'auto_approval', status: 'completed' }]]);
 

@@ -56,7 +56,9 @@ async function open(request: IncomingMessage, response: ServerResponse): Promise
   if (!platform) return sendError(response, 'bad_request', 'platform must be ios or android.');
   if (!url) return sendError(response, 'bad_request', 'url is required.');
   const { ok, device, error, detail, code } = await openInSimulator({
-    ...{ platform, url, deviceId: firstText(body.deviceId) },
+    platform,
+    url,
+    deviceId: firstText(body.deviceId),
   });
   if (ok) return sendData(response, { device });
   const message = [error || "Couldn't open the simulator.", detail].filter(Boolean).join('\n\n');
@@ -73,7 +75,10 @@ async function installExpoGo(request: IncomingMessage, response: ServerResponse)
   if (!platform || !deviceId || deviceId.startsWith('-') || !url)
     return sendError(response, 'bad_request', 'platform, deviceId and url are all required.');
   const started = startExpoGoInstall({
-    ...{ platform, deviceId, appId: firstText(body.appId), cwd: firstText(body.cwd) },
+    platform,
+    deviceId,
+    appId: firstText(body.appId),
+    cwd: firstText(body.cwd),
     install: (artifact) => installAppInSimulator(platform, deviceId, artifact),
     open: () => openInSimulator({ platform, deviceId, url }),
   });

@@ -64,7 +64,12 @@ test("a skill can be looked at before it is trusted; the project's copy comes fi
     hasExecutable: true,
   });
   expect(detail.files.map(({ rel }: { rel: string }) => rel)).toEqual([
-    ...['data.bin', 'dot.png', 'long.txt', 'scripts', 'scripts/run.sh', 'SKILL.md'],
+    'data.bin',
+    'dot.png',
+    'long.txt',
+    'scripts',
+    'scripts/run.sh',
+    'SKILL.md',
   ]);
   expect((await ask('/detail?name=checks')).data).toMatchObject({ description: 'Theirs', global: true });
   expect((await ask('/detail?name=empty')).data).toMatchObject({ body: '', hasExecutable: false });

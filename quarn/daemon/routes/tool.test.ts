@@ -71,7 +71,11 @@ test('without the desktop there is nothing to offer, and a call says so', async 
 test('offers what can be done here and is open to local agents', async () => {
   const { data } = (await daemon.get('/v1/tool/list')).body;
   expect(data.map(({ name }: { name: string }) => name)).toEqual([
-    ...['browserOpen', 'readFile', 'fileInfo', 'runCommand', 'readClipboardText'],
+    'browserOpen',
+    'readFile',
+    'fileInfo',
+    'runCommand',
+    'readClipboardText',
   ]);
   expect(Object.keys(data[0])).toEqual(['category', 'name', 'description', 'parameters']);
 });

@@ -63,7 +63,13 @@ export async function dispatchWorkItem(
   await conversationCapture.createMessage(conversationId, { role: 'user', sender: 'user', content: prompt });
   void runStructuredTurn({
     ...runsOn,
-    ...{ conversationId, prompt, projectId, cwd, autonomy, businessContext, connectedApps },
+    conversationId,
+    prompt,
+    projectId,
+    cwd,
+    autonomy,
+    businessContext,
+    connectedApps,
     stepTitle: title,
     origin: 'board-dispatch',
   });

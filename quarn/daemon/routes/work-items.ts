@@ -73,8 +73,14 @@ export const handleWorkItems: RouteHandler = async (request, response, context) 
 };
 
 const ROUTES: ReadonlySet<string> = new Set([
-  ...['GET', 'POST', 'GET :id', 'PATCH :id', 'DELETE :id'],
-  ...['GET :id attachments', 'POST :id attachments', 'POST :id dispatch'],
+  'GET',
+  'POST',
+  'GET :id',
+  'PATCH :id',
+  'DELETE :id',
+  'GET :id attachments',
+  'POST :id attachments',
+  'POST :id dispatch',
 ]);
 
 /** Files come as base64 text, which is a third longer than they are. */

@@ -137,7 +137,10 @@ export function readQuestion(body: Fields): Report<Question> {
   return {
     ok: true,
     value: {
-      ...{ type, title, message, options },
+      type,
+      title,
+      message,
+      options,
       metadata: type === 'create_app' ? { appType, appName: textOf(body.appName) || undefined } : undefined,
       priority: textOf(body.priority) || undefined,
       timeoutSeconds: Math.min(Math.max(seconds, MIN_ASK_TIMEOUT_S), MAX_ASK_TIMEOUT_S),

@@ -34,7 +34,10 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
       const context =
         effort || message.context ? { ...(effort && { effort }), ...message.context } : undefined;
       const id = await conversationCapture.createMessage(conversationId, {
-        ...{ agentRole: role, agentType: agent, agentModel: model, subtaskId },
+        agentRole: role,
+        agentType: agent,
+        agentModel: model,
+        subtaskId,
         ...message,
         context,
         messageType: message.messageType === 'status' ? 'status' : messageTypeFor(message),

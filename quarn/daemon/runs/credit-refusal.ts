@@ -23,11 +23,17 @@ export function recordCreditRefusal(projectId: string, { ok, status, ...refusal 
   const reason = refusal.errorMessage || sentence;
   const about = { refType: 'billing', refId: projectId };
   conversationCapture.recordProjectStep(projectId, {
-    ...{ type: 'app_action', title: trouble, status: 'failed', error: reason },
+    type: 'app_action',
+    title: trouble,
+    status: 'failed',
+    error: reason,
     ...about,
   });
   conversationCapture.recordProjectArtifact(projectId, {
-    ...{ kind: 'app_action', location: 'cloud', title: remedy, data: { reason } },
+    kind: 'app_action',
+    location: 'cloud',
+    title: remedy,
+    data: { reason },
     ...about,
   });
 }

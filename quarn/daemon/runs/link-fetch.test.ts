@@ -43,7 +43,11 @@ describe('a page', () => {
     expect(
       readUnfurl('<title>Only</title><meta property="og:image" content="file:///a">', 'https://a.example'),
     ).toEqual({
-      ...{ url: 'https://a.example', title: 'Only', description: null, image: null, site: 'a.example' },
+      url: 'https://a.example',
+      title: 'Only',
+      description: null,
+      image: null,
+      site: 'a.example',
     });
   });
 

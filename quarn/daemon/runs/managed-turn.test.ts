@@ -42,7 +42,11 @@ afterEach(() => {
 async function turn(opts: object = {}) {
   const texts: string[] = [];
   const end = await runStructuredTurn({
-    ...{ taskId: 't', prompt: 'Work', cwd: home, agentType: 'brimlet_code', model: MODEL },
+    taskId: 't',
+    prompt: 'Work',
+    cwd: home,
+    agentType: 'brimlet_code',
+    model: MODEL,
     sink: {
       createMessage: async ({ content }) => void texts.push(content),
       createStep: async () => 's',
@@ -71,7 +75,12 @@ it('lends the key to the agent alone and charges the whole turn once', async () 
   expect(process.env.OPENCODE_CONFIG_CONTENT).toBeUndefined();
   await vi.waitFor(() => expect(sent('settle')).toHaveLength(1));
   expect(sent('settle')[0]?.body).toMatchObject({
-    ...{ model: MODEL, costUsd: 0.75, taskId: 't', modelCalls: 2, inputTokens: 20, finishReason: 'stop' },
+    model: MODEL,
+    costUsd: 0.75,
+    taskId: 't',
+    modelCalls: 2,
+    inputTokens: 20,
+    finishReason: 'stop',
   });
   expect(JSON.stringify(calls.filter(({ path }) => path === '/job-runs'))).not.toContain('lent-key');
 });

@@ -59,7 +59,10 @@ it('plans by the rules every planner follows', () => {
     'never plan a testing step for the role that wrote the code',
     'typecheck, lint, build, and the app starts',
     'Skip the qa step entirely for work the owner can judge on sight',
-    ...['AGENT CLOUD', 'prepaid AI credits', 'Mastra', 'why you skipped'],
+    'AGENT CLOUD',
+    'prepaid AI credits',
+    'Mastra',
+    'why you skipped',
   ])
     expect(prompt).toContain(words);
   expect(prompt.startsWith('Build a shop\n\n')).toBe(true);

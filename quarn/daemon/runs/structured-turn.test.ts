@@ -124,11 +124,15 @@ it('ends although the cloud has stopped answering', async () => {
 
 describe('an agent that fails', () => {
   const lost = {
-    ...{ type: 'result', is_error: true, session_id: 'old' },
+    type: 'result',
+    is_error: true,
+    session_id: 'old',
     errors: ['No conversation found with session ID: old'],
   };
   const overloaded = {
-    ...{ type: 'result', is_error: true, session_id: '{{session}}' },
+    type: 'result',
+    is_error: true,
+    session_id: '{{session}}',
     result: 'API Error: Overloaded. See https://status.anthropic.com.',
   };
   const cases: {
@@ -275,7 +279,11 @@ describe('ends with everything it started', () => {
     agents.turn('claude', [say('Working.'), run('sleep 300 & sleep 300')]);
     const record = recordingSink();
     const turn = runStructuredTurn({
-      ...{ taskId: 't', projectId: 'p1', prompt: 'Work', cwd: home, sink: record.sink },
+      taskId: 't',
+      projectId: 'p1',
+      prompt: 'Work',
+      cwd: home,
+      sink: record.sink,
       ...opts,
     });
     return { record, turn };

@@ -138,7 +138,11 @@ async function openTrace({ opts, run }: LiveTurn): Promise<void> {
   if (!subtaskId) return;
   const { agent: agentType, model: agentModel, effort: agentEffort } = run;
   const trace = await startTrace(getUpstream(), {
-    ...{ subtaskId, agentType, agentModel, agentEffort, conversationId },
+    subtaskId,
+    agentType,
+    agentModel,
+    agentEffort,
+    conversationId,
   }).catch(() => null);
   if (trace) activeTraces.set(subtaskId, trace);
 }

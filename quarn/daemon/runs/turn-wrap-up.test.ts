@@ -44,9 +44,16 @@ beforeEach(() => {
 afterEach(() => {
   agents.remove();
   const none: Record<keyof TurnServices, undefined> = {
-    ...{ appPort: undefined, localAppUrl: undefined, syncPull: undefined, syncPush: undefined },
-    ...{ verify: undefined, checkPage: undefined, latestDecision: undefined, skillIndex: undefined },
-    ...{ managerBriefing: undefined, noteAgentRun: undefined },
+    appPort: undefined,
+    localAppUrl: undefined,
+    syncPull: undefined,
+    syncPush: undefined,
+    verify: undefined,
+    checkPage: undefined,
+    latestDecision: undefined,
+    skillIndex: undefined,
+    managerBriefing: undefined,
+    noteAgentRun: undefined,
   };
   provideTurnServices(none);
   vi.unstubAllEnvs();
@@ -57,7 +64,11 @@ async function turn(opts: object = {}) {
   const artifacts: RunArtifact[] = [];
   const messages: RunMessage[] = [];
   const end = await runStructuredTurn({
-    ...{ conversationId: 'c', projectId: 'p', webAppId: 'a1', prompt: 'Change the page', cwd: app },
+    conversationId: 'c',
+    projectId: 'p',
+    webAppId: 'a1',
+    prompt: 'Change the page',
+    cwd: app,
     sink: {
       createMessage: async (message) => void messages.push(message),
       createStep: async (step) => String(steps.push({ ...step }) - 1),
@@ -115,7 +126,9 @@ it('keeps an app below a project apart, and never makes a repository of somebody
 });
 
 const checked = (ok: boolean): VerifyResult => ({
-  ...{ ok, cwd: app, ran: true },
+  ok,
+  cwd: app,
+  ran: true,
   checks: [
     { name: 'lint', command: 'npm run lint', ok, exitCode: ok ? 0 : 1, durationMs: 1, output: 'no-var' },
   ],

@@ -40,8 +40,11 @@ function commit(cwd: string): string {
 
 /** Its owner has looked into it, and started it too early. */
 const NEW_FOLDER = {
-  ...{ '.brimlet-app': '{}', 'AGENTS.md': 'Mine', '.env.local': 'KEY=mine' },
-  ...{ '.DS_Store': '', 'node_modules/a/index.js': '' },
+  '.brimlet-app': '{}',
+  'AGENTS.md': 'Mine',
+  '.env.local': 'KEY=mine',
+  '.DS_Store': '',
+  'node_modules/a/index.js': '',
 };
 
 /** A generated app as a server has it, with all that one has been seen to hold. */
@@ -127,7 +130,9 @@ test('says whether waiting can help when no code came', async () => {
   const cwd = folder(NEW_FOLDER);
   const nothing = { seeded: false, ready: false };
   expect(await seed(cwd, refused)).toMatchObject({
-    ...{ ok: false, retryable: true, message: expect.stringMatching(/unauthorized/) },
+    ok: false,
+    retryable: true,
+    message: expect.stringMatching(/unauthorized/),
     ...nothing,
   });
   expect(refused.call).toHaveBeenCalledTimes(1);
@@ -143,7 +148,9 @@ test('says whether waiting can help when no code came', async () => {
   const own = folder({ 'index.html': 'Mine' });
   git(own, 'init', '-q');
   expect(await seed(own, server(200, bundleOf(generated())))).toMatchObject({
-    ...{ ok: false, retryable: false, state: 'diverged' },
+    ok: false,
+    retryable: false,
+    state: 'diverged',
     ...nothing,
   });
   expect(existsSync(join(own, 'app'))).toBe(false);

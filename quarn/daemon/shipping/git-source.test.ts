@@ -32,9 +32,16 @@ const commit = (cwd: string, message: string) => {
 
 test('commits an app’s code without what is installed, built or secret, also where that was committed once', async () => {
   const app = folder({
-    ...{ 'package.json': '{}', 'app/page.tsx': 'one', '.env.example': 'KEY=', '.gitignore': 'tmp\n' },
-    ...{ '.env': 'KEY=1', 'api/.env.local': 'KEY=2', 'node_modules/a/index.js': '', 'web/.next/b': '' },
-    ...{ '.claude/worktrees/idea/package.json': '{}', '.claude/settings.local.json': '{}' },
+    'package.json': '{}',
+    'app/page.tsx': 'one',
+    '.env.example': 'KEY=',
+    '.gitignore': 'tmp\n',
+    '.env': 'KEY=1',
+    'api/.env.local': 'KEY=2',
+    'node_modules/a/index.js': '',
+    'web/.next/b': '',
+    '.claude/worktrees/idea/package.json': '{}',
+    '.claude/settings.local.json': '{}',
   });
   git(app, 'init', '-q');
   commit(app, 'With everything');

@@ -148,7 +148,8 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const now = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
     const filesChanged = namesIn(changed.stdout).length;
     return {
-      ...{ ok: true, savedAs: saved.ref },
+      ok: true,
+      savedAs: saved.ref,
       ...(now && { restoredTo: now.ref }),
       ...(filesChanged > 0 && { filesChanged }),
     };

@@ -113,6 +113,8 @@ function sessionOf({ headers, body }: Answer): string | undefined {
 }
 
 const refused = ({ status, body }: Answer, error: string): AgentChatReply => ({
-  ...{ ok: false, status, error },
+  ok: false,
+  status,
+  error,
   ...(body && { raw: body.slice(0, MAX_RAW) }),
 });

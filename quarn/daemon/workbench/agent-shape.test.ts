@@ -68,14 +68,15 @@ test.each<[read: (source: string) => unknown, source: string, found: unknown]>([
 test('finds parts where the framework does, and says only what makes an agent useless', () => {
   const shape = readAgentShape({
     paths: [
-      ...[
-        'instructions.md',
-        './tools/refund.ts',
-        'tools/lookup.ts',
-        'tools/billing/',
-        'tools/billing/deep.ts',
-      ],
-      ...['channels/eve.ts', 'channels/line.ts', 'skills/refunds.md', 'skills/refunds/steps.md'],
+      'instructions.md',
+      './tools/refund.ts',
+      'tools/lookup.ts',
+      'tools/billing/',
+      'tools/billing/deep.ts',
+      'channels/eve.ts',
+      'channels/line.ts',
+      'skills/refunds.md',
+      'skills/refunds/steps.md',
     ],
     instructions: 'word '.repeat(40),
   });
@@ -91,6 +92,8 @@ test('finds parts where the framework does, and says only what makes an agent us
     'It is reachable for te',
   ]);
   expect(readAgentShape({ paths: [], evalSources: new Map([['a', 'x']]) })).toMatchObject({
-    ...{ scaffolded: false, channels: [], evals: [] },
+    scaffolded: false,
+    channels: [],
+    evals: [],
   });
 });

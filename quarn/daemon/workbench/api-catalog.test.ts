@@ -56,7 +56,10 @@ test('a service’s own description becomes what can be asked of it', () => {
   });
   const [create, health, ...others] = operationsFromOpenApi(document);
   expect(create).toMatchObject({
-    ...{ id: 'create_report', method: 'POST', acceptsFile: true, outputFields: ['total', 'trend'] },
+    id: 'create_report',
+    method: 'POST',
+    acceptsFile: true,
+    outputFields: ['total', 'trend'],
     parameters: [{ name: 'id', location: 'path', required: true, format: 'uuid' }],
     requestBody: {
       contentType: 'multipart/form-data',
@@ -113,13 +116,13 @@ test('saved calls stay below the service’s address, and what is left out is sa
   const { requests, notes } = read({ requests: entries });
   expect(requests).toEqual([
     {
-      ...{
-        id: 'PATCH /orders?limit=2',
-        name: 'PATCH /orders?limit=2',
-        method: 'PATCH',
-        path: '/orders?limit=2',
-      },
-      ...{ headers: { Accept: 'text/csv' }, body: ' {} ', note: null },
+      id: 'PATCH /orders?limit=2',
+      name: 'PATCH /orders?limit=2',
+      method: 'PATCH',
+      path: '/orders?limit=2',
+      headers: { Accept: 'text/csv' },
+      body: ' {} ',
+      note: null,
     },
     {
       id: 'a',

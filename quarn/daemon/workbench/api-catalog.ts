@@ -53,7 +53,10 @@ async function catalogFor(
     appName: firstText(row.name, title) ?? 'Untitled API',
     appType: firstText(row.type) ?? 'api',
     ...(framework && { framework }),
-    ...{ description, tags, source, operations },
+    description,
+    tags,
+    source,
+    operations,
     note: note ?? null,
     credentials: folder ? credentialsFor(operations, folder) : {},
   };

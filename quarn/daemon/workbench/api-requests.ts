@@ -27,8 +27,16 @@ export function cleanMethod(value: unknown): ApiMethod | undefined {
 
 /** What belongs to the connection and not to the call. */
 const OF_THE_CONNECTION: ReadonlySet<string> = new Set([
-  ...['host', 'content-length', 'connection', 'keep-alive', 'transfer-encoding', 'upgrade'],
-  ...['te', 'trailer', 'proxy-authorization', 'proxy-connection'],
+  'host',
+  'content-length',
+  'connection',
+  'keep-alive',
+  'transfer-encoding',
+  'upgrade',
+  'te',
+  'trailer',
+  'proxy-authorization',
+  'proxy-connection',
 ]);
 const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]+$/;
 

@@ -76,7 +76,9 @@ export async function runCommand(
   env[pathKey(env)] = [join(cwd, 'node_modules', '.bin'), pathText(env)].join(pathSeparator());
   let output = '';
   const options: RunOptions = {
-    ...{ cwd, env, timeoutMs },
+    cwd,
+    env,
+    timeoutMs,
     onOutput: (text) => {
       output = (output + text).slice(-MAX_OUTPUT);
     },

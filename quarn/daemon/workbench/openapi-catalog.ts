@@ -14,8 +14,15 @@ import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
  */
 
 const MOST = {
-  ...{ schemes: 10, tags: 40, operationTags: 5, fields: 60, options: 30 },
-  ...{ members: 30, depth: 4, responses: 20, outputFields: 40 },
+  schemes: 10,
+  tags: 40,
+  operationTags: 5,
+  fields: 60,
+  options: 30,
+  members: 30,
+  depth: 4,
+  responses: 20,
+  outputFields: 40,
 };
 /** Of one example. Schemas that hold one another many times over would fill the memory within a few levels. */
 const MAX_EXAMPLE_VALUES = 1_000;

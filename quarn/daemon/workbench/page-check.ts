@@ -51,7 +51,9 @@ export async function checkPage(url: string, options: PageCheckOptions = {}): Pr
     const title = page.title();
     const screenshotPath = isLoaded ? await photograph(page, screenshotDir) : undefined;
     return {
-      ...{ ok: isLoaded && issues.length === 0, url, issues: [...issues] },
+      ok: isLoaded && issues.length === 0,
+      url,
+      issues: [...issues],
       ...(title && { title }),
       ...(screenshotPath && { screenshotPath }),
     };

@@ -8,7 +8,15 @@ test('a figure that is missing is never 0', () => {
   const costs = [null, 1200, 0, '', ' ', true, [1, 2], { a: 1 }];
   const view = read([...costs.map((cost) => ({ name: ' A ', cost })), { name: 'B' }, null, 'x', [1]]);
   expect(view.rows.map(({ cost }) => cost)).toEqual([
-    ...[null, 1200, 0, null, null, 'yes', '[2 items]', '[object]', null],
+    null,
+    1200,
+    0,
+    null,
+    null,
+    'yes',
+    '[2 items]',
+    '[object]',
+    null,
   ]);
   expect(view).toMatchObject({ title: 'sales', chart: { labelKey: 'name', valueKey: 'cost' }, notes: [] });
   expect(knownCount(view)).toEqual({ known: 2, missing: 7 });

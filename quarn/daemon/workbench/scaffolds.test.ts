@@ -90,7 +90,8 @@ test('a channel is copied or generated, and only called there when it is', async
   expect(await detail('echo "No such kind" >&2; exit 1')).toContain('No such kind');
   put({ 'app/reference/line.example': 'an adapter' });
   expect(await scaffoldChannel(app, { ...LINE, copyFrom: 'reference/line.example' })).toEqual({
-    ...{ path: LINE.produces, written: true },
+    path: LINE.produces,
+    written: true,
   });
   expect(read(LINE.produces)).toBe('an adapter');
   // It asks something that nobody can answer, or never ends.

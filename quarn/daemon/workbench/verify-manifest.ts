@@ -80,8 +80,14 @@ export async function runLiveProbe(
   const startedAt = Date.now();
   const timeout = AbortSignal.timeout(PROBE_TIMEOUT_MS);
   const ended = (ok: boolean, output: string): VerifyCheck => ({
-    ...{ id, kind: 'live', name, command: `live:${probe.probe} ${url}`, ok },
-    ...{ exitCode: ok ? 0 : 1, durationMs: Date.now() - startedAt, output },
+    id,
+    kind: 'live',
+    name,
+    command: `live:${probe.probe} ${url}`,
+    ok,
+    exitCode: ok ? 0 : 1,
+    durationMs: Date.now() - startedAt,
+    output,
   });
   try {
     const { status, body } = await fetch(url, {

@@ -22,7 +22,15 @@ export interface StaticCheckResult {
 }
 
 const SKIP_DIRS: ReadonlySet<string> = new Set([
-  ...['node_modules', '.git', '.next', 'dist', 'build', 'out', '.turbo', 'coverage', '.vercel'],
+  'node_modules',
+  '.git',
+  '.next',
+  'dist',
+  'build',
+  'out',
+  '.turbo',
+  'coverage',
+  '.vercel',
 ]);
 const CODE_EXTENSIONS = ['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.py'];
 /** What an agent app does stands in its instructions. */

@@ -25,7 +25,9 @@ export function readVerifyToolResult(text: string | null | undefined): VerifyToo
   const rows = checks.map(readCheck);
   if (!rows.every((row) => row !== undefined)) return undefined;
   return {
-    ...{ ok, ran, checks: rows },
+    ok,
+    ran,
+    checks: rows,
     ...(unverifiable === true && { unverifiable }),
     ...(typeof note === 'string' && note.trim() && { note: note.trim() }),
   };
@@ -36,7 +38,9 @@ function readCheck(row: unknown): VerifyToolResult['checks'][number] | undefined
   const { name, ok } = row;
   const output = !ok && typeof row.output === 'string' ? endOf(row.output.trim()) : '';
   return {
-    ...{ name, ok, exitCode: typeof row.exitCode === 'number' ? row.exitCode : ok ? 0 : 1 },
+    name,
+    ok,
+    exitCode: typeof row.exitCode === 'number' ? row.exitCode : ok ? 0 : 1,
     ...(output && { output }),
   };
 }

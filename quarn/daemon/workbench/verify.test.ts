@@ -80,7 +80,9 @@ test('names the app that fails, keeps the end of what it said, and tells unprove
   lay(scripts({ build: 'exit 1' }), 'node_modules/left');
   const result = await runVerify(folder);
   expect(result).toMatchObject({
-    ...{ ok: false, ran: true, cwd: folder },
+    ok: false,
+    ran: true,
+    cwd: folder,
     checks: [
       { name: 'api: lint', ok: true, exitCode: 0, output: expect.stringMatching(/undefined$/) },
       { name: 'web: build', ok: false, exitCode: 1, output: expect.stringContaining('Node.js') },
@@ -134,7 +136,10 @@ def pay(): ...`,
 };
 const route = (path: string, method?: string): StaticCheck => ({ rule: 'route-exists', path, method });
 const grep = (pattern: string, include?: string, mustMatch = false): StaticCheck => ({
-  ...{ rule: 'grep', pattern, include, mustMatch },
+  rule: 'grep',
+  pattern,
+  include,
+  mustMatch,
 });
 
 test('believes of an app’s code only what it sees', () => {
@@ -143,9 +148,14 @@ test('believes of an app’s code only what it sees', () => {
     { rule: 'file-exists', path: 'main.py' },
     { rule: 'package-dep', name: 'vitest' },
     { rule: 'env-read', keys: ['PORT', 'SECRET', 'DATABASE_URL', 'API_KEY'] },
-    ...[route('/health', 'get'), route('/hook', 'POST'), route('/users', 'GET'), route('/cart')],
-    ...[route('/menu', 'GET'), route('/pay', 'POST')],
-    ...[grep('postgres://', '**/*.{ts,js}'), grep('TONE', undefined, true)],
+    route('/health', 'get'),
+    route('/hook', 'POST'),
+    route('/users', 'GET'),
+    route('/cart'),
+    route('/menu', 'GET'),
+    route('/pay', 'POST'),
+    grep('postgres://', '**/*.{ts,js}'),
+    grep('TONE', undefined, true),
   ];
   for (const check of passes)
     expect([check, runStaticCheck(folder, check)]).toMatchObject([check, { ok: true }]);
@@ -202,7 +212,9 @@ test('checks the code before it asks the deployed app, which may not be there ye
     },
   ];
   expect(await runManifestVerify(folder, specs)).toMatchObject({
-    ...{ ok: true, ran: true, note: "2 live probe(s) skipped — the app isn't deployed yet." },
+    ok: true,
+    ran: true,
+    note: "2 live probe(s) skipped — the app isn't deployed yet.",
     checks: [{ id: 'cron', kind: 'static', command: 'static:file-exists' }],
   });
   expect((await runManifestVerify(folder, specs, { deployUrl })).checks).toMatchObject([
@@ -220,7 +232,11 @@ test('checks the code before it asks the deployed app, which may not be there ye
 test('reads the verdict out of what an agent’s own checks printed, whole or not at all', () => {
   const row = (name: string, ok: boolean, output: string) => ({ name, ok, exitCode: ok ? 0 : 2, output });
   const result = {
-    ...{ ok: false, ran: true, cwd: '/shop', unverifiable: false, note: ' ' },
+    ok: false,
+    ran: true,
+    cwd: '/shop',
+    unverifiable: false,
+    note: ' ',
     checks: [
       row('lint', true, 'x'.repeat(9_000)),
       row('build', false, `Banner\n${'y'.repeat(4_000)}\nIt broke\n`),
@@ -229,7 +245,8 @@ test('reads the verdict out of what an agent’s own checks printed, whole or no
   const printed = `$ brimlet verify --json\n${JSON.stringify({ ok: true, data: result })}\nexit 1`;
   const reading = readVerifyToolResult(printed);
   expect(reading).toEqual({
-    ...{ ok: false, ran: true },
+    ok: false,
+    ran: true,
     checks: [
       { name: 'lint', ok: true, exitCode: 0 },
       { name: 'build', ok: false, exitCode: 2, output: expect.stringMatching(/^…y+\nIt broke$/) },

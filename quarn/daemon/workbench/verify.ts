@@ -23,7 +23,10 @@ const NO_CHECKS =
   "This project has no checks I can run, so I can't prove the change works. Add a test, lint or build script and I'll run it every time.";
 
 export const noFolder = (cwd: string): VerifyResult => ({
-  ...{ ok: false, cwd, checks: [], ran: false },
+  ok: false,
+  cwd,
+  checks: [],
+  ran: false,
   note: 'Working directory not found.',
 });
 
@@ -85,7 +88,12 @@ export async function runCheck(
   const startedAt = Date.now();
   let printed = '';
   const { ok, code, timedOut, error } = await execCommandLine(command, {
-    ...{ cwd: folder, env, signal, timeoutMs: CHECK_TIMEOUT_MS, maxChars: MAX_OUTPUT, keep: 'tail' },
+    cwd: folder,
+    env,
+    signal,
+    timeoutMs: CHECK_TIMEOUT_MS,
+    maxChars: MAX_OUTPUT,
+    keep: 'tail',
     onOutput: (text) => {
       printed = (printed + text).slice(-MAX_OUTPUT);
     },
@@ -94,7 +102,9 @@ export async function runCheck(
   // Such as a server that its tests have started.
   await endLeftovers(mark);
   return {
-    ...{ name, command, ok },
+    name,
+    command,
+    ok,
     exitCode: timedOut ? 124 : (code ?? -1),
     durationMs,
     output: error ? error.message : timedOut ? `${printed}\n[verify] timed out` : printed.trim(),

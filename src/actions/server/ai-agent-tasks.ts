@@ -36,7 +36,11 @@ export async function getTaskHeads(
 ): Promise<TaskHead[]> {
   const tasks = await getAiAgentTasksByProjectId(projectId, true, { ...page, sort: 'desc' });
   return tasks.map(({ id, name, task, status, created_at, trigger_id }) => ({
-    ...{ id, name, status, created_at, trigger_id },
+    id,
+    name,
+    status,
+    created_at,
+    trigger_id,
     task: wordsOfPrompt(task).slice(0, 300),
   }));
 }

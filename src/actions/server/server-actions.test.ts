@@ -114,7 +114,8 @@ test('an answer is recorded first, and only the agent that waits gets its secret
   expect(fetch).toHaveBeenCalledTimes(3);
   status = 409;
   expect(await answer('https://wait.test/w', 'token')).toMatchObject({
-    ...{ isConflict: true, updatedStep: { id: 's' } },
+    isConflict: true,
+    updatedStep: { id: 's' },
   });
   expect(fetch).toHaveBeenCalledTimes(4);
 });

@@ -12,7 +12,11 @@ const tool = (name: string, description: string | null = null) => ({ name, descr
 const channel = (id: string, builtIn = false) => ({ id, route: `/${id}`, builtIn });
 const shape = (fields: Partial<AgentShape>) =>
   ({
-    ...{ scaffolded: true, purpose: null, instructionWords: 50, tools: [], skills: [] },
+    scaffolded: true,
+    purpose: null,
+    instructionWords: 50,
+    tools: [],
+    skills: [],
     channels: [channel('qel', true)],
     ...fields,
   }) as unknown as AgentShape;
@@ -33,6 +37,9 @@ test('an agent app says where it answers and what it can do', () => {
     [inside, open, shape({ tools, instructionWords: 0 }), shape({ scaffolded: false })].map(agentTone),
   ).toEqual(['attention', 'passed', 'failed', 'idle']);
   expect(['cancel_order', 'lookupOrder', 'findPeople', 'weather'].map(toolIconKey)).toEqual([
-    ...['undo', 'package', 'search', 'generic'],
+    'undo',
+    'package',
+    'search',
+    'generic',
   ]);
 });

@@ -47,7 +47,11 @@ export function LocalAgentSetupDialog({
       ) : resolved ? (
         <AgentSetupSteps
           key={chosen}
-          {...{ agent: chosen, asDefault, free, busy, refresh }}
+          agent={chosen}
+          asDefault={asDefault}
+          free={free}
+          busy={busy}
+          refresh={refresh}
           found={get(chosen)}
           onBusy={setBusy}
           onBack={agent ? undefined : () => setChosen(undefined)}

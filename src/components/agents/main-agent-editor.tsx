@@ -37,7 +37,9 @@ export function MainAgentEditor({ team, presenceOf, standsIn, installed, onChang
   const card = (agent: RoleAgent, active: boolean, onChoose: () => void) => (
     <CliOptionCard
       key={agent}
-      {...{ agent, active, usage }}
+      agent={agent}
+      active={active}
+      usage={usage}
       presence={presenceOf(agent)}
       onChoose={() => active || onChoose()}
       onLogIn={() => onLogIn(agent)}

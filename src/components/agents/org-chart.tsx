@@ -119,7 +119,9 @@ export function AgentsPage() {
           <div ref={editor} tabIndex={-1} className={cn(COLUMN, 'mt-6 scroll-mt-20 outline-none')}>
             <hr className="mb-6" />
             <MainAgentEditor
-              {...{ team, presenceOf, installed }}
+              team={team}
+              presenceOf={presenceOf}
+              installed={installed}
               standsIn={state.standsIn}
               onChange={change}
               onLogIn={setUp}
@@ -131,7 +133,8 @@ export function AgentsPage() {
         <RoleSettingsDialog
           named
           member={{ ...role, known: Boolean(roleMeta(role.role)) }}
-          {...{ projectId, installed }}
+          projectId={projectId}
+          installed={installed}
           onChange={({ known: _, ...changes }) => changeRole(role.id, changes)}
           onClose={() => setOpen(null)}
         />

@@ -72,7 +72,10 @@ export function useOwnTeam() {
       setChanged(next);
       left = { stored: JSON.stringify(config), team: next };
     },
-    ...{ save, saving, message, error },
+    save,
+    saving,
+    message,
+    error,
   };
 }
 

@@ -211,7 +211,7 @@ export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?
         <>
           <div className="grid gap-x-8 gap-y-5 lg:grid-cols-2">
             {SECTIONS.map((section) => (
-              <Capabilities key={section.title} {...{ section, onAsk }} items={section.items(data)} />
+              <Capabilities key={section.title} section={section} onAsk={onAsk} items={section.items(data)} />
             ))}
           </div>
           <Capabilities section={TESTS} items={TESTS.items(data)} onAsk={onAsk}>
@@ -244,7 +244,9 @@ function Capabilities({
   return (
     <CapabilitySection
       icon={<Icon aria-hidden="true" />}
-      {...{ title, hint, empty }}
+      title={title}
+      hint={hint}
+      empty={empty}
       hasItems={items.length > 0}
     >
       {items.length > 0 ? (

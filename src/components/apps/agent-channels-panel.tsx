@@ -108,7 +108,8 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
         {channels.map((channel) => (
           <ChannelCard
             key={channel.channelId}
-            {...{ app, channel }}
+            app={app}
+            channel={channel}
             open={open === channel.channelId}
             onToggle={() => setOpen(open === channel.channelId ? null : channel.channelId)}
             onChanged={attached.reload}
@@ -189,7 +190,9 @@ function ChannelCard({
       {open ? (
         <div id={id} className="border-t p-3.5">
           <ChannelSetup
-            {...{ appId: app.id, channelId, onChanged }}
+            appId={app.id}
+            channelId={channelId}
+            onChanged={onChanged}
             deployUrl={resolveAppIframeUrl(app, 'production') ?? resolveAppIframeUrl(app, 'preview')}
           />
         </div>

@@ -37,8 +37,15 @@ export interface NewAppChoice {
 }
 
 export const APP_TYPE_ORDER = [
-  ...['web', 'mobile', 'ai-agent', 'api-hono', 'worker'],
-  ...['cron', 'api-python', 'python-script-flow', 'desktop'],
+  'web',
+  'mobile',
+  'ai-agent',
+  'api-hono',
+  'worker',
+  'cron',
+  'api-python',
+  'python-script-flow',
+  'desktop',
 ];
 
 /** What Brimlet can make today, whatever the cloud offers. */
@@ -55,8 +62,14 @@ const BUILT_IN: OfferedAppType[] = APP_TYPE_ORDER.map((id) => {
   const { type, framework } = STACKS[id] ?? { type: id, framework: '' };
   const { label, live } = appTypeMeta(type, framework);
   return {
-    ...{ id, type, framework, label, deployable: live, creatable: true },
-    ...{ deployTarget: null, scaffoldHint: '' },
+    id,
+    type,
+    framework,
+    label,
+    deployable: live,
+    creatable: true,
+    deployTarget: null,
+    scaffoldHint: '',
     previewKind: id === 'web' ? 'url' : id === 'ai-agent' ? 'chat' : 'none',
   };
 });
@@ -85,7 +98,12 @@ export function newAppChoices(
       const manifest = manifests.find((entry) => entry.id === id);
       const usual = id === 'web' ? WEB : { description: '', outcomes: [] };
       return {
-        ...{ type, stackId: id, framework, label, experimental, manifestId: manifest?.id },
+        type,
+        stackId: id,
+        framework,
+        label,
+        experimental,
+        manifestId: manifest?.id,
         description: manifest?.description || usual.description,
         examples: (manifest?.outcomes ?? usual.outcomes).slice(0, 3),
       };

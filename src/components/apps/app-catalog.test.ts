@@ -2,8 +2,15 @@ import { expect, test } from 'vitest';
 import { appCatalog, newAppChoices, type OfferedAppType } from './app-catalog.pure';
 
 const offer = (id: string, type = id, creatable = true): OfferedAppType => ({
-  ...{ id, type, creatable, label: id, framework: '', deployable: true },
-  ...{ deployTarget: null, previewKind: 'none', scaffoldHint: '' },
+  id,
+  type,
+  creatable,
+  label: id,
+  framework: '',
+  deployable: true,
+  deployTarget: null,
+  previewKind: 'none',
+  scaffoldHint: '',
 });
 const offered = (types: OfferedAppType[]) =>
   newAppChoices(appCatalog(types), []).map(({ stackId }) => stackId);

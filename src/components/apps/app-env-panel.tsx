@@ -28,7 +28,12 @@ import { type Notice, NoticeLine, refusalNotice } from './notice-line';
 
 const HIDDEN = '••••••••';
 const NEW: EnvVariable = {
-  ...{ key: '', value: '', previewValue: '', hasPreviewOverride: false, isSecret: true, description: '' },
+  key: '',
+  value: '',
+  previewValue: '',
+  hasPreviewOverride: false,
+  isSecret: true,
+  description: '',
 };
 
 /** The keys and settings with which a published app runs. A value shows only once its owner has allowed it. */
@@ -99,7 +104,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const takeOver = async () => {
     const body = { webAppId, projectId };
     const reply = await ask<{ pulled: number; restarted: boolean }>('here', {
-      ...{ path: '/app-env/pull', method: 'POST', body },
+      path: '/app-env/pull',
+      method: 'POST',
+      body,
     });
     if (!reply.ok) return;
     const { pulled = 0, restarted = false } = reply.data ?? {};

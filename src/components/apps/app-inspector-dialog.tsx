@@ -56,7 +56,9 @@ export function AppInspectorDialog({
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }) {
-  return open && appId ? <Inspector {...{ appId, projectId }} onClose={() => onOpenChange(false)} /> : null;
+  return open && appId ? (
+    <Inspector appId={appId} projectId={projectId} onClose={() => onOpenChange(false)} />
+  ) : null;
 }
 
 function Inspector({ appId, projectId, onClose }: { appId: string; projectId: string; onClose: () => void }) {
@@ -92,7 +94,7 @@ function Inspector({ appId, projectId, onClose }: { appId: string; projectId: st
         <div className="flex h-[min(30rem,60vh)] flex-col gap-4">
           <SegmentedTabs size="sm" label="About the app" value={part} onChange={setPart} options={OPTIONS} />
           <div className="min-h-0 flex-1 overflow-y-auto">
-            <Part {...{ projectId, appId, app }} />
+            <Part projectId={projectId} appId={appId} app={app} />
           </div>
         </div>
       ) : error ? (

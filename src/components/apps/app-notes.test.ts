@@ -4,7 +4,9 @@ import { notesOnApp } from './app-notes.pure';
 
 const row = (id: string, minute: number, ...apps: string[]): ProjectTask =>
   readProjectTask({
-    ...{ id, title: id, status: 'ready' },
+    id,
+    title: id,
+    status: 'ready',
     updated_at: minute ? `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z` : undefined,
     targets: apps.map((appId) => ({ kind: 'app', appId })),
   })!;

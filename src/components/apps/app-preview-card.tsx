@@ -25,14 +25,14 @@ export function AppPreviewCard({
   const { label, accent } = appTypeMeta(type, framework);
   return (
     <div className={cn('min-w-0 overflow-hidden rounded-lg border bg-raised', className)}>
-      <AppThumbnail {...{ app, allowLive }} className="aspect-16/10 w-full rounded-none border-0" />
+      <AppThumbnail app={app} allowLive={allowLive} className="aspect-16/10 w-full rounded-none border-0" />
       <div className="flex h-10 items-center gap-2 border-t px-2.5">
         <span
           title={label}
           className="grid size-5 shrink-0 place-items-center rounded-sm"
           style={{ background: accent.tint }}
         >
-          <AppTypeIcon {...{ type, framework }} size={12} />
+          <AppTypeIcon type={type} framework={framework} size={12} />
         </span>
         <span className="min-w-0 flex-1 truncate font-medium">{nameOf(app)}</span>
         <span className="shrink-0 text-faint text-xs">{timeAgo(updatedAt)}</span>
@@ -66,7 +66,8 @@ export function AppCard({
       </AppPreviewCard>
       <button
         type="button"
-        {...{ title, 'aria-label': title }}
+        title={title}
+        aria-label={title}
         onClick={onSelect}
         className="bm-focus absolute inset-0 rounded-lg"
       />

@@ -48,7 +48,10 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1">
         <StudioPreview
-          {...{ projectId, app, folder, code }}
+          projectId={projectId}
+          app={app}
+          folder={folder}
+          code={code}
           area="release"
           deployments={null}
           quiet={false}

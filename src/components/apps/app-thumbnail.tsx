@@ -19,7 +19,7 @@ interface AppThumbnailProps {
 export function AppThumbnail({ app, allowLive, className }: AppThumbnailProps) {
   const { name, type, framework, projectId, screenshotUrl } = app;
   if (allowLive && projectId && hasSummary(type)) {
-    return <Summary {...{ app, projectId, className }} />;
+    return <Summary app={app} projectId={projectId} className={className} />;
   }
   const address = appServesAPage(type) ? resolveAppIframeUrl(app) : undefined;
   return (
@@ -27,7 +27,10 @@ export function AppThumbnail({ app, allowLive, className }: AppThumbnailProps) {
       imageUrl={screenshotUrl}
       address={allowLive ? address : null}
       hint={address ? undefined : pictureHint(app)}
-      {...{ name, type, framework, className }}
+      name={name}
+      type={type}
+      framework={framework}
+      className={className}
     />
   );
 }

@@ -122,7 +122,7 @@ function AppRow({
       </td>
       {/* Above what opens the app. */}
       <td className="relative z-1 pr-3 text-right">
-        <AppManageMenu {...{ app, folder, onChanged }} />
+        <AppManageMenu app={app} folder={folder} onChanged={onChanged} />
       </td>
     </tr>
   );

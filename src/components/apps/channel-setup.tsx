@@ -66,9 +66,14 @@ export function ChannelSetup({
   }
   return (
     <div className="space-y-4">
-      {env.length > 0 ? <CredentialForm {...{ appId, channelId }} fields={env} onSaved={changed} /> : null}
+      {env.length > 0 ? (
+        <CredentialForm appId={appId} channelId={channelId} fields={env} onSaved={changed} />
+      ) : null}
       <ChannelSetupSteps
-        {...{ appId, channelId, steps, deployUrl }}
+        appId={appId}
+        channelId={channelId}
+        steps={steps}
+        deployUrl={deployUrl}
         hasDeployUrl={Boolean(deployUrl)}
         onChanged={changed}
       />

@@ -79,7 +79,8 @@ export function NewAppDialog({
   if (current && refused === null) {
     return (
       <AppInTheMaking
-        {...{ name, onClose }}
+        name={name}
+        onClose={onClose}
         progress={current}
         withRequest={request.trim() !== ''}
         onRetry={confirm}

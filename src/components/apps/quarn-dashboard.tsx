@@ -158,9 +158,9 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
             />
           </div>
         ) : null}
-        {OfProject ? <OfProject {...{ projectId, onNewApp }} /> : null}
+        {OfProject ? <OfProject projectId={projectId} onNewApp={onNewApp} /> : null}
         {OfApp && app ? <OfApp key={app.id} projectId={projectId} app={app} /> : null}
-        {OfApp && !app ? <NoApps {...{ projectId, onNewApp }} /> : null}
+        {OfApp && !app ? <NoApps projectId={projectId} onNewApp={onNewApp} /> : null}
       </TabsContent>
       {/* Here, because what offers it goes as soon as there is an app, also one whose code is still to come. */}
       {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
@@ -213,9 +213,9 @@ function Overview({ projectId, onNewApp }: ProjectSectionProps) {
           />
         </section>
       ) : (
-        <NoApps {...{ projectId, onNewApp }} />
+        <NoApps projectId={projectId} onNewApp={onNewApp} />
       )}
-      <AskForChange {...{ projectId, apps }} />
+      <AskForChange projectId={projectId} apps={apps} />
       <section aria-label="In the cloud">
         <h2 className="mb-2 font-medium text-faint text-xs">In the cloud</h2>
         <div className="grid gap-4 lg:grid-cols-2">

@@ -53,7 +53,10 @@ async function begin(
   const isLocal = isLocalAgentModel(model);
   const agentId = (isLocal && localAgentIdFromModel(model)) || agent;
   const sent = await sendToChannel(call, {
-    ...{ to: 'channel', projectId, channelId: channel.id, content },
+    to: 'channel',
+    projectId,
+    channelId: channel.id,
+    content,
     mentions: [
       ...(app ? [{ type: 'app', label: app.name?.trim() || 'App', value: app.id }] : []),
       ...mentions,

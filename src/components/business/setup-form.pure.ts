@@ -16,8 +16,14 @@ export interface SetupForm {
 }
 
 export const EMPTY_SETUP: SetupForm = {
-  ...{ business_type: '', business_subtype: '', display_name: '', currency: 'usd' },
-  ...{ flags: {}, touched: false, profile: {}, colors: {} },
+  business_type: '',
+  business_subtype: '',
+  display_name: '',
+  currency: 'usd',
+  flags: {},
+  touched: false,
+  profile: {},
+  colors: {},
 };
 
 export function chooseType(form: SetupForm, business_type: string): SetupForm {

@@ -14,7 +14,10 @@ test('a type brings its usual capabilities until the user has chosen some', () =
   expect(chooseType(own, 'retail').business_subtype).toBe('books');
   expect(chooseType(own, 'digital').business_subtype).toBe('');
   expect(configBody({ ...own, business_subtype: ' ' })).toMatchObject({
-    ...{ business_type: 'retail', business_subtype: null, has_tipping: true, has_waitlist: false },
+    business_type: 'retail',
+    business_subtype: null,
+    has_tipping: true,
+    has_waitlist: false,
   });
 });
 

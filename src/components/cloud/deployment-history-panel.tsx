@@ -120,7 +120,9 @@ export function DeploymentHistoryPanel({
           {rows.map((row) => (
             <DeploymentEntry
               key={row.id}
-              {...{ row, advanced, asking }}
+              row={row}
+              advanced={advanced}
+              asking={asking}
               url={urlOf(row)}
               onOpen={() => setOpenId(row.id)}
               onMakeLive={() => makeLive({ webAppId: row.web_app_id!, version: row.version })}
@@ -135,7 +137,8 @@ export function DeploymentHistoryPanel({
       {open ? (
         <DeploymentDialog
           key={open.id}
-          {...{ projectId, advanced }}
+          projectId={projectId}
+          advanced={advanced}
           row={open}
           url={urlOf(open)}
           onClose={() => setOpenId(null)}

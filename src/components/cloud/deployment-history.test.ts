@@ -3,7 +3,11 @@ import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
 import { historyRows, latestNews } from './deployment-history.pure';
 
 const row = (id: string, more: Partial<DeploymentRow> = {}): DeploymentRow => ({
-  ...{ id, version: 1, environment: 'production', status: 'ready', web_app_id: 'shop' },
+  id,
+  version: 1,
+  environment: 'production',
+  status: 'ready',
+  web_app_id: 'shop',
   ...more,
 });
 
@@ -20,8 +24,14 @@ test('one version of each app is live; every other one that was ready can go liv
   ];
   const told = historyRows(rows).map(({ state, canGoLive }) => `${state.word}${canGoLive ? ' →' : ''}`);
   expect(told).toEqual([
-    ...['Building…', 'On the test site →', 'Failed', 'Live', 'Earlier version', 'Earlier version →'],
-    ...['Live', 'Earlier version'],
+    'Building…',
+    'On the test site →',
+    'Failed',
+    'Live',
+    'Earlier version',
+    'Earlier version →',
+    'Live',
+    'Earlier version',
   ]);
   // A list of previews is judged by what is published.
   const previews = rows.filter(({ environment }) => environment === 'preview');

@@ -26,12 +26,19 @@ test('a last run is told by its age and outcome', () => {
 
 test('a plan is summed up by what needs its owner first', () => {
   const entry = (more: Partial<ScheduleEntry>): ScheduleEntry => ({
-    ...{ path: '/api/report', expression: '0 7 * * *', description: 'Daily at 07:00 UTC', valid: true },
-    ...{ next: ['2026-03-02T07:00:00.000Z'], source: 'vercel.json' },
+    path: '/api/report',
+    expression: '0 7 * * *',
+    description: 'Daily at 07:00 UTC',
+    valid: true,
+    next: ['2026-03-02T07:00:00.000Z'],
+    source: 'vercel.json',
     ...more,
   });
   const plan = (...entries: ScheduleEntry[]): SchedulePlan => ({
-    ...{ entries, configured: null, mismatch: false, notes: [] },
+    entries,
+    configured: null,
+    mismatch: false,
+    notes: [],
   });
   const broken = entry({ valid: false, next: [] });
   const earlier = entry({ next: ['2026-03-01T13:00:00.000Z'] });

@@ -63,7 +63,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
         <>
           <ul className="mt-1 divide-y">
             {data.vars.map(({ key, value, file }) => (
-              <Variable key={key} name={key} {...{ value, file }} onRemove={() => setRemoving(key)} />
+              <Variable key={key} name={key} value={value} file={file} onRemove={() => setRemoving(key)} />
             ))}
           </ul>
           <NewVariable onSave={save} />

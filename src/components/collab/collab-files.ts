@@ -39,8 +39,15 @@ export function useOpenCollabFile() {
     const id = crypto.randomUUID();
     const absolutePath = joinPath(rootPath, relativePath);
     addOpenFile({
-      ...{ id, relativePath, absolutePath, content: '', savedContent: '', language: '' },
-      ...{ isDirty: false, isLoading: true, fileType: getFilePreviewType(fileNameOf(relativePath)) },
+      id,
+      relativePath,
+      absolutePath,
+      content: '',
+      savedContent: '',
+      language: '',
+      isDirty: false,
+      isLoading: true,
+      fileType: getFilePreviewType(fileNameOf(relativePath)),
     });
     openFileInPanel(id);
     try {

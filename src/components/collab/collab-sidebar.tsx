@@ -47,7 +47,10 @@ function OpenFolder({ rootPath }: { rootPath: string }) {
   };
   return (
     <FolderTree
-      {...{ rootPath, tree, listing, selectedPath }}
+      rootPath={rootPath}
+      tree={tree}
+      listing={listing}
+      selectedPath={selectedPath}
       onOpen={openFile}
       onRename={(from, to) => renameEntry(rootPath, from, to)}
       onDeleted={closeWithin}

@@ -13,8 +13,15 @@ const start = store();
 beforeEach(() => useCollabStore.setState(start, true));
 
 const file = (name: string, content = 'old'): CollabOpenFile => ({
-  ...{ id: name, relativePath: name, absolutePath: `/a/${name}`, content, savedContent: content },
-  ...{ language: '', isDirty: false, isLoading: false, fileType: 'code' },
+  id: name,
+  relativePath: name,
+  absolutePath: `/a/${name}`,
+  content,
+  savedContent: content,
+  language: '',
+  isDirty: false,
+  isLoading: false,
+  fileType: 'code',
 });
 /** A disk with these files, by their paths. */
 function disk(files: Record<string, string>) {

@@ -103,7 +103,11 @@ export function FolderTree({
   };
 
   const actions: TreeActions = {
-    ...{ rootPath, selectedPath, renamingPath, creatingIn, changes },
+    rootPath,
+    selectedPath,
+    renamingPath,
+    creatingIn,
+    changes,
     onSelectFile: (path) => void onOpen(path),
     onContextMenu: (_event, node) => setPointed(node),
     onRenameSubmit: (path, name) => void rename(path, name),

@@ -66,7 +66,8 @@ export function CommandRows({
           ask.id === answering ? (
             <AskAnswerCard
               key={ask.id}
-              {...{ projectId, ask }}
+              projectId={projectId}
+              ask={ask}
               onAnswered={reload}
               className="rounded-lg border"
               takesFocus
@@ -74,7 +75,10 @@ export function CommandRows({
           ) : (
             <AskRow
               key={ask.id}
-              {...{ ask, call, surface, variant }}
+              ask={ask}
+              call={call}
+              surface={surface}
+              variant={variant}
               onAnswered={reload}
               onOpen={() => onOpenAsk(ask)}
             />
@@ -83,7 +87,10 @@ export function CommandRows({
         {data?.attention.map((item) => (
           <TaskAttentionRow
             key={item.id}
-            {...{ item, projectId, surface, variant }}
+            item={item}
+            projectId={projectId}
+            surface={surface}
+            variant={variant}
             onChanged={reload}
             routing={routing === item.taskId}
             onOpen={() => onOpenWork({ ...item, taskTitle: item.title })}
@@ -94,7 +101,9 @@ export function CommandRows({
         {sessions.map((session) => (
           <SessionRow
             key={session.runKey}
-            {...{ session, now, variant }}
+            session={session}
+            now={now}
+            variant={variant}
             stopping={stopping === session.runKey}
             onOpen={() => onOpenWork(session)}
             onStop={() => onStop(session)}
@@ -105,7 +114,8 @@ export function CommandRows({
         {data?.activities.slice(0, MOST_ACTIVITIES).map((activity) => (
           <ActivityRow
             key={activity.id}
-            {...{ activity, variant }}
+            activity={activity}
+            variant={variant}
             onOpen={activity.taskId || activity.appId ? () => onOpenActivity(activity) : undefined}
           />
         ))}
@@ -114,7 +124,10 @@ export function CommandRows({
         {data?.activeTasks.map((task) => (
           <ActiveTaskRow
             key={task.taskId}
-            {...{ task, sessions, projectId, variant }}
+            task={task}
+            sessions={sessions}
+            projectId={projectId}
+            variant={variant}
             canContinue
             onChanged={reload}
             routing={routing === task.taskId}
@@ -126,7 +139,9 @@ export function CommandRows({
         {handedOver.map((item) => (
           <HandoverRow
             key={item.taskId}
-            {...{ item, now, variant }}
+            item={item}
+            now={now}
+            variant={variant}
             onPreview={() => onPreview(item)}
             onOpen={() => onOpenWork({ ...item, taskTitle: item.title })}
           />

@@ -55,7 +55,10 @@ export function CommandDeckPage() {
   if (mode === 'peek' && reviewed) {
     return (
       <DeckReviewPanel
-        {...{ projectId, fill, onHeight, navigate }}
+        projectId={projectId}
+        fill={fill}
+        onHeight={onHeight}
+        navigate={navigate}
         item={reviewed}
         onBack={() => void desktopApi()?.deckSetMode('deck')}
         onClose={hide}
@@ -65,7 +68,13 @@ export function CommandDeckPage() {
   return (
     <DeckPanel
       key={projectId}
-      {...{ projectId, projectName, view, layout, fill, onHeight, navigate }}
+      projectId={projectId}
+      projectName={projectName}
+      view={view}
+      layout={layout}
+      fill={fill}
+      onHeight={onHeight}
+      navigate={navigate}
       onView={setView}
       onLayout={changeLayout}
       onReview={(item) => {

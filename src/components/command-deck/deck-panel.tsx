@@ -129,17 +129,34 @@ export function DeckPanel({
           onAction={() =>
             guidance.target &&
             actOnGuidance(data, guidance.target, {
-              ...{ retry: reload, openAsk, openActivity, openWork },
+              retry: reload,
+              openAsk,
+              openActivity,
+              openWork,
               prompt: () => ask(''),
             })
           }
         />
-        <DeckOverview feed={data} decisions={requests.length} {...{ sessions, now, onView }} onSuggest={ask}>
+        <DeckOverview
+          feed={data}
+          decisions={requests.length}
+          sessions={sessions}
+          now={now}
+          onView={onView}
+          onSuggest={ask}
+        >
           {projectId ? (
             <CommandRows
               variant="deck"
               surface="deck"
-              {...{ projectId, data, sessions, now, reload, routing, stopping, answering }}
+              projectId={projectId}
+              data={data}
+              sessions={sessions}
+              now={now}
+              reload={reload}
+              routing={routing}
+              stopping={stopping}
+              answering={answering}
               decisions={
                 requests.length > 0 ? <ApprovalPrompts requests={requests} respond={respond} /> : null
               }
@@ -179,7 +196,9 @@ export function DeckPanel({
   return (
     <DeckSheet
       label="Command center"
-      {...{ fill, list, onHeight }}
+      fill={fill}
+      list={list}
+      onHeight={onHeight}
       onEscape={onHide}
       header={
         <header className="shrink-0 border-b">

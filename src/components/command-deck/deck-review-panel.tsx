@@ -38,7 +38,9 @@ export function DeckReviewPanel({
   return (
     <DeckSheet
       label={`Preview of ${title}`}
-      {...{ fill, list, onHeight }}
+      fill={fill}
+      list={list}
+      onHeight={onHeight}
       onEscape={onBack}
       header={
         <header className="drag shrink-0 border-b px-3 py-2.5">

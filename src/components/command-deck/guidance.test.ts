@@ -85,8 +85,11 @@ test('the status card leads to what it names, and nowhere once that has gone', (
       feed,
       { kind, id },
       {
-        ...{ retry: note('retry'), prompt: note('prompt'), openAsk: note('ask') },
-        ...{ openActivity: note('activity'), openWork: note('work') },
+        retry: note('retry'),
+        prompt: note('prompt'),
+        openAsk: note('ask'),
+        openActivity: note('activity'),
+        openWork: note('work'),
       },
     );
   act('ask', 'answered');

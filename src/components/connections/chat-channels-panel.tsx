@@ -56,7 +56,8 @@ export function ChatChannelsPanel({ projectId }: { projectId: string }) {
             .map((provider) => (
               <ProviderRow
                 key={provider.id}
-                {...{ path, provider }}
+                path={path}
+                provider={provider}
                 onConnect={() => setConnecting(provider)}
                 onRemove={() => setRemoving(provider)}
               />
@@ -66,7 +67,8 @@ export function ChatChannelsPanel({ projectId }: { projectId: string }) {
       <PanelCaption>All agents of this project write from these accounts.</PanelCaption>
       {connecting ? (
         <ConnectDialog
-          {...{ path, provider: connecting }}
+          path={path}
+          provider={connecting}
           onClose={() => setConnecting(null)}
           onConnected={reload}
         />
@@ -184,7 +186,9 @@ function ConnectDialog({
       <CredentialInputForm
         toolkit={name}
         expectedInputFields={credentials.map(({ key, label, secret }) => ({
-          ...{ name: key, displayName: label, required: true },
+          name: key,
+          displayName: label,
+          required: true,
           type: secret ? 'password' : 'string',
         }))}
         isLoading={busy}

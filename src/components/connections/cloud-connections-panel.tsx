@@ -139,7 +139,8 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
             return (
               <ConnectionCard
                 key={connection.id}
-                {...{ connection, toolkit }}
+                connection={connection}
+                toolkit={toolkit}
                 connecting={busy === toolkit.slug}
                 onShowActions={() => setShown(toolkit)}
                 onReconnect={() => connect(toolkit, connection.id)}

@@ -159,7 +159,12 @@ export function ConnectAppDialog({
       ) : (
         // The dialog keeps its height while one searches.
         <div className="min-h-[27rem]">
-          <AppPicker {...{ projectId, connected, busy }} onPick={({ slug }) => authorize(slug)} />
+          <AppPicker
+            projectId={projectId}
+            connected={connected}
+            busy={busy}
+            onPick={({ slug }) => authorize(slug)}
+          />
         </div>
       )}
     </Modal>

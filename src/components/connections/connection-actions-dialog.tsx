@@ -99,7 +99,13 @@ export function ConnectionActionsDialog({
         ) : (
           <ul className="divide-y rounded-lg border">
             {shown.map((action) => (
-              <ActionCard key={action.name} {...{ action, toolkitSlug, displayName, projectId }} />
+              <ActionCard
+                key={action.name}
+                action={action}
+                toolkitSlug={toolkitSlug}
+                displayName={displayName}
+                projectId={projectId}
+              />
             ))}
           </ul>
         )}

@@ -27,14 +27,26 @@ test('names the first parameters of an action', () => {
 
 test('sends what was filled in, each value as what it is', () => {
   const properties = {
-    ...{ count: { type: 'integer', default: 10 }, max: { type: 'number' }, page: { type: 'integer' } },
-    ...{ html: { type: 'boolean' }, quiet: { type: 'boolean' } },
-    ...{ filter: { type: 'object' }, ids: { type: 'array' }, text: { type: 'string' }, note: {} },
+    count: { type: 'integer', default: 10 },
+    max: { type: 'number' },
+    page: { type: 'integer' },
+    html: { type: 'boolean' },
+    quiet: { type: 'boolean' },
+    filter: { type: 'object' },
+    ids: { type: 'array' },
+    text: { type: 'string' },
+    note: {},
   };
   const form = { page: '2', html: 'true', filter: '{broken', ids: '[1]', note: '' };
   const required = ['count', 'max', 'quiet', 'text'];
   expect(argumentsOf({ properties, required }, form)).toEqual({
-    ...{ count: 10, page: 2, html: true, quiet: false, filter: '{broken', ids: [1], text: '' },
+    count: 10,
+    page: 2,
+    html: true,
+    quiet: false,
+    filter: '{broken',
+    ids: [1],
+    text: '',
   });
 });
 

@@ -10,8 +10,11 @@ import { ConnectionActionsDialog } from './connection-actions-dialog';
 import { statusWord } from './connections.pure';
 
 const TIME = new Intl.DateTimeFormat('en-US', {
-  ...{ month: 'short', day: 'numeric', year: 'numeric' },
-  ...{ hour: '2-digit', minute: '2-digit' },
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
 });
 const timeOf = (value: string | undefined) => (value ? TIME.format(new Date(value)) : '—');
 

@@ -25,7 +25,9 @@ export function TaskConnections({ projectId, disabled }: { projectId?: string; d
         size="icon-xs"
         variant="ghost"
         className="size-7 rounded-full"
-        {...{ disabled, title: more, 'aria-label': more }}
+        disabled={disabled}
+        title={more}
+        aria-label={more}
         onClick={() => setOpen(true)}
       >
         <Plus aria-hidden="true" className="size-4" />
@@ -37,7 +39,9 @@ export function TaskConnections({ projectId, disabled }: { projectId?: string; d
       ) : apps.length > 0 ? (
         <button
           type="button"
-          {...{ disabled, title: words, 'aria-label': words }}
+          disabled={disabled}
+          title={words}
+          aria-label={words}
           onClick={() => setOpen(true)}
           // Where room is short, the last marks give way.
           className="bm-focus flex h-6 min-w-8 shrink-[9] flex-wrap items-center gap-x-1 gap-y-2 overflow-hidden rounded-full border px-2 py-1 text-muted-foreground text-xs hover:bg-accent disabled:opacity-50"

@@ -128,14 +128,18 @@ export function SaveBar({
           ) : (
             <>
               <IconButton
-                {...{ size: 'md', className: SMALL, label: `Undo (${shortcutLabel('Z')})` }}
+                size="md"
+                className={SMALL}
+                label={`Undo (${shortcutLabel('Z')})`}
                 disabled={!canUndo || saving}
                 onClick={onUndo}
               >
                 <Undo2 />
               </IconButton>
               <IconButton
-                {...{ size: 'md', className: SMALL, label: `Redo (${shortcutLabel('Shift+Z')})` }}
+                size="md"
+                className={SMALL}
+                label={`Redo (${shortcutLabel('Shift+Z')})`}
                 disabled={!canRedo || saving}
                 onClick={onRedo}
               >
@@ -209,8 +213,10 @@ function SendOn({
       left.length === 0
         ? { tone: 'ok', message: 'The cloud has your changes too.', reasons: [] }
         : {
-            ...{ tone: 'error', message: 'Your changes are saved here, but couldn’t be sent.' },
-            ...{ reasons: [...reasons], apps: left },
+            tone: 'error',
+            message: 'Your changes are saved here, but couldn’t be sent.',
+            reasons: [...reasons],
+            apps: left,
           },
     );
   };

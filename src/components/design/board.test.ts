@@ -16,12 +16,25 @@ import { describeSelection, parseStyle, pictureOf, stylePatch } from './style-fi
 
 const box = (x: number, y: number, width = 100, height = 100) => ({ x, y, width, height });
 const page = (file: string, more: Partial<DesignPage> = {}): DesignPage => ({
-  ...{ id: file, title: file, file, home: '', syncs: false, path: `/p/${file}`, kind: 'page' },
-  ...{ ...box(0, 0), ...more },
+  id: file,
+  title: file,
+  file,
+  home: '',
+  syncs: false,
+  path: `/p/${file}`,
+  kind: 'page',
+  ...box(0, 0),
+  ...more,
 });
 const element: InspectedNode = {
-  ...{ id: '1.0', tag: 'h1', text: 'Fresh cakes', editableText: true, rect: box(0, 0, 300.4, 40) },
-  ...{ attrs: { class: 'big  bold a b' }, styles: { color: 'red' }, inline: { color: 'red' } },
+  id: '1.0',
+  tag: 'h1',
+  text: 'Fresh cakes',
+  editableText: true,
+  rect: box(0, 0, 300.4, 40),
+  attrs: { class: 'big  bold a b' },
+  styles: { color: 'red' },
+  inline: { color: 'red' },
   path: [
     { id: '1', tag: 'body', label: 'body' },
     { id: '1.0', tag: 'h1', label: 'Fresh cakes' },
@@ -46,7 +59,9 @@ test.each([
 
 test('what a framed page sends is taken within limits, and only in its own shape', () => {
   const nest = (depth: number): object => ({
-    ...{ id: '1', tag: 'div', leaf: false },
+    id: '1',
+    tag: 'div',
+    leaf: false,
     children: depth > 0 ? [nest(depth - 1), { id: 5, tag: 'p' }, null] : [],
   });
   const depthOf = (layer: LayerNode): number => 1 + Math.max(0, ...layer.children.map(depthOf));
@@ -81,7 +96,8 @@ test('a change that is taken back is none, and others are found again in a page 
   const blue = { ...element, inline: { 'font-size': '9px' }, text: 'Old cakes', attrs: { title: 'x' } };
   const change = changeBetween('shop', element, blue)!;
   expect(change.before).toEqual({
-    ...{ styles: { color: 'red', 'font-size': '' }, attrs: { class: element.attrs.class, title: '' } },
+    styles: { color: 'red', 'font-size': '' },
+    attrs: { class: element.attrs.class, title: '' },
     text: 'Fresh cakes',
   });
   const name = { tag: 'h1', label: 'Fresh cakes' };
@@ -112,7 +128,10 @@ test.each<[Partial<EditReport>[], string, string]>([
   [[{}], 'warn', 'Nothing had changed.'],
 ])('%j is told as %s: %s', (reports, tone, message) => {
   const whole = reports.map((report) => ({
-    ...{ file: 'a.html', applied: 0, changed: false, ...report },
+    file: 'a.html',
+    applied: 0,
+    changed: false,
+    ...report,
     refused: (report.refused ?? []).map((reason) => ({ nodeId: '1', reason: String(reason) })),
   }));
   expect(saveStatus(whole)).toMatchObject({ tone, message });
@@ -129,7 +148,8 @@ test('the style as text: only what it says differently is changed', () => {
   const parsed = parseStyle('COLOR: blue ;\n\n--gap: 2px\nbackground: url(a:b)');
   expect(parsed).toEqual({ ok: true, styles: { color: 'blue', '--gap': '2px', background: 'url(a:b)' } });
   expect(stylePatch({ color: 'red', top: '0px', left: '1px' }, { color: 'blue', left: '1px' })).toEqual({
-    ...{ color: 'blue', top: '' },
+    color: 'blue',
+    top: '',
   });
   expect(['a: b\nred', '1x: y', 'top:', ':x'].map((text) => parseStyle(text))).toMatchObject([
     { error: 'Line 2 is not "property: value".' },
@@ -139,7 +159,10 @@ test('the style as text: only what it says differently is changed', () => {
   ]);
   const behind = (image: string) => pictureOf({ ...element, inline: { 'background-image': image } });
   expect(['url("a b.png")', "url('a.png')", 'url(a.png)', 'none'].map(behind)).toEqual([
-    ...['a b.png', 'a.png', 'a.png', ''],
+    'a b.png',
+    'a.png',
+    'a.png',
+    '',
   ]);
   expect(describeSelection(element)).toBe(
     '<h1 class="big bold a">, whose text is "Fresh cakes", inside body, at element path 1.0, currently 300x40',
@@ -165,7 +188,7 @@ test('the board: the view keeps the point under the pointer, pages their opposit
   expect(linkGeometry(box(0, 0), box(0, -900))).toMatchObject({ start: { x: 50, y: 0 }, end: { y: -800 } });
   const ink = [{ id: 'a', color: '#111113', points: [0, 0, 100, 0] }];
   expect([strokesAt(ink, { x: 50, y: 5 }, 6).length, strokesAt(ink, { x: 110, y: 0 }, 6).length]).toEqual([
-    ...[1, 0],
+    1, 0,
   ]);
 });
 
@@ -180,8 +203,11 @@ test('marks are told in words', () => {
     ink: [ink(0), ink(5), ink(800)],
   };
   expect(summariseAnnotations(marks, pages)).toEqual([
-    ...['Home -> Cart (Buy)', 'Note on Cart: Why?', 'Note: Hm'],
-    ...['2 hand-drawn marks on Home', '1 hand-drawn mark on the canvas itself'],
+    'Home -> Cart (Buy)',
+    'Note on Cart: Why?',
+    'Note: Hm',
+    '2 hand-drawn marks on Home',
+    '1 hand-drawn mark on the canvas itself',
   ]);
 });
 

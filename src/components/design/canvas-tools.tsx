@@ -24,23 +24,35 @@ export const MODES: readonly {
   key: string;
 }[] = [
   {
-    ...{ id: 'pan', label: 'Arrange', icon: Move, key: 'v' },
+    id: 'pan',
+    label: 'Arrange',
+    icon: Move,
+    key: 'v',
     hint: 'Drag a screen to move it, the background to pan',
   },
   {
-    ...{ id: 'use', label: 'Use', icon: Play, key: 'u' },
+    id: 'use',
+    label: 'Use',
+    icon: Play,
+    key: 'u',
     hint: 'Press the buttons and follow the links, like a real app',
   },
   {
-    ...{ id: 'inspect', label: 'Edit', icon: SquareMousePointer, key: 'e' },
+    id: 'inspect',
+    label: 'Edit',
+    icon: SquareMousePointer,
+    key: 'e',
     hint: 'Click any element to change how it looks',
   },
   {
-    ...{ id: 'connect', label: 'Connect', icon: ArrowRightLeft, key: 'c' },
+    id: 'connect',
+    label: 'Connect',
+    icon: ArrowRightLeft,
+    key: 'c',
     hint: 'Drag from one screen to another to show where it leads',
   },
-  { ...{ id: 'draw', label: 'Draw', icon: Pencil, key: 'd' }, hint: 'Circle the bit you mean' },
-  { ...{ id: 'note', label: 'Note', icon: StickyNote, key: 'n' }, hint: 'Click to leave a sticky note' },
+  { id: 'draw', label: 'Draw', icon: Pencil, key: 'd', hint: 'Circle the bit you mean' },
+  { id: 'note', label: 'Note', icon: StickyNote, key: 'n', hint: 'Click to leave a sticky note' },
 ];
 
 const BAR = 'flex items-center gap-0.5 rounded-xl bg-raised p-1 shadow-lg';

@@ -77,12 +77,25 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     [show],
   );
   const edits = usePageEdits({
-    ...{ projectId, pages: stored, artboards, mode, frame, unsaved, keepUnsaved },
+    projectId,
+    pages: stored,
+    artboards,
+    mode,
+    frame,
+    unsaved,
+    keepUnsaved,
     onPick: pick,
     readNow: store.readNow,
   });
   const gestures = useGestures({
-    ...{ board: store, pages: stored, marks, view, mode, held, color, erasing },
+    board: store,
+    pages: stored,
+    marks,
+    view,
+    mode,
+    held,
+    color,
+    erasing,
     onPick: setActiveId,
     onEditNote: setEditingNote,
   });
@@ -376,7 +389,10 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               <PagePicker title={active?.title} count={stored.length}>
                 {(close) => (
                   <PageList
-                    {...{ pages: stored, handOvers: handedOver, activeId, creating }}
+                    pages={stored}
+                    handOvers={handedOver}
+                    activeId={activeId}
+                    creating={creating}
                     onPick={(id) => {
                       close();
                       pick(id, true);
@@ -411,7 +427,9 @@ export function DesignSurface({ projectId }: { projectId: string }) {
             <div className="grid grid-cols-[1fr_auto_1fr] items-end gap-3">
               <span />
               <ModeToolbar
-                {...{ mode, color, erasing }}
+                mode={mode}
+                color={color}
+                erasing={erasing}
                 onMode={changeMode}
                 onColor={setColor}
                 onErasing={setErasing}

@@ -45,11 +45,11 @@ export function InspectorPanel({
       inert={disabled}
     >
       <h3 className="px-3 pt-2.5 pb-1.5 font-medium text-xs">Layers</h3>
-      <Layers {...{ tree, truncated, onSelect }} selected={node?.id ?? null} />
+      <Layers tree={tree} truncated={truncated} onSelect={onSelect} selected={node?.id ?? null} />
       <div className="min-h-0 flex-1 overflow-y-auto border-t">
         {node ? (
           <>
-            <ElementHeader {...{ node, onSelect }} />
+            <ElementHeader node={node} onSelect={onSelect} />
             <SegmentedTabs
               label="How to change it"
               size="sm"
@@ -59,12 +59,14 @@ export function InspectorPanel({
               className="mx-3 mb-2.5"
             />
             {tab === 'code' ? (
-              <StyleCode {...{ node, onPatch }} />
+              <StyleCode node={node} onPatch={onPatch} />
             ) : (
               <>
-                {node.editableText ? <ContentField key={`text ${node.id}`} {...{ node, onPatch }} /> : null}
-                <PictureSection {...{ node, onPatch }} tools={pictures} />
-                <StyleFields key={`style ${node.id}`} {...{ tab, node, onPatch }} />
+                {node.editableText ? (
+                  <ContentField key={`text ${node.id}`} node={node} onPatch={onPatch} />
+                ) : null}
+                <PictureSection node={node} onPatch={onPatch} tools={pictures} />
+                <StyleFields key={`style ${node.id}`} tab={tab} node={node} onPatch={onPatch} />
               </>
             )}
           </>

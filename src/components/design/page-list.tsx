@@ -60,7 +60,9 @@ export function PageList({
             page={page}
             handOver={handOvers.get(page.id)}
             active={page.id === activeId}
-            {...{ onPick, onRename, onDelete }}
+            onPick={onPick}
+            onRename={onRename}
+            onDelete={onDelete}
           />
         ))}
       </div>

@@ -64,14 +64,19 @@ export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
   const nodes = useMemo<Screen[]>(() => {
     const places = flowLayout(flow);
     return flow.nodes.map(({ id, label, kind }) => ({
-      ...{ id, type: 'proposalNode', position: places.get(id)! },
+      id,
+      type: 'proposalNode',
+      position: places.get(id)!,
       data: { label, ...(kind && { kind }) },
     }));
   }, [flow]);
   const edges = useMemo<Way[]>(
     () =>
       flow.edges.map(({ source, target, label }, i) => ({
-        ...{ id: `${source}-${target}-${i}`, type: 'proposalEdge', source, target },
+        id: `${source}-${target}-${i}`,
+        type: 'proposalEdge',
+        source,
+        target,
         data: label ? { label } : {},
       })),
     [flow],
@@ -80,10 +85,7 @@ export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
     <div className="h-[380px] overflow-hidden rounded-lg border bg-sunken">
       <svg aria-hidden="true" className="absolute size-0">
         <defs>
-          <marker
-            id="proposal-arrow"
-            {...{ refX: 7, refY: 4, markerWidth: 8, markerHeight: 8, orient: 'auto' }}
-          >
+          <marker id="proposal-arrow" refX={7} refY={4} markerWidth={8} markerHeight={8} orient="auto">
             <path d="M 0 0 L 8 4 L 0 8 Z" fill="var(--bm-text-tertiary)" />
           </marker>
         </defs>

@@ -128,7 +128,12 @@ export interface ProposalScreenDoc {
 
 const words = maybe(isText);
 const docRules = shaped({
-  ...{ version: isNumber, title: isText, summary: words, route: words, file: words, image: words },
+  version: isNumber,
+  title: isText,
+  summary: words,
+  route: words,
+  file: words,
+  image: words,
   viewport: maybe(shaped({ width: isNumber, height: isNumber })),
   sections: maybe(
     listOf(

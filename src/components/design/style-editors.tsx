@@ -25,7 +25,7 @@ export function StyleFields({
     <section key={title} aria-label={title} className="border-t px-3 py-2.5">
       <h4 className="mb-1.5 font-medium text-xs">{title}</h4>
       {fields.map((field) => (
-        <FieldRow key={field.prop} {...{ field, onPatch }} />
+        <FieldRow key={field.prop} field={field} onPatch={onPatch} />
       ))}
     </section>
   ));
@@ -58,7 +58,7 @@ function FieldRow({ field, onPatch }: { field: StyleField; onPatch: OnPatch }) {
         </select>
       ) : (
         <>
-          {kind === 'color' ? <Swatch {...{ label, value }} onPick={set} /> : null}
+          {kind === 'color' ? <Swatch label={label} value={value} onPick={set} /> : null}
           <TextValue id={id} value={value} onCommit={set} />
         </>
       )}

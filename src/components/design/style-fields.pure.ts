@@ -68,8 +68,15 @@ const GROUPS = {
     {
       title: 'Text',
       props: [
-        ...['font-family', 'font-size', 'color', 'font-weight', 'font-style'],
-        ...['text-align', 'line-height', 'letter-spacing', 'text-transform'],
+        'font-family',
+        'font-size',
+        'color',
+        'font-weight',
+        'font-style',
+        'text-align',
+        'line-height',
+        'letter-spacing',
+        'text-transform',
       ],
     },
     { title: 'Appearance' },
@@ -80,8 +87,12 @@ const GROUPS = {
     {
       title: 'Spacing',
       props: [
-        ...['padding-top', 'padding-right', 'padding-bottom', 'padding-left'],
-        ...['margin-top', 'margin-bottom'],
+        'padding-top',
+        'padding-right',
+        'padding-bottom',
+        'padding-left',
+        'margin-top',
+        'margin-bottom',
       ],
     },
     { title: 'Position', props: ['position', 'top', 'left', 'z-index'] },
@@ -100,7 +111,9 @@ export function fieldGroups(tab: 'simple' | 'pro', { styles, inline }: Inspected
     .map(([prop, label, kind]): StyleField => {
       const isChoice = Array.isArray(kind);
       return {
-        ...{ prop, label, kind: isChoice ? 'select' : kind === 'color' ? 'color' : 'text' },
+        prop,
+        label,
+        kind: isChoice ? 'select' : kind === 'color' ? 'color' : 'text',
         ...(isChoice && { options: kind as readonly string[] }),
         value: inline[prop] ?? styles[prop] ?? '',
         overridden: prop in inline,

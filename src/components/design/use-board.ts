@@ -51,7 +51,8 @@ function useReachable() {
   return useCallback(
     <T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> =>
       call<T>(request).catch(() => ({
-        ...{ ok: false, status: 0 },
+        ok: false,
+        status: 0,
         error: { code: 'not_connected', message: 'Brimlet didn’t answer. What you did is still here.' },
       })),
     [call],
@@ -109,7 +110,14 @@ export function useBoard(projectId: string): Board {
     const has = (about: Change['about']) => sent.some((change) => change.about === about);
     if (has('places')) {
       const pages = next.pages.map(({ id, title, file, kind, x, y, width, height }) => ({
-        ...{ id, title, file, kind, x, y, width, height },
+        id,
+        title,
+        file,
+        kind,
+        x,
+        y,
+        width,
+        height,
       }));
       const reply = await call({ path: '/design-pages', method: 'PUT', body: { projectId, pages } });
       if (!reply.ok) return fail(reply.error?.message);
@@ -158,7 +166,8 @@ export function useBoard(projectId: string): Board {
     mark: (make) => change({ about: 'marks', make }),
     createPage: async (title) => {
       const { data, error: failure } = await tell({
-        ...{ method: 'POST', path: '/design-pages/blank' },
+        method: 'POST',
+        path: '/design-pages/blank',
         body: { projectId, ...(title && { title }) },
       });
       if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');

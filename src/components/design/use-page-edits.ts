@@ -96,7 +96,12 @@ export function usePageEdits(options: {
   latest.current = options;
   const { unsaved: initial } = options;
   const state = useRef<Edits>({
-    ...{ trees: {}, selection: null, unsaved: initial, history: NO_HISTORY, saving: false, status: null },
+    trees: {},
+    selection: null,
+    unsaved: initial,
+    history: NO_HISTORY,
+    saving: false,
+    status: null,
   });
   const [shown, show] = useState(state.current);
   const sent = useRef<Sent[]>([]);
@@ -285,7 +290,8 @@ export function usePageEdits(options: {
         const now = await readNow();
         boards.release(dirty.map((page) => now?.pages.find(({ id }) => id === page.id) ?? page));
         update({
-          ...{ saving: false, unsaved: left },
+          saving: false,
+          unsaved: left,
           status: now ? { ...status, apps: appsOf(now, changed) } : status,
           ...(Object.keys(left).length === 0 && { history: NO_HISTORY }),
         });
@@ -303,7 +309,8 @@ export function usePageEdits(options: {
         const { selection, history, unsaved } = state.current;
         const { [pageId]: _, ...left } = unsaved;
         update({
-          ...{ unsaved: left, history: withoutPage(history, pageId) },
+          unsaved: left,
+          history: withoutPage(history, pageId),
           selection: selection?.pageId === pageId ? null : selection,
         });
       },

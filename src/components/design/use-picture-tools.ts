@@ -54,7 +54,9 @@ export function usePictureTools(
         run(async () => {
           const path = `/projects/${encodeURIComponent(projectId)}/images/generate`;
           const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
-            ...{ path, method: 'POST', body: { prompt } },
+            path,
+            method: 'POST',
+            body: { prompt },
           });
           if (!answer.ok) throw new Error(answer.error.message || "Couldn't generate that image.");
           const [image] = answer.data.images;

@@ -51,7 +51,10 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
         tone="surface"
         className="px-3.5 pt-3"
         items={uploads.files.map(({ id, name, type, previewUrl, description, isUploading }) => ({
-          ...{ id, name, note: description, uploading: isUploading },
+          id,
+          name,
+          note: description,
+          uploading: isUploading,
           previewUrl: type.startsWith('image/') ? previewUrl : undefined,
         }))}
         onRemove={uploads.remove}

@@ -43,7 +43,10 @@ test('files of a batch go up one after another; what fails or is taken off leave
 
 test('notifications stand by day, and say no more than there is', () => {
   const at = (day: number, id: string): ChatNotification => ({
-    ...{ id, type: 'task_complete', text: '', read: false },
+    id,
+    type: 'task_complete',
+    text: '',
+    read: false,
     timestamp: new Date(2026, 2, day, 12).toISOString(),
   });
   const days = byDay([at(2, 'a'), at(1, 'b'), at(2, 'c'), at(-1, 'd')], new Date(2026, 2, 2, 0, 5));

@@ -17,7 +17,9 @@ export function useChatNotifications(entries: readonly ThreadEntry[]) {
       if (!news) continue;
       const notification: ChatNotification = {
         ...news,
-        ...{ id: crypto.randomUUID(), timestamp: new Date().toISOString(), read: false },
+        id: crypto.randomUUID(),
+        timestamp: new Date().toISOString(),
+        read: false,
         meta: { stepCount: steps.length, artifactCount: artifacts.length },
       };
       setNotifications((others) => [notification, ...others]);

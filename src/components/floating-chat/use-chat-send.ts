@@ -44,8 +44,10 @@ export function useChatSend(options: ChatSendOptions) {
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
   const local = useLocalAgentSend({
-    ...{ projectId, agentType: agent },
-    ...{ model: localModelFromModel(model), effort: localEffortFromModel(model) },
+    projectId,
+    agentType: agent,
+    model: localModelFromModel(model),
+    effort: localEffortFromModel(model),
   });
   const busy = useRef(false);
   const [problem, setProblem] = useState<{ reason?: string } | null>(null);
@@ -55,7 +57,10 @@ export function useChatSend(options: ChatSendOptions) {
     if (!cwd) throw new Error('Could not set up a local workspace for this project.');
     const files = await Promise.all(
       uploads.files.map(async ({ file, name, url, description }) => ({
-        ...{ type: 'file', label: name, value: (await pathOnThisComputer(file)) ?? url, note: description },
+        type: 'file',
+        label: name,
+        value: (await pathOnThisComputer(file)) ?? url,
+        note: description,
       })),
     );
     const mentions = [...parseMentions(text), ...files];
@@ -70,7 +75,10 @@ export function useChatSend(options: ChatSendOptions) {
 
   const startInCloud = async (text: string, project: string) => {
     const record = cloudTaskRecord({
-      ...{ ...promptOf(text, tags), projectId: project, model, primaryTaskId: primaryTask?.id },
+      ...promptOf(text, tags),
+      projectId: project,
+      model,
+      primaryTaskId: primaryTask?.id,
       files: uploads.files.map(({ url, description, name }) => ({ url, description, name })),
       deviceId: status?.deviceId,
     });

@@ -49,9 +49,13 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
   const upload = async ({ id, file, name, type }: TaskFileUpload) => {
     try {
       const { url } = await uploadImage({
-        ...{ file: (await readAsDataUrl(file)).split(',')[1] ?? '', file_name: name, file_type: type },
-        ...{ prefix: 'project-files', tags: [tag] },
-        ...{ organization_id: organizationId ?? undefined, uploaded_by_user_id: user?.id },
+        file: (await readAsDataUrl(file)).split(',')[1] ?? '',
+        file_name: name,
+        file_type: type,
+        prefix: 'project-files',
+        tags: [tag],
+        organization_id: organizationId ?? undefined,
+        uploaded_by_user_id: user?.id,
       });
       if (!url) throw new Error('The cloud answered without an address.');
       if (!current.current.some((other) => other.id === id)) return;
@@ -72,8 +76,14 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
     async attach(picked) {
       const batch = picked.map(
         ({ file, description }): TaskFileUpload => ({
-          ...{ id: crypto.randomUUID(), name: file.name, type: file.type, file, description },
-          ...{ url: '', previewUrl: URL.createObjectURL(file), isUploading: true },
+          id: crypto.randomUUID(),
+          name: file.name,
+          type: file.type,
+          file,
+          description,
+          url: '',
+          previewUrl: URL.createObjectURL(file),
+          isUploading: true,
         }),
       );
       change([...current.current, ...batch]);

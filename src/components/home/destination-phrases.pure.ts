@@ -5,9 +5,28 @@ import type { WorkDestination } from './work-intent';
 type PhraseTable = readonly (readonly [pattern: RegExp, label: string])[];
 
 const APP_NOUNS = [
-  ...['web\\s?app', 'app', 'application', 'website', 'web\\s?site', 'site', 'landing\\s?page', 'page'],
-  ...['screen', 'portal', 'dashboard', 'platform', 'api', 'endpoint', 'backend', 'frontend', 'bot'],
-  ...['prototype', 'mvp', 'crm', 'storefront', 'checkout'],
+  'web\\s?app',
+  'app',
+  'application',
+  'website',
+  'web\\s?site',
+  'site',
+  'landing\\s?page',
+  'page',
+  'screen',
+  'portal',
+  'dashboard',
+  'platform',
+  'api',
+  'endpoint',
+  'backend',
+  'frontend',
+  'bot',
+  'prototype',
+  'mvp',
+  'crm',
+  'storefront',
+  'checkout',
 ].join('|');
 
 export const BUILD_PHRASES: PhraseTable = [

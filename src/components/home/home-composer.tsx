@@ -100,12 +100,20 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     keepDraft(draft, written);
     const belongs = inferDestination(prompt);
     trackIntentStarted({
-      ...{ destination, prompt_length: prompt.length, has_project: true, from_suggestion: suggested },
-      ...{ routed_by: destination === belongs ? 'brimlet' : 'user', inferred_destination: belongs },
+      destination,
+      prompt_length: prompt.length,
+      has_project: true,
+      from_suggestion: suggested,
+      routed_by: destination === belongs ? 'brimlet' : 'user',
+      inferred_destination: belongs,
     });
     try {
       const request = {
-        ...{ destination, projectId, text: prompt, tags, deviceId: bridge?.deviceId },
+        destination,
+        projectId,
+        text: prompt,
+        tags,
+        deviceId: bridge?.deviceId,
         files: files.map(({ url, path, filename, note = '' }) => ({
           url,
           path,
@@ -141,7 +149,12 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
         className={COMPOSER_BOX}
       >
         <div className="flex items-center gap-1 px-2.5 pt-2.5">
-          <DestinationPicker {...{ destination, isOffered, onClosed }} onPick={(next) => pick(next)} />
+          <DestinationPicker
+            destination={destination}
+            isOffered={isOffered}
+            onClosed={onClosed}
+            onPick={(next) => pick(next)}
+          />
           <ProjectPicker open={choosingProject} onOpenChange={setChoosingProject} onClosed={onClosed} />
           {destination === 'quarn' && projectId ? (
             <AppPicker choice={app} onChoose={setApp} onClosed={onClosed} />

@@ -62,9 +62,16 @@ export async function submitHomePrompt(
   // Pictures of what is pointed at stay here.
   const contextTags = tags.map(({ type, label, value, url }) => ({ type, label, value, url }));
   const staged = stageWorkIntent({
-    ...{ destination, prompt: text, projectId, contextIds: [], files, contextTags, model: agent },
+    destination,
+    prompt: text,
+    projectId,
+    contextIds: [],
+    files,
+    contextTags,
+    model: agent,
     ...(app?.kind === 'new' && { createApp: app.wish }),
-    ...{ autoStart: destination === 'quarn', createdAt: Date.now() },
+    autoStart: destination === 'quarn',
+    createdAt: Date.now(),
   });
   if (!staged) throw new Error('This is too long to hand over. Put the long part into a file and attach it.');
   go(destination === 'quarn' ? '/quarn' : '/automation');
@@ -81,8 +88,13 @@ async function startComputerTask(
     await startCloudTask(call, request, ({ id }) => {
       created = true;
       trackTaskCreated({
-        ...{ task_id: id, project_id: projectId, category: 'computer', model, is_followup: false },
-        ...{ has_files: files.length > 0, has_context_tags: tags.length > 0 },
+        task_id: id,
+        project_id: projectId,
+        category: 'computer',
+        model,
+        is_followup: false,
+        has_files: files.length > 0,
+        has_context_tags: tags.length > 0,
       });
       go(cloudTaskHref(id));
     });

@@ -51,7 +51,10 @@ export async function draftAutomation({
   const name = first.length > LONGEST_NAME ? `${first.slice(0, LONGEST_NAME - 1).trimEnd()}…` : first;
   const workflow = await createWorkflow({ projectId, payload: { name, description: task } });
   const node = {
-    ...{ name: 'AI agent', node_type: 'ai_agent', position_x: 320, position_y: 160 },
+    name: 'AI agent',
+    node_type: 'ai_agent',
+    position_x: 320,
+    position_y: 160,
     parameters: { instructions: [task, ...fileMentionLines(mentions)].join('\n') },
   };
   const added = workflow && (await addNode({ workflowId: workflow.id, payload: node }));

@@ -46,11 +46,19 @@ test('finds files by kind, name and description', () => {
 test('writes sizes, dates and keys short', () => {
   const sizes = [0, 512, 1536, 10239, 10240, 1048575, 1048576, 5 * 1024 ** 3, 2 * 1024 ** 4];
   expect(sizes.map(deliverableSize)).toEqual([
-    ...['', '512 B', '1.5 KB', '10.0 KB', '10 KB', '1024 KB', '1.0 MB', '5.0 GB', '2048 GB'],
+    '',
+    '512 B',
+    '1.5 KB',
+    '10.0 KB',
+    '10 KB',
+    '1024 KB',
+    '1.0 MB',
+    '5.0 GB',
+    '2048 GB',
   ]);
   const now = new Date(2026, 11, 30);
   expect(['2026-03-04T12:00:00Z', '2025-03-04T12:00:00Z', 'x'].map((at) => groupDate(at, now, 'en'))).toEqual(
-    [...['Mar 4', 'Mar 4, 2025', '']],
+    ['Mar 4', 'Mar 4, 2025', ''],
   );
   expect(['reports/2024/', 'a.txt', '/'].map(fileLabel)).toEqual(['2024', 'a.txt', '']);
 });

@@ -125,7 +125,14 @@ export function useMentionAutocomplete({
   };
 
   return {
-    ...{ isOpen, isLoading, items, query, selectedIndex },
-    ...{ handleKeyDown, handleSelect, handleInputChange, close },
+    isOpen,
+    isLoading,
+    items,
+    query,
+    selectedIndex,
+    handleKeyDown,
+    handleSelect,
+    handleInputChange,
+    close,
   };
 }

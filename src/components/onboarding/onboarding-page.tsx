@@ -67,10 +67,11 @@ export function OnboardingPage() {
       <OnboardingStepIndicator at={at} />
       <div className="mt-10">
         {at === 0 ? <ChooseAgentStep detected={detected} onChoose={choose} /> : null}
-        {at === 1 ? <AuthorizeAgentStep {...{ agent, detected }} {...ways} /> : null}
+        {at === 1 ? <AuthorizeAgentStep agent={agent} detected={detected} {...ways} /> : null}
         {at === 2 ? (
           <ConfigureStep
-            {...{ agent, choices }}
+            agent={agent}
+            choices={choices}
             model={changed ?? known}
             onModel={setChanged}
             onChange={change}
@@ -81,7 +82,7 @@ export function OnboardingPage() {
             }}
           />
         ) : null}
-        {at === 3 ? <ConnectAgentStep {...{ agent, model }} folder={choices.folder} {...ways} /> : null}
+        {at === 3 ? <ConnectAgentStep agent={agent} model={model} folder={choices.folder} {...ways} /> : null}
         {at === 4 ? <BrimletSignInStep {...ways} /> : null}
         {at === 5 ? <ConnectedStep agent={agent} workType={choices.workType} /> : null}
       </div>

@@ -57,7 +57,11 @@ export function ProjectComposer({
     const channelId = place?.id ?? made?.data?.id;
     if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
     const sent = await sendToChannel(call, {
-      ...{ to: 'channel', projectId, channelId, content: text, mentions: [...mentions, ...about] },
+      to: 'channel',
+      projectId,
+      channelId,
+      content: text,
+      mentions: [...mentions, ...about],
       ...(runOn && { runOn: toRunOn(runOn) }),
       ...(target?.kind === 'project_role' && { agentRole: target.role }),
     });
@@ -80,7 +84,10 @@ export function ProjectComposer({
     <div>
       <TaskComposer
         ref={ref}
-        {...{ projectId, teammates, draft, placeholder }}
+        projectId={projectId}
+        teammates={teammates}
+        draft={draft}
+        placeholder={placeholder}
         locked={sending && 'Sending…'}
         runOn={runOn ?? manager}
         onRunOnChange={setRunOn}

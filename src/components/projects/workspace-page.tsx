@@ -66,7 +66,7 @@ function Cockpit({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
         ))}
       </TabsList>
       <TabsContent value={tab} className="-mx-2 overflow-y-auto px-2 pt-5 pb-8">
-        <WorkspaceTabContent {...{ tab, projectId }} appId={app.id} />
+        <WorkspaceTabContent tab={tab} projectId={projectId} appId={app.id} />
       </TabsContent>
     </Tabs>
   );

@@ -70,7 +70,10 @@ export function CommandCenterPanel({
 
   const act = (target: GuidanceTarget) =>
     actOnGuidance(data, target, {
-      ...{ retry: reload, openAsk, openActivity, openWork },
+      retry: reload,
+      openAsk,
+      openActivity,
+      openWork,
       prompt: () => go(projectHref(projectId)),
     });
 
@@ -85,7 +88,13 @@ export function CommandCenterPanel({
           onAction={guidance.target ? () => act(guidance.target!) : undefined}
         />
         <CommandRows
-          {...{ projectId, data, sessions, now, reload, routing, stopping }}
+          projectId={projectId}
+          data={data}
+          sessions={sessions}
+          now={now}
+          reload={reload}
+          routing={routing}
+          stopping={stopping}
           onStop={(session) => void stop(session)}
           onOpenAsk={openAsk}
           onOpenWork={openWork}

@@ -53,8 +53,13 @@ describe('palette', () => {
     task(4, 'in_progress', { trigger_id: 'schedule' }),
   ];
   const talk = {
-    ...{ id: 'c', title: null, scope_label: 'Shop', status: 'ended', project_task_id: null },
-    ...{ last_message_at: null, created_at: new Date(9000).toISOString() },
+    id: 'c',
+    title: null,
+    scope_label: 'Shop',
+    status: 'ended',
+    project_task_id: null,
+    last_message_at: null,
+    created_at: new Date(9000).toISOString(),
   };
   const work = workEntries(tasks, [talk, { ...talk, web_app_id: 'shop' }], 'p');
 

@@ -32,12 +32,18 @@ export function AppPhone({
         <RuntimeInstallCard projectId={projectId} runtime={failure.missingRuntime} />
       ) : null}
       <PhonePanel
-        {...{ projectId, app, cwd, server, onBring, onOpenFiles }}
+        projectId={projectId}
+        app={app}
+        cwd={cwd}
+        server={server}
+        onBring={onBring}
+        onOpenFiles={onOpenFiles}
         onStart={busy ? undefined : () => void start()}
         ownPhone={
           server?.flavor === 'web' ? null : (
             <OwnPhone
-              {...{ server, needsPackage }}
+              server={server}
+              needsPackage={needsPackage}
               busy={busy !== null}
               onTunnel={() => void start({ tunnel: true })}
               onInstall={() => void installTunnelPackage()}

@@ -13,7 +13,9 @@ export function AppServer({ projectId, app }: { projectId: string; app: AppRecor
     <ServerConsole
       running={server !== null}
       isElsewhere={server?.adopted}
-      {...{ starting, output, error }}
+      starting={starting}
+      output={output}
+      error={error}
       onStart={() => void start()}
       onStop={busy ? undefined : () => void stop()}
     />

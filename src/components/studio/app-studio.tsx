@@ -118,7 +118,10 @@ export function AppStudio({
     <TaskComposer
       ref={composerRef}
       draft={`app:${app.id}`}
-      {...{ projectId, teammates: here, runOn, running: talk.running }}
+      projectId={projectId}
+      teammates={here}
+      runOn={runOn}
+      running={talk.running}
       folder={cwd}
       artifacts={talk.artifacts}
       placeholder={`What should change in ${(picked ?? app).name}?`}
@@ -143,7 +146,13 @@ export function AppStudio({
   );
   const assistant = (
     <StudioAssistant
-      {...{ projectId, app, cwd, talk, asks, runOn, composer }}
+      projectId={projectId}
+      app={app}
+      cwd={cwd}
+      talk={talk}
+      asks={asks}
+      runOn={runOn}
+      composer={composer}
       onSay={say}
       onRestored={onChange}
     />
@@ -164,11 +173,20 @@ export function AppStudio({
       <LifecycleNav active={place.area} compact={compact} onSelect={openArea} />
       <div className="flex min-w-0 flex-1 flex-col">
         {cwd && publishing.ship?.unsent ? (
-          <UnsentWork {...{ projectId, app, cwd }} reason={publishing.ship.unsent} onSent={reloadOnline} />
+          <UnsentWork
+            projectId={projectId}
+            app={app}
+            cwd={cwd}
+            reason={publishing.ship.unsent}
+            onSent={reloadOnline}
+          />
         ) : null}
         <div className="relative min-h-0 flex-1">
           <StudioPreview
-            {...{ projectId, app, folder, code }}
+            projectId={projectId}
+            app={app}
+            folder={folder}
+            code={code}
             area={place.area}
             deployments={publishing.deployments}
             quiet={talk.running || place.area !== 'build' || Boolean(publishing.state?.next)}
@@ -188,7 +206,10 @@ export function AppStudio({
           )}
         </div>
         <StudioPanelArea
-          {...{ projectId, app, cwd, isAdvanced }}
+          projectId={projectId}
+          app={app}
+          cwd={cwd}
+          isAdvanced={isAdvanced}
           onBring={code.retry}
           onRestored={onChange}
           onAsk={sendAboutShown}
@@ -196,7 +217,7 @@ export function AppStudio({
           panel={place.panel}
           onPanel={(panel) => onPlace({ ...place, panel })}
           step={publishing.state?.next}
-          publish={<PublishPanel {...{ projectId, app, publishing, onStep }} />}
+          publish={<PublishPanel projectId={projectId} app={app} publishing={publishing} onStep={onStep} />}
         />
       </div>
       {narrow ? (

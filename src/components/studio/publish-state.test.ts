@@ -5,14 +5,25 @@ import { readPublishState } from './publish-state.pure';
 
 const ship = (state: ShipState, local: object = {}): ShipStatus => ({
   local: { linked: true, head: 'now', dirty: false, ...local },
-  ...{ preview: null, production: null, state, localAhead: null, previewAhead: null },
+  preview: null,
+  production: null,
+  state,
+  localAhead: null,
+  previewAhead: null,
   published: { preview: { localRef: 'now', deploymentId: 'p2', at: '' }, production: null },
 });
 const tried = (status: string, version = 2): DeploymentRow => ({
-  ...{ id: `p${version}`, environment: 'preview', status, version, message: 'No module ./prices' },
+  id: `p${version}`,
+  environment: 'preview',
+  status,
+  version,
+  message: 'No module ./prices',
 });
 const released = (status: string, version = 1): DeploymentRow => ({
-  ...{ id: `l${version}`, environment: 'production', status, version },
+  id: `l${version}`,
+  environment: 'production',
+  status,
+  version,
 });
 
 test.each<[string, string, ShipStatus | null, DeploymentRow[], string, string | undefined, string | null]>([

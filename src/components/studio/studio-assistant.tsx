@@ -58,7 +58,7 @@ export function StudioAssistant({
       {open.length > 0 ? (
         <div className="max-h-1/2 shrink-0 divide-y overflow-y-auto border-b bg-raised">
           {open.map((decision, place) => (
-            <OwnDecision key={decision.id} {...{ decision, place }} />
+            <OwnDecision key={decision.id} decision={decision} place={place} />
           ))}
         </div>
       ) : null}
@@ -72,7 +72,10 @@ export function StudioAssistant({
         artifacts={talk.artifacts}
         loading={talk.loading}
         earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
-        {...{ viewer, cwd, runsOn: runOn, running: talk.running }}
+        viewer={viewer}
+        cwd={cwd}
+        runsOn={runOn}
+        running={talk.running}
         {...asks}
         wording={wordWork}
         onSend={onSay}
@@ -99,7 +102,7 @@ export function StudioAssistant({
           onOpen={() => thread.current?.scrollToBottom()}
         />
         {talk.running ? null : (
-          <UndoOffer steps={talk.steps} loadStep={talk.loadStep} {...{ cwd, onRestored }} />
+          <UndoOffer steps={talk.steps} loadStep={talk.loadStep} cwd={cwd} onRestored={onRestored} />
         )}
         {composer}
       </div>
@@ -113,7 +116,8 @@ function OwnDecision({ decision, place }: { decision: ApprovalDecision; place: n
   useClaimDecision(decision.id);
   return (
     <DecisionCard
-      {...{ decision, place }}
+      decision={decision}
+      place={place}
       surface="assistant"
       onApprove={() => respond(decision.id, true)}
       onDeny={() => respond(decision.id, false)}

@@ -89,7 +89,13 @@ export function StudioHeader({
       ) : null}
       <span className="flex-1" />
       {selected ? (
-        <AppManageMenu key={selected.id} app={selected} {...{ folder, onChanged, onOpenFiles }} />
+        <AppManageMenu
+          key={selected.id}
+          app={selected}
+          folder={folder}
+          onChanged={onChanged}
+          onOpenFiles={onOpenFiles}
+        />
       ) : null}
       {selected ? (
         <QuietAction

@@ -144,10 +144,19 @@ export function StudioPanelArea({
         ) : null}
         {panel === 'server' ? <AppServer key={app.id} projectId={projectId} app={app} /> : null}
         {panel === 'phone' ? (
-          <AppPhone key={app.id} {...{ projectId, app, cwd, onBring }} onOpenFiles={() => onPanel('code')} />
+          <AppPhone
+            key={app.id}
+            projectId={projectId}
+            app={app}
+            cwd={cwd}
+            onBring={onBring}
+            onOpenFiles={() => onPanel('code')}
+          />
         ) : null}
         {panel === 'notes' ? <AppTaskNotes projectId={projectId} appId={app.id} /> : null}
-        {area.id === 'data' ? <SharedPanel {...{ projectId, panel, isAdvanced }} /> : null}
+        {area.id === 'data' ? (
+          <SharedPanel projectId={projectId} panel={panel} isAdvanced={isAdvanced} />
+        ) : null}
         {panel === 'capabilities' ? (
           <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />
         ) : null}
@@ -156,8 +165,8 @@ export function StudioPanelArea({
         {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
         {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
         {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}
-        {panel === 'phones' ? <MobilePublishWizard key={app.id} {...{ app, projectId }} /> : null}
-        {panel === 'installers' ? <DesktopInstallers key={app.id} {...{ app, onAsk }} /> : null}
+        {panel === 'phones' ? <MobilePublishWizard key={app.id} app={app} projectId={projectId} /> : null}
+        {panel === 'installers' ? <DesktopInstallers key={app.id} app={app} onAsk={onAsk} /> : null}
         {panel === 'deploy' ? publish : null}
         {panel === 'versions' ? (
           <>

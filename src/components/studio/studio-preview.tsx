@@ -138,7 +138,16 @@ export function StudioPreview({
           className="min-h-0 flex-1"
         />
       ) : (
-        <NotRunning {...{ projectId, app, folder, code, quiet, dev, onAsk, onRestored }} />
+        <NotRunning
+          projectId={projectId}
+          app={app}
+          folder={folder}
+          code={code}
+          quiet={quiet}
+          dev={dev}
+          onAsk={onAsk}
+          onRestored={onRestored}
+        />
       )}
     </section>
   );
@@ -198,7 +207,9 @@ function NotRunning({
     <Middle>
       <div className="flex w-full max-w-md flex-col items-center gap-4">
         <StartProblem
-          {...{ projectId, onAsk, onRestored }}
+          projectId={projectId}
+          onAsk={onAsk}
+          onRestored={onRestored}
           failure={dev.failure}
           cwd={folder?.local_path ?? null}
         />

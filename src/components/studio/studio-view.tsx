@@ -85,7 +85,12 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
       <StudioHeader
-        {...{ projectId, apps, selected: app, state, isAdvanced, assistantOpen }}
+        projectId={projectId}
+        apps={apps}
+        selected={app}
+        state={state}
+        isAdvanced={isAdvanced}
+        assistantOpen={assistantOpen}
         action={
           state?.next && place.panel !== 'deploy' ? (
             <NextStep short step={state.next} onStep={onStep} />
@@ -101,7 +106,14 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
       {app ? (
         <CanvasSelectionProvider key={app.id}>
           <AppStudio
-            {...{ projectId, app, apps, publishing, place, isAdvanced, assistantOpen, setAssistantOpen }}
+            projectId={projectId}
+            app={app}
+            apps={apps}
+            publishing={publishing}
+            place={place}
+            isAdvanced={isAdvanced}
+            assistantOpen={assistantOpen}
+            setAssistantOpen={setAssistantOpen}
             onPlace={setPlace}
           />
         </CanvasSelectionProvider>
@@ -128,7 +140,9 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
       )}
       {app && publishing.releasing ? (
         <ReleaseDialog
-          {...{ projectId, app, publishing }}
+          projectId={projectId}
+          app={app}
+          publishing={publishing}
           onClose={publishing.endReview}
           onConfirmed={() => track('release_submitted')}
           onViewLogs={() => {

@@ -98,7 +98,11 @@ export function useAppConversation({
       ]);
       const options: TurnOptions = {
         // The folder and the app belong together: its code is kept under this id.
-        ...{ projectId, webAppId: place.id, cwd, mentions, autonomy },
+        projectId,
+        webAppId: place.id,
+        cwd,
+        mentions,
+        autonomy,
         agentType: role?.agentType ?? runOn.agentType ?? currentAgentType(own ?? {}),
         model: (role ? role.model : runOn.model) ?? undefined,
         effort: (role ? role.effort : runOn.effort) ?? undefined,
@@ -122,7 +126,11 @@ export function useAppConversation({
 
   return {
     ...conversation,
-    ...{ id: conversationId, messages, send, running: turn.running, stop: turn.stop },
+    id: conversationId,
+    messages,
+    send,
+    running: turn.running,
+    stop: turn.stop,
     folders,
     loading: list.loading || conversation.loading,
     error: list.error?.message ?? conversation.error,

@@ -112,7 +112,10 @@ export function useReleaseReview({
     envCount: variables.data?.length,
     canDispatch: preview !== undefined,
     previewMissing: deployments !== null && !preview,
-    ...{ phase, problem, releasedAt, release },
+    phase,
+    problem,
+    releasedAt,
+    release,
     deploymentUrl: build?.url ?? undefined,
     /** An app can be published once a minute. */
     waitsUntil: publishing.sending?.waitsUntil,

@@ -5,7 +5,9 @@ type Request = { path: string; method?: string; body?: { prompt: string } };
 
 const turn = '/conversations/c/turn';
 const toSend = (prompt: string) => ({
-  ...{ to: 'conversation' as const, conversationId: 'c', prompt },
+  to: 'conversation' as const,
+  conversationId: 'c',
+  prompt,
   options: { projectId: 'p', cwd: '/work', projectTaskId: 't', agentType: 'codex' },
 });
 

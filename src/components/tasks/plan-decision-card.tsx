@@ -91,7 +91,9 @@ export function TaskDecisionCard({
             {subtasks.slice(0, SHOWN).map((subtask, index) => (
               <Step
                 key={subtask.id}
-                {...{ subtask, index, willRunOn }}
+                subtask={subtask}
+                index={index}
+                willRunOn={willRunOn}
                 onRunOn={onRunOn && ((runner) => onRunOn(subtask, runner))}
               />
             ))}

@@ -43,7 +43,13 @@ export function SeeItActions({
   return (
     <div className="mt-2 flex flex-wrap items-start gap-1.5">
       {seen.map((app) => (
-        <SeeIt key={app.appId} named={seen.length > 1} {...{ projectId, app, onOpenInApp }} />
+        <SeeIt
+          key={app.appId}
+          named={seen.length > 1}
+          projectId={projectId}
+          app={app}
+          onOpenInApp={onOpenInApp}
+        />
       ))}
     </div>
   );

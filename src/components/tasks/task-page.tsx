@@ -102,8 +102,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);
   const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
   const dispatch = useTaskDispatch(task, {
-    ...{ projectId, conversationId: task?.conversationId, cwd: folder.path, onDispatched: talk.refresh },
-    ...{ agentType: runOn.agentType, model: runOn.model, effort: runOn.effort },
+    projectId,
+    conversationId: task?.conversationId,
+    cwd: folder.path,
+    onDispatched: talk.refresh,
+    agentType: runOn.agentType,
+    model: runOn.model,
+    effort: runOn.effort,
     folders: workspaces.settled,
   });
   const [autonomy, setAutonomy] = usePlanAutonomy(projectId);
@@ -230,7 +235,14 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
         <Header
-          {...{ task, title, from, questions: questions.length, proposes, live, finished, checks }}
+          task={task}
+          title={title}
+          from={from}
+          questions={questions.length}
+          proposes={proposes}
+          live={live}
+          finished={finished}
+          checks={checks}
           checking={isBeingChecked(talk.steps)}
           onAction={(kind) => (kind === 'resume' ? resume() : showQuestion())}
           panelOpen={panelOpen}
@@ -244,7 +256,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           subtasks={threadSubtasks}
           loading={talk.loading || !task}
           earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
-          {...{ viewer, cwd: folder.path, runsOn: runOn, pendingAsks, renderAsks, onAnswerAsk, onCreateApp }}
+          viewer={viewer}
+          cwd={folder.path}
+          runsOn={runOn}
+          pendingAsks={pendingAsks}
+          renderAsks={renderAsks}
+          onAnswerAsk={onAnswerAsk}
+          onCreateApp={onCreateApp}
           task={task ?? undefined}
           running={talk.running}
           activeSubtaskIds={talk.activeSubtaskIds}
@@ -270,14 +288,15 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             talk.error ? (
               <ErrorNote reason={talk.error} onRetry={talk.reload} />
             ) : task ? (
-              <TaskOpening {...{ task, decision }} onOpen={openAttachment} />
+              <TaskOpening task={task} decision={decision} onOpen={openAttachment} />
             ) : undefined
           }
         />
         <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
           {task && finished && !taskIsBusy(subtasks, talk.running) ? (
             <ReviewBox
-              {...{ projectId, task }}
+              projectId={projectId}
+              task={task}
               steps={talk.steps}
               onOpenApp={(appId) => openTab(`target:app:${appId}`)}
               onChanged={talk.refresh}
@@ -302,7 +321,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           <TaskComposer
             ref={composer}
             draft={`task:${taskId}`}
-            {...{ projectId, teammates, runOn }}
+            projectId={projectId}
+            teammates={teammates}
+            runOn={runOn}
             folder={folder.path}
             artifacts={talk.artifacts}
             placeholder="Write to your team. Type @ to mention a teammate, a file or an app."
@@ -340,7 +361,14 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
       {panelOpen && task ? (
         <SidePane label="Beside the conversation" pane={pane}>
           <TaskArtifactPanel
-            {...{ projectId, task, activeIds, live, focus, onFocused, pageRequest, onPageOpened }}
+            projectId={projectId}
+            task={task}
+            activeIds={activeIds}
+            live={live}
+            focus={focus}
+            onFocused={onFocused}
+            pageRequest={pageRequest}
+            onPageOpened={onPageOpened}
             steps={talk.steps}
             artifacts={talk.artifacts}
             cwd={folder.path}

@@ -69,7 +69,9 @@ export interface ChannelMessageToSend {
 
 /** A choice in a picker, as a message carries it. */
 export const toRunOn = ({ agentType, model, effort }: Runner): ChannelMessageToSend['runOn'] => ({
-  ...{ agentType: agentType ?? undefined, model: model ?? '', effort: effort ?? '' },
+  agentType: agentType ?? undefined,
+  model: model ?? '',
+  effort: effort ?? '',
 });
 
 export type MessageToSend = ConversationMessageToSend | ChannelMessageToSend;
@@ -88,7 +90,11 @@ export async function startConversationTurn(
   const { projectId, cwd, projectTaskId, webAppId, agentType, agentRole, model, effort, autonomy } = options;
   const body = {
     prompt,
-    ...{ projectId, cwd, projectTaskId, webAppId, agentType },
+    projectId,
+    cwd,
+    projectTaskId,
+    webAppId,
+    agentType,
     ...(agentRole && { agentRole }),
     // An empty text is a choice too: the tool's own default.
     ...(model !== undefined && { model }),

@@ -88,8 +88,13 @@ export function usePmRunOn(projectId: string | null | undefined) {
       agentType: manager?.agent ?? config?.mainAgent ?? here?.effectiveMainAgent ?? (config && DEFAULT_AGENT),
       model: (manager ? manager.model : main?.model) ?? null,
       effort: (manager ? manager.effort : main?.effort) ?? null,
-      ...{ config: config ?? null, hasOverride: own !== undefined, loading, error },
-      ...{ reload, setControl, clearOverride },
+      config: config ?? null,
+      hasOverride: own !== undefined,
+      loading,
+      error,
+      reload,
+      setControl,
+      clearOverride,
     };
   }, [config, here, own, loading, error, reload, setControl, clearOverride]);
 }

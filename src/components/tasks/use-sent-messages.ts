@@ -31,7 +31,10 @@ export function useSentMessages(messages: readonly ConversationMessage[]) {
     (content: string, mentions: readonly MessageMention[] = []) => {
       const message: ConversationMessage = {
         id: `${SENDING}${crypto.randomUUID()}`,
-        ...{ role: 'user', sender: 'user', content, mentions },
+        role: 'user',
+        sender: 'user',
+        content,
+        mentions,
         created_at: new Date().toISOString(),
       };
       setSent((known) => [...known.slice(-5), { message, after: last }]);

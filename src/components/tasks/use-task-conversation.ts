@@ -56,7 +56,10 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     // A question about a plan, or about finished work, must not start any.
     const asksOnly = !target && (task.status === 'ready' || task.approvalState === 'awaiting');
     const options: TurnOptions = {
-      ...{ projectId, cwd: cwd ?? '', projectTaskId: task.id, mentions },
+      projectId,
+      cwd: cwd ?? '',
+      projectTaskId: task.id,
+      mentions,
       agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
       model: (role ? role.model : runOn.model) ?? undefined,
       effort: (role ? role.effort : runOn.effort) ?? undefined,

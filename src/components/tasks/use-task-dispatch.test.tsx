@@ -24,7 +24,8 @@ afterEach(() => {
 
 const plan = (...statuses: string[]) =>
   ({
-    ...{ id: 't', approvalState: 'approved' },
+    id: 't',
+    approvalState: 'approved',
     subtasks: statuses.map((status, index) => ({ id: `s${index}`, title: `Step ${index}`, status })),
   }) as unknown as TaskDetail;
 const options = { projectId: 'p', conversationId: 'c', cwd: '/work' };

@@ -59,8 +59,12 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
       }
       await given.folders?.();
       const outcome = await dispatch(call, now.id, {
-        ...{ projectId, conversationId, cwd },
-        ...{ agentType: agentType ?? undefined, model: model ?? undefined, effort: effort ?? undefined },
+        projectId,
+        conversationId,
+        cwd,
+        agentType: agentType ?? undefined,
+        model: model ?? undefined,
+        effort: effort ?? undefined,
       });
       if (outcome.kind === 'started') {
         setPending(0);

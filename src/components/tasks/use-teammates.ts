@@ -34,6 +34,9 @@ export function useTeammates(
 /** A project whose team nobody put together has every teammate, all on the agent that works for the manager. */
 const everyRole = (mainAgent: string | null | undefined): RoleConfig[] =>
   ROLES.filter(({ id }) => id !== 'pm').map(({ id }) => ({
-    ...{ id, role: id, enabled: true },
-    ...{ agent: toRoleAgent(mainAgent || 'claude_code'), backupAgent: null },
+    id,
+    role: id,
+    enabled: true,
+    agent: toRoleAgent(mainAgent || 'claude_code'),
+    backupAgent: null,
   }));

@@ -15,7 +15,8 @@ test('stacks the six largest series and joins the rest, over every bucket that a
   expect(stack.peak).toBe(8 + 6 + 4 + 2);
   expect(buildStack(rows.slice(0, 6))!.series.some(({ key }) => key === 'Other')).toBe(false);
   expect(buildStack([{ key: 'a', subKey: 'b', series: [{ at: 'x', value: 0 }] }])).toEqual({
-    ...{ buckets: ['x'], peak: 1 },
+    buckets: ['x'],
+    peak: 1,
     series: [{ key: 'a · b', values: [0], total: 0 }],
   });
 });
@@ -25,7 +26,10 @@ test('tells how much more or less than before, and whether that is good', () => 
   expect(Object.keys(texts).map((change) => changeText(Number(change)))).toEqual(Object.values(texts));
   expect([changeSince(2, 1), changeSince(1, 0), changeSince(1, undefined)]).toEqual([1, null, null]);
   expect([toneOf(1, 'up-bad'), toneOf(-1, 'up-bad'), toneOf(1, 'up-good'), toneOf(1, 'neutral')]).toEqual([
-    ...['bad', 'good', 'good', 'flat'],
+    'bad',
+    'good',
+    'good',
+    'flat',
   ]);
   const none = { creditsSpent: 0, requests: 0, inputTokens: 0, outputTokens: 0, cachedInputTokens: 0 };
   const summary: AiUsageSummary = {

@@ -45,7 +45,9 @@ export function createHudFeed(show: Show) {
     const screenshot = textIn(metadata, 'screenshotUrl', 'screenshot_url', 'imageUrl');
     const failed = step.status === 'failed';
     show({
-      ...{ type: 'step_result', stepName: name, status: failed ? 'failed' : 'completed' },
+      type: 'step_result',
+      stepName: name,
+      status: failed ? 'failed' : 'completed',
       resultText: resultText(step),
       ...(screenshot && { screenshotUrl: screenshot }),
       ...(type && { stepType: type }),
@@ -61,7 +63,7 @@ export function createHudFeed(show: Show) {
       show({ type: 'message', source: 'system', text });
     }
     const artifact = (artifactType: VoiceHudArtifactType, kind: string, more: object) =>
-      show({ ...{ type: 'artifact', artifactType, title: `${name} — ${kind}`, content: '' }, ...more });
+      show({ type: 'artifact', artifactType, title: `${name} — ${kind}`, content: '', ...more });
     const recording = textIn(metadata, 'recordingUrl');
     const output = textIn(metadata, 'output');
     if (screenshot) artifact('screenshot', 'Screenshot', { imageUrl: screenshot });
@@ -84,12 +86,10 @@ export function createHudFeed(show: Show) {
       if (now === told.get(task.id)) return;
       told.set(task.id, now);
       show({
-        ...{
-          type: 'task_progress',
-          taskName: task.task || 'Task',
-          currentStep: done,
-          totalSteps: steps.length,
-        },
+        type: 'task_progress',
+        taskName: task.task || 'Task',
+        currentStep: done,
+        totalSteps: steps.length,
         stepDescription: last?.description || last?.name || '',
         status: isOver ? (task.status as 'completed') : 'in_progress',
         agent: resolveTaskAgent(task),
@@ -108,7 +108,9 @@ export function createHudFeed(show: Show) {
         shown.add(id);
         const artifactType = classifyArtifactKind({ name, type, mime_type });
         show({
-          ...{ type: 'artifact', artifactType, title: name || 'Artifact' },
+          type: 'artifact',
+          artifactType,
+          title: name || 'Artifact',
           content: description?.slice(0, 200) ?? '',
           ...(url && (artifactType === 'image' ? { imageUrl: url } : { url })),
           ...(mime_type && { mimeType: mime_type }),

@@ -18,11 +18,22 @@ export default function HudStep({
     const { stepName, description, resultText, status, stepType = '', stepResults, errorMessage } = record;
     const now = new Date().toISOString();
     return {
-      ...{ id: `hud-${stepName}-${Date.now()}`, ai_agent_task_id: '', agent_id: null },
-      ...{ name: stepName, description: description || resultText || null, status, type: stepType },
-      ...{ results: stepResults ?? null, errors: errorMessage ?? null, error_message: errorMessage ?? null },
-      ...{ metadata: record.metadata ?? null, category: null, duration_ms: null, step_order: 0 },
-      ...{ created_at: now, updated_at: now },
+      id: `hud-${stepName}-${Date.now()}`,
+      ai_agent_task_id: '',
+      agent_id: null,
+      name: stepName,
+      description: description || resultText || null,
+      status,
+      type: stepType,
+      results: stepResults ?? null,
+      errors: errorMessage ?? null,
+      error_message: errorMessage ?? null,
+      metadata: record.metadata ?? null,
+      category: null,
+      duration_ms: null,
+      step_order: 0,
+      created_at: now,
+      updated_at: now,
     };
   }, [record]);
   return (

@@ -86,7 +86,8 @@ export const desktopTools = {
     return orSay('Error opening application', async () => {
       await permit('openApplication', { appName: name });
       const answer = await desktopApi()?.localArtifactOpenInApp({
-        ...{ location: name, action_type: 'open_application' },
+        location: name,
+        action_type: 'open_application',
       });
       if (answer && !answer.success) throw new Error(answer.error);
       return `Opening ${name}.`;

@@ -68,8 +68,12 @@ export const knowledgeTools = (host: () => VoiceHost) =>
       if (!containerTag) return 'No project selected.';
       return orSay('Error searching memory', async () => {
         const found = await searchMemories({
-          ...{ query: text, containerTag, limit: limitOf(limit) },
-          ...{ searchMode: 'hybrid', rerank: true, includeFullDetails: true },
+          query: text,
+          containerTag,
+          limit: limitOf(limit),
+          searchMode: 'hybrid',
+          rerank: true,
+          includeFullDetails: true,
         });
         if (!found.success) return `Search failed: ${found.error}`;
         if (found.results.length === 0) return 'No memories found matching your query.';
@@ -85,7 +89,11 @@ export const knowledgeTools = (host: () => VoiceHost) =>
       return orSay('Error searching documents', async () => {
         const includeSummary = include_summary !== false && include_summary !== 'false';
         const found = await searchDocuments({
-          ...{ query: text, containerTag, limit: limitOf(limit), rerank: true, includeSummary },
+          query: text,
+          containerTag,
+          limit: limitOf(limit),
+          rerank: true,
+          includeSummary,
         });
         if (!found.success) return `Document search failed: ${found.error}`;
         if (found.results.length === 0) return 'No documents found matching your query.';
@@ -118,14 +126,18 @@ function hudContentOf(
   switch (type) {
     case 'task_progress':
       return {
-        ...{ type, taskName: text('task_name') ?? 'Task', stepDescription: text('step_description') ?? '' },
-        ...{ currentStep: Number(params.current_step) || 0, totalSteps: Number(params.total_steps) || 0 },
+        type,
+        taskName: text('task_name') ?? 'Task',
+        stepDescription: text('step_description') ?? '',
+        currentStep: Number(params.current_step) || 0,
+        totalSteps: Number(params.total_steps) || 0,
         status: (text('status') ?? 'in_progress') as 'in_progress',
         ...agent,
       };
     case 'step_result':
       return {
-        ...{ type, stepName: text('step_name', 'title') ?? 'Step' },
+        type,
+        stepName: text('step_name', 'title') ?? 'Step',
         status: params.status === 'failed' ? 'failed' : 'completed',
         resultText: text('result_text', 'text') ?? '',
         ...optional({ screenshotUrl: text('screenshot_url') }),
@@ -133,8 +145,10 @@ function hudContentOf(
       };
     case 'artifact':
       return {
-        ...{ type, artifactType: (text('artifact_type') ?? 'text') as 'text' },
-        ...{ title: text('title') ?? 'Artifact', content: text('content', 'text') ?? '' },
+        type,
+        artifactType: (text('artifact_type') ?? 'text') as 'text',
+        title: text('title') ?? 'Artifact',
+        content: text('content', 'text') ?? '',
         ...optional({ imageUrl: text('image_url'), url: text('url'), mimeType: text('mime_type') }),
       };
     case 'message':

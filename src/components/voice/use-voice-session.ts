@@ -37,7 +37,10 @@ export interface VoiceSessionOptions {
 type State = 'idle' | 'connecting' | 'listening';
 
 const line = (source: VoiceTranscriptEntry['source'], text: string): VoiceTranscriptEntry => ({
-  ...{ id: `${Date.now()}-${Math.random()}`, text, source, timestamp: Date.now() },
+  id: `${Date.now()}-${Math.random()}`,
+  text,
+  source,
+  timestamp: Date.now(),
 });
 
 /** One conversation with the voice agent at a time: it is started, kept alive, written down and ended here. */
@@ -58,10 +61,15 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     attempt: number;
     muted: boolean;
   }>({
-    ...{ state: 'idle', attempts: 0, attempt: 0, muted: false },
+    state: 'idle',
+    attempts: 0,
+    attempt: 0,
+    muted: false,
   });
   const timers = useRef<Record<'reconnect' | 'limit' | 'short', ReturnType<typeof setTimeout> | undefined>>({
-    ...{ reconnect: undefined, limit: undefined, short: undefined },
+    reconnect: undefined,
+    limit: undefined,
+    short: undefined,
   });
   const become = (next: State) => {
     live.current.state = next;
@@ -82,7 +90,8 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     const { host, subAgentId } = latest.current;
     if (!host.projectId) return () => {};
     let last: Promise<unknown> = createVoiceConversation({
-      ...{ project_id: host.projectId, voice_agent_id: VOICE_AGENT_ID },
+      project_id: host.projectId,
+      voice_agent_id: VOICE_AGENT_ID,
       ...(subAgentId && { sub_agent_id: subAgentId }),
       metadata: {
         ...(host.deviceId && { device_id: host.deviceId }),

@@ -136,8 +136,14 @@ export function VoiceAssistant({
       {place === 'talk' ? (
         <>
           <VoiceConversationPanel
-            {...{ transcripts: session.transcripts, tasks, error, micMuted }}
-            {...{ isConnected, isConnecting, isSpeaking, onToggleVoice: toggle }}
+            transcripts={session.transcripts}
+            tasks={tasks}
+            error={error}
+            micMuted={micMuted}
+            isConnected={isConnected}
+            isConnecting={isConnecting}
+            isSpeaking={isSpeaking}
+            onToggleVoice={toggle}
           />
           {isConnected || isConnecting ? null : (
             <footer className="flex shrink-0 items-center justify-between gap-3 border-t px-4 py-2.5">
@@ -183,9 +189,14 @@ function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): 
   const { status } = useBridgeStatus();
   const latest = tasks.at(-1);
   return {
-    ...{ projectId, model: useDefaultModel(), deviceId: status?.deviceId, platform: status?.platform },
+    projectId,
+    model: useDefaultModel(),
+    deviceId: status?.deviceId,
+    platform: status?.platform,
     directory: (isCollab && folder) || undefined,
-    ...{ task: latest?.task ?? null, steps: latest?.steps ?? [], artifacts: latest?.artifacts ?? [] },
+    task: latest?.task ?? null,
+    steps: latest?.steps ?? [],
+    artifacts: latest?.artifacts ?? [],
     readRequests: () => readPending(projectId, taskIds),
     respond: (id, response) => respondToRequest(call, id, response),
     startTask: (request, onCreated) => startCloudTask(call, request, onCreated),

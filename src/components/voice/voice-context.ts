@@ -40,7 +40,10 @@ async function connections(projectId: string): Promise<Found[]> {
     const icon = getNodeIcon(`composio_${slug}`);
     return [
       {
-        ...{ type: 'connection', label: toolkitName(slug), value: slug, description: `Connected · ${slug}` },
+        type: 'connection',
+        label: toolkitName(slug),
+        value: slug,
+        description: `Connected · ${slug}`,
         ...(isWebAddress(icon) && { url: icon }),
       },
     ];
@@ -49,7 +52,10 @@ async function connections(projectId: string): Promise<Found[]> {
 
 const skills = async (projectId: string): Promise<Found[]> =>
   (await readSkills(projectId || undefined)).map(({ name, value, description }) => ({
-    ...{ type: 'skill', label: name, value, description },
+    type: 'skill',
+    label: name,
+    value,
+    description,
   }));
 
 async function tabs(projectId: string): Promise<Found[]> {

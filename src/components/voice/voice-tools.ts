@@ -36,7 +36,10 @@ export interface VoiceSession {
 }
 
 export const newVoiceSession = (events: Pick<VoiceSession, 'onTask' | 'note'>): VoiceSession => ({
-  ...{ context: new Map(), taskIds: [], primary: null, creating: false },
+  context: new Map(),
+  taskIds: [],
+  primary: null,
+  creating: false,
   ...events,
 });
 
@@ -101,7 +104,10 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
         if (tasks.length === 0) return 'No recent tasks found.';
         return JSON.stringify(
           tasks.map(({ id, task, status, created_at }) => ({
-            ...{ id, task: task.slice(0, 100), status, created_at },
+            id,
+            task: task.slice(0, 100),
+            status,
+            created_at,
           })),
         );
       });
@@ -191,12 +197,20 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
     const agent = resolveTaskAgent(task);
     void desktopApi()
       ?.voiceHudContent({
-        ...{ type: 'task_progress', taskName: task.task || task.name || 'Task', status: 'pending', agent },
-        ...{ currentStep: 0, totalSteps: 0, stepDescription: '' },
+        type: 'task_progress',
+        taskName: task.task || task.name || 'Task',
+        status: 'pending',
+        agent,
+        currentStep: 0,
+        totalSteps: 0,
+        stepDescription: '',
       })
       .catch((error) => console.warn('[Voice] HUD task progress failed (non-fatal):', error));
     session.note(`${kind} created: ${description}`, {
-      ...{ source: 'tool_result', tool_name: 'create_task', task_id: task.id, agent_id: agent.id },
+      source: 'tool_result',
+      tool_name: 'create_task',
+      task_id: task.id,
+      agent_id: agent.id,
     });
   };
 
@@ -204,7 +218,11 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
   try {
     const { id, status, ...task } = await host.startTask(
       {
-        ...{ projectId, prompt, metadata, model: host.model, deviceId: host.deviceId },
+        projectId,
+        prompt,
+        metadata,
+        model: host.model,
+        deviceId: host.deviceId,
         ...(primaryTaskId && { primaryTaskId }),
       },
       onCreated,

@@ -57,7 +57,11 @@ test('what is told aloud stays short', () => {
 });
 
 const tab: VoiceContextItem = {
-  ...{ id: 'tab-0', type: 'browser_tab', label: 'A <b>', value: 'A | https://a.de', description: '' },
+  id: 'tab-0',
+  type: 'browser_tab',
+  label: 'A <b>',
+  value: 'A | https://a.de',
+  description: '',
   url: 'https://a.de/?q="x"',
 };
 
@@ -144,7 +148,11 @@ test('the bar hears of each change once, and of no task that was over before', (
   feed.onSteps(task('new', 'in_progress'), [failed]);
   expect(shown[2]).toMatchObject({ text: 'Step failed: Look — {"code":1}' });
   expect(news()).toEqual([
-    ...['task_progress in_progress', 'step_result failed', 'message', 'artifact', 'artifact'],
+    'task_progress in_progress',
+    'step_result failed',
+    'message',
+    'artifact',
+    'artifact',
   ]);
   feed.onSteps(task('new', 'failed'), [failed]);
   expect(news()).toEqual(['task_progress failed']);

@@ -63,7 +63,12 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
   const projectId = workflow.project_id ?? project;
   return (
     <ProjectOfPath projectId={projectId}>
-      <WorkflowEditor key={workflow.id} {...{ workflow, projectId, choosesStart }} />
+      <WorkflowEditor
+        key={workflow.id}
+        workflow={workflow}
+        projectId={projectId}
+        choosesStart={choosesStart}
+      />
     </ProjectOfPath>
   );
 }

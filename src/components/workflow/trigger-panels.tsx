@@ -118,7 +118,8 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
       </div>
       {wizard ? (
         <TriggerWizard
-          {...{ projectId, workflowId }}
+          projectId={projectId}
+          workflowId={workflowId}
           first={wizard}
           onOpenChange={(open) => !open && setWizard(null)}
           onCreated={changed}

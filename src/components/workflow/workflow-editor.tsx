@@ -354,7 +354,10 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
       <EditorHeader
-        {...{ workflowId, name, status, pane }}
+        workflowId={workflowId}
+        name={name}
+        status={status}
+        pane={pane}
         saveStatus={worse(canvas.saveStatus, recordStatus)}
         onRename={setName}
         onStatusChange={(next) => {
@@ -434,7 +437,10 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
             <NodePanelHost
               key={chosen.id}
               node={chosen}
-              {...{ nodes, edges, projectId, workflowId }}
+              nodes={nodes}
+              edges={edges}
+              projectId={projectId}
+              workflowId={workflowId}
               note={
                 chosen.data.triggerData && chosen.data.nodeType !== 'schedule' && !isActive(status)
                   ? 'This trigger works once the workflow is active.'
@@ -452,7 +458,8 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
         ) : pane === 'triggers' && TRIGGER_PANEL ? (
           <SidePane label="Triggers" pane={side}>
             <TRIGGER_PANEL
-              {...{ projectId, workflowId }}
+              projectId={projectId}
+              workflowId={workflowId}
               active={isActive(status)}
               onChanged={() => void reloadTriggers().then(() => setTimeout(showEverything, 100, 200))}
             />

@@ -164,7 +164,13 @@ function TreeRow({
       </button>
       {open
         ? children.map((child) => (
-            <TreeRow key={child.relativePath} node={child} depth={depth + 1} {...{ selected, onSelect }} />
+            <TreeRow
+              key={child.relativePath}
+              node={child}
+              depth={depth + 1}
+              selected={selected}
+              onSelect={onSelect}
+            />
           ))
         : null}
     </>

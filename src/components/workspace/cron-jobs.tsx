@@ -37,9 +37,13 @@ export function CronJobs({ projectId, children }: WorkListProps) {
             onDelete={() => setDeleting(job)}
           />
         ))}
-        {...{ error, onRetry: reload, create: 'New job', onCreate: () => setEditing('new') }}
+        error={error}
+        onRetry={reload}
+        create="New job"
+        onCreate={() => setEditing('new')}
         empty={{
-          ...{ icon: <CalendarClock />, title: 'No scheduled jobs yet' },
+          icon: <CalendarClock />,
+          title: 'No scheduled jobs yet',
           text: 'Have an agent do the same thing every hour or every day, such as sorting your downloads.',
         }}
       />
@@ -100,7 +104,9 @@ function JobCard({
   };
   return (
     <WorkCard
-      {...{ name, open, onOpen }}
+      name={name}
+      open={open}
+      onOpen={onOpen}
       mark={<h2 className="min-w-0 truncate font-medium">{name}</h2>}
       facts={[
         intervalValue === 1 ? `Every ${unit}` : `Every ${plural(intervalValue, unit)}`,
@@ -132,7 +138,11 @@ function JobCard({
         ) : (
           <PastTurns
             turns={runHistory.map(({ id: run, startedAt, status, taskId, error }) => ({
-              ...{ id: run, taskId, time: startedAt, ok: status !== 'failed', note: error },
+              id: run,
+              taskId,
+              time: startedAt,
+              ok: status !== 'failed',
+              note: error,
             }))}
           />
         )}

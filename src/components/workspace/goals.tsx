@@ -45,9 +45,13 @@ export function Goals({ projectId, children }: WorkListProps) {
             onDelete={() => setDeleting(goal)}
           />
         ))}
-        {...{ error, onRetry: reload, create: 'New goal', onCreate: () => setCreating(true) }}
+        error={error}
+        onRetry={reload}
+        create="New goal"
+        onCreate={() => setCreating(true)}
         empty={{
-          ...{ icon: <Target />, title: 'No goals yet' },
+          icon: <Target />,
+          title: 'No goals yet',
           text: 'Give an agent something to work toward over days, such as more readers for your newsletter.',
         }}
       />
@@ -96,7 +100,9 @@ function GoalCard({
   };
   return (
     <WorkCard
-      {...{ name, open, onOpen }}
+      name={name}
+      open={open}
+      onOpen={onOpen}
       mark={
         <>
           <StatusDot status={dot} />
@@ -153,7 +159,11 @@ function GoalCard({
         ) : (
           <PastTurns
             turns={history.map(({ id, timestamp, status: outcome, taskId, summary }) => ({
-              ...{ id, taskId, time: timestamp, ok: outcome === 'success', note: summary },
+              id,
+              taskId,
+              time: timestamp,
+              ok: outcome === 'success',
+              note: summary,
             }))}
           />
         )}

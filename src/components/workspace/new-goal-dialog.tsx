@@ -29,7 +29,10 @@ export function NewGoalDialog({
   const usual = useDefaultModel();
   const { reloadTasks } = useRecentWork();
   const [draft, setDraft] = useState<GoalDraft>({
-    ...{ name: '', description: '', successCriteria: '', agentMessage: '' },
+    name: '',
+    description: '',
+    successCriteria: '',
+    agentMessage: '',
     heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
   });
   const model = draft.model ?? usual ?? undefined;

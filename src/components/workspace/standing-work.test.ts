@@ -15,7 +15,10 @@ test('a goal that couldn’t be kept is tried again without starting its work a 
   for (const id of ['task-1', 'task-2'])
     cloud.createAiAgentTask.mockResolvedValueOnce({ success: true, data: { id } });
   const draft = {
-    ...{ name: 'Readers', description: '', successCriteria: '', agentMessage: 'Write to them.' },
+    name: 'Readers',
+    description: '',
+    successCriteria: '',
+    agentMessage: 'Write to them.',
     heartbeatIntervalMinutes: 10,
   };
   const create = newGoal('p', vi.fn());

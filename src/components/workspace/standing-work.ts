@@ -94,8 +94,12 @@ export function newGoal(projectId: string, call: SendCall) {
       id,
       projectId,
       heartbeatIntervalMinutes: Math.max(draft.heartbeatIntervalMinutes || 0, SHORTEST_HEARTBEAT),
-      ...{ status: 'active', primaryTaskId: begun.taskId, deviceId: deviceId ?? null },
-      ...{ createdAt: now, updatedAt: now, history: [] },
+      status: 'active',
+      primaryTaskId: begun.taskId,
+      deviceId: deviceId ?? null,
+      createdAt: now,
+      updatedAt: now,
+      history: [],
     };
     await desktop.workspaceSaveGoal(projectId, goal);
     const scheduled = await desktop.workspaceScheduleGoal(projectId, id);
@@ -122,8 +126,12 @@ export async function saveCronJob(
 ): Promise<void> {
   const now = new Date().toISOString();
   await workspace().workspaceSaveCronJob(projectId, {
-    ...{ id: crypto.randomUUID(), enabled: true, createdAt: now, runHistory: [] },
+    id: crypto.randomUUID(),
+    enabled: true,
+    createdAt: now,
+    runHistory: [],
     ...draft,
-    ...{ projectId, updatedAt: now },
+    projectId,
+    updatedAt: now,
   });
 }

@@ -37,7 +37,10 @@ test('an agent made while the cloud can’t be reached works, and stays without 
   await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
   await saveSubAgent(agent, { name: 'Ranger' });
   expect(stored.get(agent.id)).toMatchObject({
-    ...{ name: 'Ranger', category: 'computer', coreApiAgentId: null, syncedAt: null },
+    name: 'Ranger',
+    category: 'computer',
+    coreApiAgentId: null,
+    syncedAt: null,
   });
   await deleteSubAgent(agent);
   expect(cloud.updateCoreApiSubAgent).not.toHaveBeenCalled();

@@ -39,7 +39,10 @@ export function WorkDialog({
   };
   return (
     <Modal
-      {...{ title, description, busy, onClose }}
+      title={title}
+      description={description}
+      busy={busy}
+      onClose={onClose}
       action={
         <Button type="submit" form={form} size="sm" disabled={busy || !ready}>
           {busy ? <Spinner className="text-inherit" /> : null}

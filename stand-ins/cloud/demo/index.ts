@@ -129,7 +129,10 @@ async function addTalks(ask: Send, projectId: string): Promise<void> {
 
   // An agent of the cloud asks in the channel from the task in which it works.
   const { id } = await ask('POST /v1/ai-agent-tasks', {
-    ...{ project_id: projectId, task: 'Example: send the parcel', is_primary: false, skip_agent_call: true },
+    project_id: projectId,
+    task: 'Example: send the parcel',
+    is_primary: false,
+    skip_agent_call: true,
   });
   await ask(`PUT /v1/ai-agent-tasks/${id}`, { status: 'waiting_human' });
   await addCard(ask, id, 'choice');

@@ -61,7 +61,8 @@ it('shows what the newest search found, whichever answers last', async () => {
     await waitFor(() => expect(answers.has(query)).toBe(true));
   };
   const found = (text: string): FolderSearchResult => ({
-    ...{ truncated: false, scanned: 1 },
+    truncated: false,
+    scanned: 1,
     results: [{ relativePath: 'src/a.ts', line: 3, column: 5, text }],
   });
   await look('ca');

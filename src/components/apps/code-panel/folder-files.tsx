@@ -94,7 +94,8 @@ export function FolderFiles({ folder }: { folder: string }) {
               <Unsaved folder={folder} front={opened?.path} onOpen={open} />
               <div className="min-h-0 flex-1">
                 <FolderTree
-                  {...{ tree, listing }}
+                  tree={tree}
+                  listing={listing}
                   rootPath={folder}
                   selectedPath={opened?.path}
                   onOpen={open}
@@ -113,7 +114,8 @@ export function FolderFiles({ folder }: { folder: string }) {
         {opened ? (
           <FileEditor
             key={opened.path}
-            {...{ folder, paths }}
+            folder={folder}
+            paths={paths}
             relativePath={opened.path}
             place={opened.place}
             onOpen={open}
@@ -139,8 +141,16 @@ export function FolderFiles({ folder }: { folder: string }) {
         card={
           lookedPath
             ? {
-                ...{ id: lookedPath, kind: 'file', title: fileNameOf(lookedPath), note: null, chips: [] },
-                ...{ href: lookedPath, local: true, path: lookedPath, action: 'open', created_at: '' },
+                id: lookedPath,
+                kind: 'file',
+                title: fileNameOf(lookedPath),
+                note: null,
+                chips: [],
+                href: lookedPath,
+                local: true,
+                path: lookedPath,
+                action: 'open',
+                created_at: '',
               }
             : null
         }

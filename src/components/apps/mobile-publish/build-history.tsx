@@ -15,7 +15,10 @@ type Event = Pick<MobileBuildJob, 'status' | 'startedAt' | 'finishedAt' | 'artif
 };
 
 const STATUS: Record<Event['status'], Status> = {
-  ...{ running: 'working', succeeded: 'success', failed: 'failed', cancelled: 'idle' },
+  running: 'working',
+  succeeded: 'success',
+  failed: 'failed',
+  cancelled: 'idle',
 };
 /** A colour alone tells too little of what went wrong. */
 const WORD: Partial<Record<Event['status'], string>> = { failed: 'failed', cancelled: 'cancelled' };

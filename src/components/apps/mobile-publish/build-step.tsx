@@ -90,7 +90,8 @@ export function BuildStep({
             {key && (!hasKey || changesKey) ? (
               <StoreKeyForm
                 key={platform}
-                {...{ appId: app.id, platform }}
+                appId={app.id}
+                platform={platform}
                 known={key}
                 onSaved={() => {
                   setChangesKey(false);

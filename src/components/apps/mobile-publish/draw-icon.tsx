@@ -32,7 +32,8 @@ export function DrawIcon({
     setError(null);
     try {
       const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
-        ...{ path: `/projects/${encodeURIComponent(projectId)}/images/generate`, method: 'POST' },
+        path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
+        method: 'POST',
         body: { prompt: iconPrompt(idea, name) },
       });
       if (!answer.ok) throw new Error(answer.error.message || 'The icon couldn’t be drawn. Try again.');

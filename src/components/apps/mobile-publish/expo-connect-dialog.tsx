@@ -16,8 +16,12 @@ export function useExpoConnect(projectId: string, appId: string) {
   const connect = async (token: string): Promise<{ ok: boolean; error?: string }> => {
     setConnecting(true);
     const variable = {
-      ...{ key: 'EXPO_TOKEN', value: token, previewValue: token, hasPreviewOverride: false },
-      ...{ isSecret: true, description: 'Builds this app on your Expo account' },
+      key: 'EXPO_TOKEN',
+      value: token,
+      previewValue: token,
+      hasPreviewOverride: false,
+      isSecret: true,
+      description: 'Builds this app on your Expo account',
     };
     const answer = await call({
       path: `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}/envs`,

@@ -20,20 +20,24 @@ const FIELDS: readonly {
   hint: string;
 }[] = [
   {
-    ...{ name: 'name', missing: 'an app name', label: 'App name', placeholder: 'My Shop' },
+    name: 'name',
+    missing: 'an app name',
+    label: 'App name',
+    placeholder: 'My Shop',
     hint: 'What shows under the icon on your phone.',
   },
   {
-    ...{ name: 'version', missing: 'a version like 1.0.0', label: 'Version', placeholder: '1.0.0' },
+    name: 'version',
+    missing: 'a version like 1.0.0',
+    label: 'Version',
+    placeholder: '1.0.0',
     hint: "Start at 1.0.0 if you're not sure.",
   },
   {
-    ...{
-      name: 'bundleId',
-      missing: 'a bundle identifier',
-      label: 'App ID',
-      placeholder: 'com.mybusiness.shop',
-    },
+    name: 'bundleId',
+    missing: 'a bundle identifier',
+    label: 'App ID',
+    placeholder: 'com.mybusiness.shop',
     hint: "A private ID no customer ever sees. This one is unique to your app and fine to keep; if you own a website, its address backwards is the custom. It can't change once the app is in a store.",
   },
 ];
@@ -95,7 +99,9 @@ export function MissingDetailsForm({
       {fields.map(({ name, label, placeholder, hint }) => (
         <LabelledField
           key={name}
-          {...{ label, placeholder, hint }}
+          label={label}
+          placeholder={placeholder}
+          hint={hint}
           mono={name === 'bundleId'}
           value={typed[name]}
           onChange={(text) => setTyped({ ...typed, [name]: text })}

@@ -29,7 +29,7 @@ export function MobilePublishWizard({ app, projectId }: { app: AppRecord; projec
     ) : (
       <Spinner label="Looking for builds…" />
     );
-  return <Wizard {...{ app, projectId }} builds={jobs} onBuilds={reload} />;
+  return <Wizard app={app} projectId={projectId} builds={jobs} onBuilds={reload} />;
 }
 
 function Wizard({
@@ -64,7 +64,10 @@ function Wizard({
       <StepProgressBar steps={steps} current={at} />
       {step === 'route' ? (
         <InstallRouteStep
-          {...{ app, platform, route, onRoute: setRoute }}
+          app={app}
+          platform={platform}
+          route={route}
+          onRoute={setRoute}
           onPlatform={setPlatform}
           onNext={() => setAt(1)}
         />
@@ -73,7 +76,12 @@ function Wizard({
       {step === 'share' ? <ShareLinkStep app={app} onBack={() => setAt(0)} /> : null}
       {step === 'details' ? (
         <DetailsStep
-          {...{ app, projectId, platform, onPlatform: setPlatform, typed, onType: setTyped }}
+          app={app}
+          projectId={projectId}
+          platform={platform}
+          onPlatform={setPlatform}
+          typed={typed}
+          onType={setTyped}
           testAppRuntime={readiness.data?.builtRuntime ?? null}
           onBack={() => setAt(0)}
           onNext={() => setAt(2)}
@@ -81,7 +89,12 @@ function Wizard({
       ) : null}
       {step === 'build' ? (
         <BuildStep
-          {...{ app, projectId, platform, route, builds, onBuilds }}
+          app={app}
+          projectId={projectId}
+          platform={platform}
+          route={route}
+          builds={builds}
+          onBuilds={onBuilds}
           connected={readiness.data?.token ?? null}
           onConnected={readiness.reload}
           onBack={() => setAt(1)}
@@ -120,7 +133,8 @@ function DetailsStep({
   const { name, version, androidPackage, iosBundleId } = data.config;
   const [own, other] = platform === 'ios' ? [iosBundleId, androidPackage] : [androidPackage, iosBundleId];
   const info: StoreDetails = {
-    ...{ name: name || app.name, version },
+    name: name || app.name,
+    version,
     bundleId: own ?? other ?? suggestBundleId(name || app.name, app.id),
     ...typed,
   };
@@ -135,11 +149,15 @@ function DetailsStep({
   };
   return (
     <StoreDetailsStep
-      {...{ platform, onPlatform, info, testAppRuntime, onBack }}
+      platform={platform}
+      onPlatform={onPlatform}
+      info={info}
+      testAppRuntime={testAppRuntime}
+      onBack={onBack}
       onChange={({ bundleId, ...rest }) =>
         onType({ ...typed, ...rest, ...(bundleId !== info.bundleId && { bundleId }) })
       }
-      icon={<IconCheck {...{ app, projectId, platform }} check={icon} />}
+      icon={<IconCheck app={app} projectId={projectId} platform={platform} check={icon} />}
       isReady={icon.isReady}
       saving={busy !== null}
       error={refusal}

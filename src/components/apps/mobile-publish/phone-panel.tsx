@@ -37,12 +37,12 @@ export function PhonePanel({
         <div className="grid grid-cols-1 items-start gap-4 @3xl:grid-cols-2">
           <div className="min-w-0 space-y-4">
             <Part title="On this computer">
-              <Simulators appId={app.id} {...{ cwd, server, onStart }} />
+              <Simulators appId={app.id} cwd={cwd} server={server} onStart={onStart} />
             </Part>
             {ownPhone ? <Part title="On your phone, as it runs here">{ownPhone}</Part> : null}
           </div>
           <Part title="Your test app">
-            <TestApp {...{ app, projectId }} />
+            <TestApp app={app} projectId={projectId} />
           </Part>
         </div>
       ) : null}

@@ -50,7 +50,8 @@ export function Simulators({
           label={label}
           support={data[value]}
           url={server && simulatorAddress(server)}
-          {...{ appId, cwd }}
+          appId={appId}
+          cwd={cwd}
           onChanged={reload}
         />
       ))}
@@ -133,7 +134,8 @@ function Phone({
               value={device.id}
               onChange={setChosen}
               options={devices.map(({ id, name, runtime, booted }) => ({
-                ...{ value: id, label: name },
+                value: id,
+                label: name,
                 hint: [runtime, booted && 'running'].filter(Boolean).join(' · ') || undefined,
               }))}
             />

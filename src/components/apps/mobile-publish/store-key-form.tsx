@@ -48,7 +48,8 @@ export function StoreKeyForm({
   const field = (label: string, name: keyof typeof ids, hint: string) => (
     <LabelledField
       mono
-      {...{ label, hint }}
+      label={label}
+      hint={hint}
       value={ids[name]}
       onChange={(text) => setIds({ ...ids, [name]: text })}
     />

@@ -140,11 +140,18 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             <>
               <PlatformToggle platform={platform} onChange={setPlatform} />
               {missing.includes('an app icon') ? (
-                <IconCheck {...{ app, projectId, platform }} check={icon} onSaved={reload} />
+                <IconCheck
+                  app={app}
+                  projectId={projectId}
+                  platform={platform}
+                  check={icon}
+                  onSaved={reload}
+                />
               ) : null}
               {asksFor(missing).length > 0 && !settings.loading ? (
                 <MissingDetailsForm
-                  {...{ missing, platform }}
+                  missing={missing}
+                  platform={platform}
                   suggestedBundleId={iosBundleId ?? androidPackage ?? suggestBundleId(app.name, app.id)}
                   onSave={save}
                 />

@@ -19,7 +19,10 @@ export function CardFiles({ path }: { path: string }) {
     );
   }
   const items = (data ?? []).map(({ fileName, storagePath, sizeBytes }) => ({
-    ...{ type: 'file', value: storagePath, label: fileName, note: formatUploadSize(sizeBytes) },
+    type: 'file',
+    value: storagePath,
+    label: fileName,
+    note: formatUploadSize(sizeBytes),
   }));
   const open = async (index: number) => {
     const { fileName: name, storagePath: url } = data![index]!;

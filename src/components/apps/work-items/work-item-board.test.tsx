@@ -37,8 +37,14 @@ test('a board that is tried out takes cards as the real one does, and leaves not
 
 test('an agent gets a card as it was just written, and nothing else of it is written over', async () => {
   const card = {
-    ...{ id: 'c', title: 'Paint the door', description: 'Blue.', status: 'backlog', labels: [] },
-    ...{ priority: 'low', ownerHuman: null, delegateAgentType: null },
+    id: 'c',
+    title: 'Paint the door',
+    description: 'Blue.',
+    status: 'backlog',
+    labels: [],
+    priority: 'low',
+    ownerHuman: null,
+    delegateAgentType: null,
   };
   const sent: ApiFetchRequest[] = [];
   window.quarnApi = {

@@ -12,8 +12,16 @@ import { Chip, cn, labelChipStyle, Mono } from '@/src/components/kit';
 const MOST_LABELS = 3;
 
 const HUES: Readonly<Record<ChipColor, number>> = {
-  ...{ blue: 262, purple: 300, teal: 195, green: 152, amber: 70 },
-  ...{ red: 27, pink: 350, indigo: 280, cyan: 220, brown: 50 },
+  blue: 262,
+  purple: 300,
+  teal: 195,
+  green: 152,
+  amber: 70,
+  red: 27,
+  pink: 350,
+  indigo: 280,
+  cyan: 220,
+  brown: 50,
 };
 
 export function LabelChip({ label }: { label: string }) {

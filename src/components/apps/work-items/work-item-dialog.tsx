@@ -88,8 +88,12 @@ export function WorkItemDialog({
     // What a card no longer has is cleared; a new one goes without.
     const none = item ? null : undefined;
     const written = {
-      ...{ title: title.trim(), description: description.trim() || none },
-      ...{ status, priority, labels: wordsOf(labels), ownerHuman: owner.trim() || none },
+      title: title.trim(),
+      description: description.trim() || none,
+      status,
+      priority,
+      labels: wordsOf(labels),
+      ownerHuman: owner.trim() || none,
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
     const body = item ? changesOf(item, written) : written;

@@ -11,7 +11,13 @@ import {
 
 const form = (changes = {}) => ({ ...productForm(null, {}), name: 'Cup', ...changes });
 const variant = (changes: Partial<VariantForm>): VariantForm => ({
-  ...{ key: 'k', name: 'Large', options: 'size=L', price: '', sku: '', track_inventory: false, quantity: '' },
+  key: 'k',
+  name: 'Large',
+  options: 'size=L',
+  price: '',
+  sku: '',
+  track_inventory: false,
+  quantity: '',
   ...changes,
 });
 
@@ -23,7 +29,9 @@ test('a product needs a name, a sound price and options that are pairs', () => {
   expect(problem({ price: '1,250' })).toMatch(/no price/);
   expect(problem({}, variant({ options: 'large' }))).toMatch(/^Each variant/);
   expect(parseOptions('size = M, colour=Red, dark\nfit=a=b')).toEqual({
-    ...{ size: 'M', colour: 'Red, dark', fit: 'a=b' },
+    size: 'M',
+    colour: 'Red, dark',
+    fit: 'a=b',
   });
 });
 
@@ -45,8 +53,13 @@ test('after a variant has failed, saving again does nothing twice', async () => 
   broken = false;
   expect((await saveProduct(first.draft, send)).reply.ok).toBe(true);
   expect(sent).toEqual([
-    ...['POST  Cup', 'DELETE p1/variants/old', 'POST p1/variants Large', 'POST p1/variants Small'],
-    ...['PATCH p1 Cup', 'PATCH p1/variants/v-Large Large', 'POST p1/variants Small'],
+    'POST  Cup',
+    'DELETE p1/variants/old',
+    'POST p1/variants Large',
+    'POST p1/variants Small',
+    'PATCH p1 Cup',
+    'PATCH p1/variants/v-Large Large',
+    'POST p1/variants Small',
   ]);
 });
 

@@ -30,7 +30,8 @@ export function OrderDetail({
   const path = businessPath(projectId, 'orders', orderId);
   const { data: order, error, reload } = useQuarnFetch<Order>(path);
   const step = (key: string, label: string, body: object): RecordAction => ({
-    ...{ key, label },
+    key,
+    label,
     run: () => call({ path, method: 'PATCH', body }),
   });
   const steps = [

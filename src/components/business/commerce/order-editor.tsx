@@ -63,7 +63,9 @@ const MORE: FieldSpec[] = [
 ];
 
 const AMOUNTS: FieldSpec[] = Object.entries(ADJUSTMENTS).map(([key, label]) => ({
-  ...{ key, label, placeholder: '0.00' },
+  key,
+  label,
+  placeholder: '0.00',
 }));
 
 export function OrderEditor({

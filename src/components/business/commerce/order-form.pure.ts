@@ -46,8 +46,14 @@ const WORDS = ['order_number', 'order_type', 'status', 'payment_status', 'curren
 const DATES = ['due_date', 'expires_at'];
 
 export const emptyLine = (key: string): LineForm => ({
-  ...{ key, name: '', product_id: '', sku: '' },
-  ...{ price: '', quantity: '1', discount: '', tax: '' },
+  key,
+  name: '',
+  product_id: '',
+  sku: '',
+  price: '',
+  quantity: '1',
+  discount: '',
+  tax: '',
 });
 
 const pick = (keys: readonly string[], read: (key: string) => string) =>

@@ -46,7 +46,9 @@ test('an editor sends what was filled in, or what changed', () => {
   const fields = [{ key: 'name' }, { key: 'count', type: 'number' }, { key: 'on', type: 'boolean' }] as const;
   expect(recordBody(fields, initialValues(fields, null), null)).toEqual({ on: false });
   expect(recordBody(fields, { name: 'A', count: '3', on: '' }, null)).toEqual({
-    ...{ name: 'A', count: '3', on: false },
+    name: 'A',
+    count: '3',
+    on: false,
   });
   const existing = { name: 'A', count: 3, on: true };
   const values = initialValues(fields, existing);

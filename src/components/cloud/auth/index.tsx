@@ -31,7 +31,7 @@ export function CloudAuthPanel({ projectId, isAdvanced }: { projectId: string; i
   if (state.loading) return <Spinner label="Reading who can sign in…" />;
   if (!state.data) return <ErrorNote reason={state.error?.message} onRetry={state.reload} />;
   return state.data.enabled ? (
-    <SignIn {...{ projectId, isAdvanced }} />
+    <SignIn projectId={projectId} isAdvanced={isAdvanced} />
   ) : (
     <TurnOn projectId={projectId} onDone={state.reload} />
   );

@@ -46,7 +46,7 @@ export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: strin
   if (databases.error && !databases.data)
     return <ErrorNote reason={databases.error.message} onRetry={databases.reload} />;
   if (databases.data?.length === 0) return <NoDatabase projectId={projectId} onMade={databases.reload} />;
-  return <Tables {...{ projectId, isAdvanced }} />;
+  return <Tables projectId={projectId} isAdvanced={isAdvanced} />;
 }
 
 function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => void }) {
@@ -140,7 +140,14 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
               mark(name);
             }}
           />
-          <OneTable key={table} {...{ projectId, table, mode, changes, onChanged }} />
+          <OneTable
+            key={table}
+            projectId={projectId}
+            table={table}
+            mode={mode}
+            changes={changes}
+            onChanged={onChanged}
+          />
         </div>
       ) : loading ? (
         <Spinner className="mt-4" label="Reading the tables…" />

@@ -33,6 +33,8 @@ test('steps and inputs get names and ids that nothing else has', () => {
   ).toEqual(['input-4', 'Input 4']);
   expect(missingInput(two, { 'input-1': '/a.csv' })?.label).toBe('Input 3');
   expect(referencesFor(two, 1).map(({ value }) => value)).toEqual([
-    ...['{{inputs.input-1}}', '{{inputs.input-3}}', '{{steps.clean-data.output}}'],
+    '{{inputs.input-1}}',
+    '{{inputs.input-3}}',
+    '{{steps.clean-data.output}}',
   ]);
 });

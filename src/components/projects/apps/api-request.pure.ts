@@ -129,7 +129,9 @@ export function savedCallFor(
   const isUntyped = body !== null && !contentTypeOf(headers) && parseJson(body) !== undefined;
   const operation = service?.operations.find((one) => one.method === method && leadsTo(one.path, path));
   return {
-    ...{ method, path, headers: isUntyped ? { 'Content-Type': JSON_TYPE, ...headers } : headers },
+    method,
+    path,
+    headers: isUntyped ? { 'Content-Type': JSON_TYPE, ...headers } : headers,
     ...(body !== null && { body }),
     envCredentials: (operation?.auth ?? []).filter(({ scheme }) => service?.credentials[scheme]).map(named),
   };
@@ -144,7 +146,11 @@ function leadsTo(template: string, path: string): boolean {
 
 /** What the daemon needs to know to fill a credential in. */
 const named = ({ scheme, kind, location, name, envKey }: ApiAuth): EnvCredential => ({
-  ...{ scheme, kind, location, name, envKey },
+  scheme,
+  kind,
+  location,
+  name,
+  envKey,
 });
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;

@@ -4,16 +4,34 @@ import { callHeadline, callTone, formatBody } from '@/src/components/apps/api-ca
 import { callFor, curlFor, type OperationInput, savedCallFor } from './api-request.pure';
 
 const field = (location: ApiField['location'], name: string, file = false): ApiField => ({
-  ...{ name, location, required: false, description: null, type: 'string', format: null, example: null },
-  ...{ options: [], file },
+  name,
+  location,
+  required: false,
+  description: null,
+  type: 'string',
+  format: null,
+  example: null,
+  options: [],
+  file,
 });
 const auth = { description: null, envKey: null, required: true };
 const operation: ApiOperation = {
-  ...{ id: 'x', method: 'POST', path: '/reports/{id}', summary: '', description: null, tags: [] },
-  ...{ acceptsFile: false, responses: [], outputFields: [], requestBody: null },
+  id: 'x',
+  method: 'POST',
+  path: '/reports/{id}',
+  summary: '',
+  description: null,
+  tags: [],
+  acceptsFile: false,
+  responses: [],
+  outputFields: [],
+  requestBody: null,
   parameters: [
-    ...[field('path', 'id'), field('query', 'q'), field('header', 'x-api-key')],
-    ...[field('cookie', 'a'), field('cookie', 'b')],
+    field('path', 'id'),
+    field('query', 'q'),
+    field('header', 'x-api-key'),
+    field('cookie', 'a'),
+    field('cookie', 'b'),
   ],
   auth: [
     { ...auth, scheme: 'Key', kind: 'apiKey', location: 'header', name: 'X-Api-Key' },
@@ -44,11 +62,19 @@ test('a filled-in operation goes out once with everything, and without what only
 });
 
 const withBody = (contentType: string, values: Record<string, string>, json = ''): OperationInput => ({
-  ...{ ...input, values, json },
+  ...input,
+  values,
+  json,
   operation: {
-    ...{ ...operation, path: '/up', parameters: [], auth: [] },
+    ...operation,
+    path: '/up',
+    parameters: [],
+    auth: [],
     requestBody: {
-      ...{ required: true, description: null, example: null, contentType },
+      required: true,
+      description: null,
+      example: null,
+      contentType,
       fields: [field('body', 'file', true), field('body', 'note')],
     },
   },
@@ -100,7 +126,10 @@ test('an answer in words', () => {
     statusText,
   });
   expect([200, 302, 401, 404, 503].map((status) => callHeadline(answer(status)))).toEqual([
-    ...['It worked · 200', 'It said no · 302', 'It refused the request · 401', 'Nothing there · 404'],
+    'It worked · 200',
+    'It said no · 302',
+    'It refused the request · 401',
+    'Nothing there · 404',
     'The service broke · 503',
   ]);
   expect(callHeadline({ ...answer(null), ok: false })).toBe('The service did not answer.');

@@ -106,7 +106,9 @@ export function DesignOptionCard({
   const { name, route, note, source } = option;
   return (
     <PhotographedPage
-      {...{ name, route, shot }}
+      name={name}
+      route={route}
+      shot={shot}
       highlighted={chosen}
       corner={
         chosen ? (

@@ -22,6 +22,9 @@ test('a report’s file name and age', () => {
   expect(exportName({ id: 'x', title: '✓' })).toBe('report.csv');
   const minutes = [0.4, 0.5, 90, 60 * 36];
   expect(minutes.map((ago) => writtenAgo(0, ago * 60_000))).toEqual([
-    ...['written just now', 'written 1 minute ago', 'written 2 hours ago', 'written 2 days ago'],
+    'written just now',
+    'written 1 minute ago',
+    'written 2 hours ago',
+    'written 2 days ago',
   ]);
 });

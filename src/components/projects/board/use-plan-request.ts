@@ -14,9 +14,14 @@ export function usePlanRequest(projectId: string): (task: ProjectTask) => Promis
   const { agentType, model, effort } = usePmRunOn(projectId);
   return async (task) => {
     const options = {
-      ...{ projectId, projectTaskId: task.id, autonomy: 'plan', verify: false },
+      projectId,
+      projectTaskId: task.id,
+      autonomy: 'plan',
+      verify: false,
       cwd: (await getOrCreateProjectWorkspacePath(call, projectId)) ?? '',
-      ...{ agentType: agentType ?? 'claude_code', model: model ?? undefined, effort: effort ?? undefined },
+      agentType: agentType ?? 'claude_code',
+      model: model ?? undefined,
+      effort: effort ?? undefined,
     };
     const started = await startConversationTurn(call, {
       to: 'conversation',

@@ -45,7 +45,10 @@ export interface ChannelPageProps {
 export function ChannelPage({ projectId, channelId, task, goalId }: ChannelPageProps) {
   const { channels } = useProjectChannels(projectId);
   const name = channels.find(({ id }) => id === channelId)?.name ?? '';
-  if (!task) return <ChannelView key={channelId} {...{ projectId, channelId, name, goalId }} />;
+  if (!task)
+    return (
+      <ChannelView key={channelId} projectId={projectId} channelId={channelId} name={name} goalId={goalId} />
+    );
   const from = { href: channelHref(projectId, channelId), label: name ? `# ${name}` : 'Channel' };
   return <TaskPage projectId={projectId} taskId={task.id} title={task.title} from={from} />;
 }
@@ -129,7 +132,9 @@ function ChannelView({
           steps={channel.steps}
           loading={channel.loading}
           earlier={{ hasMore: channel.hasEarlier, onLoad: channel.loadEarlier }}
-          {...{ viewer, running, cwd }}
+          viewer={viewer}
+          running={running}
+          cwd={cwd}
           {...asks}
           onSend={say}
           onStop={running ? channel.stop : undefined}
@@ -139,7 +144,13 @@ function ChannelView({
           onOpenProjectTab={openProjectTab}
           onOpenEntity={(type, id) => router.push(memoryHref(projectId, type === 'docs' ? id : undefined))}
           renderTask={(taskId, filing) => (
-            <ChannelTaskCard key={taskId} {...{ projectId, channelId, taskId, filing }} />
+            <ChannelTaskCard
+              key={taskId}
+              projectId={projectId}
+              channelId={channelId}
+              taskId={taskId}
+              filing={filing}
+            />
           )}
           empty={
             channel.error ? (
@@ -156,7 +167,10 @@ function ChannelView({
           <TaskComposer
             ref={composer}
             draft={`channel:${channelId}`}
-            {...{ projectId, teammates, runOn, running }}
+            projectId={projectId}
+            teammates={teammates}
+            runOn={runOn}
+            running={running}
             folder={cwd}
             placeholder={name ? `Write to your team in #${name}` : 'Write to your team'}
             onRunOnChange={runOn.setControl}
@@ -181,7 +195,9 @@ function ChannelView({
       {goals.shown ? (
         <SidePane stacks label="What this channel works towards" pane={pane}>
           <ChannelGoals
-            {...{ projectId, channelId, cwd }}
+            projectId={projectId}
+            channelId={channelId}
+            cwd={cwd}
             goals={goals.list}
             onAsk={running ? undefined : say}
           />

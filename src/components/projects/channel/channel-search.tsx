@@ -39,7 +39,8 @@ export function ChannelSearch({
       </PopoverTrigger>
       <PopoverContent align="end" className="w-104 p-2" aria-label="Search this channel">
         <Results
-          {...{ projectId, channelId }}
+          projectId={projectId}
+          channelId={channelId}
           onOpen={(message) => {
             setOpen(false);
             onOpen(message);

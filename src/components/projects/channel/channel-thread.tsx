@@ -142,7 +142,10 @@ export function ChannelThread({
           label="Channel"
           rows={rows}
           indexOf={(messageId) => rows.findIndex((row) => messagesIn(row).some(({ id }) => id === messageId))}
-          {...{ messages, loading, earlier, empty }}
+          messages={messages}
+          loading={loading}
+          earlier={earlier}
+          empty={empty}
         >
           {draw}
         </ThreadLog>

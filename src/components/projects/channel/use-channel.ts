@@ -56,7 +56,12 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
   const send = useCallback(
     async ({ text, mentions, target }: ComposedMessage, askReplies: AskReply[] = []) => {
       const message: ChannelMessageToSend = {
-        ...{ to: 'channel', projectId, channelId, content: text, mentions, askReplies },
+        to: 'channel',
+        projectId,
+        channelId,
+        content: text,
+        mentions,
+        askReplies,
         ...(target?.kind === 'project_role' && { agentRole: target.role }),
         ...(runOn && !target && { runOn: toRunOn(runOn) }),
       };
@@ -77,7 +82,14 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
   );
 
   return {
-    ...{ ...state, messages, send, running: turn.running, stop: turn.stop },
-    ...{ reload: log.reload, loadEarlier: log.loadEarlier, loadUntil: log.loadUntil, take: log.take },
+    ...state,
+    messages,
+    send,
+    running: turn.running,
+    stop: turn.stop,
+    reload: log.reload,
+    loadEarlier: log.loadEarlier,
+    loadUntil: log.loadUntil,
+    take: log.take,
   };
 }

@@ -4,13 +4,22 @@ import { analysisSummary, serviceSummary } from './app-summary.pure';
 import { appStatusLine, askOf, consoleHeadline, planChart, stopPath, watchList } from './console.pure';
 
 const run = (runKey: string, fields: Partial<ConsoleAgent> = {}): ConsoleAgent => ({
-  ...{ runKey, startedAt: 0 },
+  runKey,
+  startedAt: 0,
   ...fields,
 });
 const server = { port: 8081, url: 'http://localhost:8081', adopted: false, script: 'dev' };
 const app = (fields: Partial<ConsoleApp> = {}): ConsoleApp => ({
-  ...{ appId: 'a', name: 'Shop', type: 'web', previewUrl: null, previewEmbedUrl: null, liveUrl: null },
-  ...{ liveEmbedUrl: null, server: null, agent: null, idleReason: null },
+  appId: 'a',
+  name: 'Shop',
+  type: 'web',
+  previewUrl: null,
+  previewEmbedUrl: null,
+  liveUrl: null,
+  liveEmbedUrl: null,
+  server: null,
+  agent: null,
+  idleReason: null,
   ...fields,
 });
 
@@ -65,7 +74,12 @@ test.each([
 test('the plan is drawn from its approval on', () => {
   const at = (clock: string) => `2026-03-05T${clock}:00Z`;
   const step = (startedAt: string | null, endedAt: string | null) => ({
-    ...{ id: 'x', key: 'A-1', title: 'Step', role: null, startedAt, endedAt },
+    id: 'x',
+    key: 'A-1',
+    title: 'Step',
+    role: null,
+    startedAt,
+    endedAt,
   });
   const now = Date.parse(at('12:00'));
   const done = planChart([step(at('10:30'), at('11:00')), step(null, null)], at('10:00'), now);

@@ -107,7 +107,8 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
           <WatchedAgentPanel
             key={watched.run.runKey}
             {...watched}
-            {...{ projectId, now }}
+            projectId={projectId}
+            now={now}
             ask={askOf(asks, watched.run)}
             onChanged={reload}
           />

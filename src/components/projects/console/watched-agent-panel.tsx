@@ -62,7 +62,13 @@ export function WatchedAgentPanel({
         <p className="text-faint text-xs tabular-nums">{facts.filter(Boolean).join(' · ')}</p>
       </header>
       {ask ? (
-        <AskAnswerCard key={ask.id} {...{ projectId, ask }} onAnswered={onChanged} className="border-b" />
+        <AskAnswerCard
+          key={ask.id}
+          projectId={projectId}
+          ask={ask}
+          onAnswered={onChanged}
+          className="border-b"
+        />
       ) : null}
       {/* Turned upside down, a list that grows stays at its newest line. */}
       <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-4">

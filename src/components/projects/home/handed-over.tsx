@@ -38,7 +38,7 @@ export function HandedOver({ projectId }: { projectId: string }) {
     <div className="space-y-2.5">
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
       {visible.map((task) => (
-        <DeliverablesCard key={task.id} {...{ task, projectId, cwd, onFound }} />
+        <DeliverablesCard key={task.id} task={task} projectId={projectId} cwd={cwd} onFound={onFound} />
       ))}
       {reading && !error ? <Skeleton className="h-12" /> : null}
       {isEmpty ? (

@@ -26,7 +26,9 @@ export function DecisionForm({
   const call = useQuarnAction();
   const [title, setTitle] = useState('');
   const [texts, setTexts] = useState<Record<TextField, string>>({
-    ...{ context: '', decision: '', consequences: '' },
+    context: '',
+    decision: '',
+    consequences: '',
   });
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);

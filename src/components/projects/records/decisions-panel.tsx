@@ -65,7 +65,9 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
           labels.length + infraRefs.length > 0 ? (
             <RecordTagBadges
               of="decisions"
-              {...{ labels, infraRefs, colorForTag }}
+              labels={labels}
+              infraRefs={infraRefs}
+              colorForTag={colorForTag}
               onNarrow={(to) => setQuery({ ...query, ...to })}
             />
           ) : null
@@ -82,7 +84,9 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
         action={{ label: 'Record', onPress: () => setWriting(true), disabled: writing }}
         search={{ text: search, onChange: setSearch, placeholder: 'Search decisions…' }}
         filters={
-          tags.length > 0 || query.infra ? <RecordFilters {...{ tags, query, setQuery }} /> : undefined
+          tags.length > 0 || query.infra ? (
+            <RecordFilters tags={tags} query={query} setQuery={setQuery} />
+          ) : undefined
         }
       />
       {writing ? (

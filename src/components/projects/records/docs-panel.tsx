@@ -40,7 +40,12 @@ export function DocsPanel({
 }) {
   const [openId, setOpenId] = useState(first);
   return openId ? (
-    <DocumentLoader {...{ projectId, narrow }} documentId={openId} onBack={() => setOpenId(null)} />
+    <DocumentLoader
+      projectId={projectId}
+      narrow={narrow}
+      documentId={openId}
+      onBack={() => setOpenId(null)}
+    />
   ) : (
     <DocumentList projectId={projectId} onOpen={setOpenId} />
   );
@@ -106,7 +111,9 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
               ) : null}
               <RecordTagBadges
                 of="documents"
-                {...{ labels, infraRefs, colorForTag }}
+                labels={labels}
+                infraRefs={infraRefs}
+                colorForTag={colorForTag}
                 onNarrow={(to) => setQuery({ ...query, ...to })}
               />
             </>
@@ -134,7 +141,7 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
                 value={query.kind ?? ANY}
                 onChange={(kind) => setQuery({ ...query, kind: kind === ANY ? undefined : kind })}
               />
-              <RecordFilters {...{ tags, query, setQuery, appName }} />
+              <RecordFilters tags={tags} query={query} setQuery={setQuery} appName={appName} />
             </>
           ) : undefined
         }

@@ -24,7 +24,9 @@ function readBlocks(json: string): Block[] {
 }
 
 export const textOfRow = ({ title, docKind, labels, contentJson }: DocumentRow): DocumentText => ({
-  ...{ title, kind: docKind, labels },
+  title,
+  kind: docKind,
+  labels,
   blocks: readBlocks(contentJson),
 });
 

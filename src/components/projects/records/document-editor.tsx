@@ -63,7 +63,10 @@ export function DocumentEditor({
   // biome-ignore lint/correctness/useExhaustiveDependencies: one saver for as long as the document is open
   useEffect(() => {
     const own = createDocumentSaver({
-      ...{ document: row, opened, recovered: keys, textOf: textOfRow },
+      document: row,
+      opened,
+      recovered: keys,
+      textOf: textOfRow,
       call,
       read: () => ({ ...current.current, blocks: editor.document }),
       show: ({ blocks, ...rest }) => {
@@ -196,9 +199,13 @@ function useUpload() {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   return async (file: File): Promise<string> => {
     const stored = await uploadFileMultipart({
-      ...{ file: await readAsDataUrl(file), file_name: file.name, file_type: file.type },
-      ...{ prefix: 'project-files', tags: ['document_file'] },
-      ...{ organization_id: organizationId, uploaded_by_user_id: userId },
+      file: await readAsDataUrl(file),
+      file_name: file.name,
+      file_type: file.type,
+      prefix: 'project-files',
+      tags: ['document_file'],
+      organization_id: organizationId,
+      uploaded_by_user_id: userId,
     });
     if (!stored?.url) throw new Error(`Failed to upload ${file.name}`);
     return stored.url;

@@ -48,7 +48,7 @@ export function DocumentLoader({
   if (!answer) return loading();
   if (answer.ok) {
     return answer.data.id === documentId ? (
-      <DocumentEditor key={documentId} document={answer.data} {...{ narrow, onBack }} />
+      <DocumentEditor key={documentId} document={answer.data} narrow={narrow} onBack={onBack} />
     ) : (
       loading()
     );

@@ -114,8 +114,11 @@ export function createDocumentSaver(ports: SaverPorts) {
     sent.push(text);
     const { title, kind, labels, blocks } = text;
     const body = {
-      ...{ title: title.trim() || 'Untitled', kind, labels },
-      ...{ contentJson: JSON.stringify(blocks), markdown: blocksToMarkdown(blocks) },
+      title: title.trim() || 'Untitled',
+      kind,
+      labels,
+      contentJson: JSON.stringify(blocks),
+      markdown: blocksToMarkdown(blocks),
     };
     const ask = (request: ApiFetchRequest) => ports.call(request).catch(() => null);
     let reply = await ask({ path, method: 'PATCH', body: { ...body, basedOn: version } });

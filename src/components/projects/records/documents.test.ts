@@ -9,7 +9,9 @@ import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
 const text = (...lines: string[]): DocumentText => ({
-  ...{ title: 'Plan', kind: null, labels: [] },
+  title: 'Plan',
+  kind: null,
+  labels: [],
   blocks: lines.map((content) => ({ type: 'paragraph', content })),
 });
 const linesOf = ({ blocks }: Pick<DocumentText, 'blocks'>) => blocksToMarkdown(blocks).split('\n\n');
@@ -31,16 +33,17 @@ test.each([
 /** A daemon with one document, which can be gone. */
 function daemon(...lines: string[]) {
   let stored: DocumentRow = {
-    ...{
-      id: 'd',
-      projectId: 'p',
-      title: 'Plan',
-      filePath: null,
-      createdAt: '',
-      updatedAt: '0',
-      workItemId: null,
-    },
-    ...{ labels: [], webAppId: null, infraRefs: [], docKind: null },
+    id: 'd',
+    projectId: 'p',
+    title: 'Plan',
+    filePath: null,
+    createdAt: '',
+    updatedAt: '0',
+    workItemId: null,
+    labels: [],
+    webAppId: null,
+    infraRefs: [],
+    docKind: null,
     contentJson: JSON.stringify(text(...lines).blocks),
   };
   const fault = { before: false, after: false, deleted: false };
@@ -69,7 +72,12 @@ function open({ call, row }: ReturnType<typeof daemon>) {
   const editor = BlockNoteEditor.create({ initialContent: start.blocks as PartialBlock[] });
   const onStatus = vi.fn();
   const saver = createDocumentSaver({
-    ...{ document: row(), opened, recovered: keys, call, textOf: textOfRow, onStatus },
+    document: row(),
+    opened,
+    recovered: keys,
+    call,
+    textOf: textOfRow,
+    onStatus,
     read: () => ({ ...opened, blocks: editor.document }),
     show: ({ blocks }) => showBlocks(editor, blocks),
   });

@@ -20,7 +20,11 @@ const page = (offset: number, ...ids: number[]) => ({ items: rows(...ids), total
 test('asks for what is set, page by page', () => {
   expect(pageParams({ q: '  ' }, 0)).toEqual({ limit: '50', withTotal: '1' });
   expect(pageParams({ q: ' cart ', infra: 'database' }, 50)).toEqual({
-    ...{ limit: '50', withTotal: '1', offset: '50', q: 'cart', infra: 'database' },
+    limit: '50',
+    withTotal: '1',
+    offset: '50',
+    q: 'cart',
+    infra: 'database',
   });
   expect(isUnfiltered({ q: '  ' })).toBe(true);
 });

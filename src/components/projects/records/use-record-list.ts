@@ -32,7 +32,10 @@ export function useRecordList<Row extends { id: string }>(path: string, query: R
     if (data) setKept((known) => appendPage(known.key === key ? known : emptyPaging(key), key, data));
   }, [data, key]);
   return {
-    ...{ paging, error, loading, awaitingApproval },
+    paging,
+    error,
+    loading,
+    awaitingApproval,
     busy: loading || refreshing,
     more: () => setPlace({ key, offset: paging.rows.length }),
     /** From the top, where new records are. */

@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import { readAuthority } from './authority-dialog';
 
 const role = (id: string, fields = {}) => ({
-  ...{ id, fs: 'scoped-write', cli: [], delegate: false, ship: false, why: '' },
+  id,
+  fs: 'scoped-write',
+  cli: [],
+  delegate: false,
+  ship: false,
+  why: '',
   ...fields,
 });
 

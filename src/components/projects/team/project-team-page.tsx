@@ -90,7 +90,9 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
       ))}
       {member ? (
         <RoleSettingsDialog
-          {...{ member, projectId, installed }}
+          member={member}
+          projectId={projectId}
+          installed={installed}
           onChange={(changes) => state.change(member.id, changes)}
           onClose={() => setOpen(null)}
         />

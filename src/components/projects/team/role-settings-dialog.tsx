@@ -97,7 +97,8 @@ export function RoleSettingsDialog({
         </Section>
         {installed ? (
           <SkillsSection
-            {...{ label, installed }}
+            label={label}
+            installed={installed}
             skills={member.skills ?? []}
             onChange={(skills) => onChange({ skills })}
           />
@@ -112,7 +113,7 @@ export function RoleSettingsDialog({
         >
           <McpEditor servers={mcp} onChange={(next) => onChange({ mcp: next })} />
         </Section>
-        <Apps {...{ member, projectId, onChange }} />
+        <Apps member={member} projectId={projectId} onChange={onChange} />
         <Advanced member={member} onChange={onChange} />
       </div>
     </Modal>

@@ -14,7 +14,11 @@ import {
 } from './teamSettings.pure';
 
 const role = (id: string, fields: Partial<RoleConfig> = {}): RoleConfig => ({
-  ...{ id: `id-${id}`, role: id, agent: 'claude_code', backupAgent: null, enabled: true },
+  id: `id-${id}`,
+  role: id,
+  agent: 'claude_code',
+  backupAgent: null,
+  enabled: true,
   ...fields,
 });
 const catalogue = [{ id: 'pm' }, { id: 'web' }, { id: 'qa' }];
@@ -76,7 +80,9 @@ test('says how much was set up, and when everybody runs on one agent', () => {
   );
   const codex = member({ agent: 'codex' });
   expect(vendorSpread([codex, codex, codex, member({ enabled: false })])).toEqual({
-    ...{ agent: 'codex', onOne: 3, total: 3 },
+    agent: 'codex',
+    onOne: 3,
+    total: 3,
   });
   expect(vendorSpread([codex, codex])).toBeNull();
   expect(vendorSpread([codex, codex, member({})])).toBeNull();

@@ -31,7 +31,12 @@ export function buildTeam(
     if (member) return { ...member, known: true };
     const skills = packOf(role, packs);
     return {
-      ...{ id: idFor(role), role, agent: 'claude_code', backupAgent: null, enabled: true, known: true },
+      id: idFor(role),
+      role,
+      agent: 'claude_code',
+      backupAgent: null,
+      enabled: true,
+      known: true,
       ...(skills.length > 0 && { skills: [...skills] }),
     };
   });

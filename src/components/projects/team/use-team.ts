@@ -51,6 +51,8 @@ export function useTeam(projectId: string) {
     setTeam,
     change: (id: string, changes: Partial<TeamMember>) =>
       team && setTeam(team.map((member) => (member.id === id ? { ...member, ...changes } : member))),
-    ...{ save, saving, error },
+    save,
+    saving,
+    error,
   };
 }

@@ -17,8 +17,16 @@ const answers = () => onRespond.mock.calls.map(([, { response }]) => response);
 function show(type: string, options: unknown = null) {
   onRespond.mockClear();
   const request: AiRequest = {
-    ...{ id: 'r1', task_id: 't1', type, options, priority: 'normal', status: 'pending' },
-    ...{ title: 'Your word', message: '', created_at: '', updated_at: '' },
+    id: 'r1',
+    task_id: 't1',
+    type,
+    options,
+    priority: 'normal',
+    status: 'pending',
+    title: 'Your word',
+    message: '',
+    created_at: '',
+    updated_at: '',
   };
   const card = (now: AiRequest) => <AiRequestCard request={now} onRespond={onRespond} />;
   const { rerender } = render(card(request));

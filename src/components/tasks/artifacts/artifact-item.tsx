@@ -36,9 +36,9 @@ export function ArtifactItem({
   embedded?: boolean;
   className?: string;
 }) {
-  if (embedded) return <Embedded {...{ artifact, height, className }} />;
+  if (embedded) return <Embedded artifact={artifact} height={height} className={className} />;
   if (!previewOf(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
-  return <Opening {...{ artifact, viewMode, className }} />;
+  return <Opening artifact={artifact} viewMode={viewMode} className={className} />;
 }
 
 function Embedded({

@@ -69,7 +69,12 @@ export function openArtifactRow(
 }
 
 const TYPE_OF_VIEWER: Partial<Record<ArtifactViewer, string>> = {
-  ...{ image: 'image', video: 'video', audio: 'audio', pdf: 'pdf', table: 'sheet', text: 'code' },
+  image: 'image',
+  video: 'video',
+  audio: 'audio',
+  pdf: 'pdf',
+  table: 'sheet',
+  text: 'code',
 };
 
 /** What a viewer says of a file whose name says nothing. */

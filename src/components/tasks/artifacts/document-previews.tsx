@@ -81,7 +81,7 @@ const VIEWERS = {
 export function PresentationPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   if (asked && /^https:/i.test(artifact.url)) return <OutsideViewer {...props} />;
-  return <SlideTexts {...{ artifact, brief, asked, className }} />;
+  return <SlideTexts artifact={artifact} brief={brief} asked={asked} className={className} />;
 }
 
 function SlideTexts(props: PreviewProps) {

@@ -32,7 +32,14 @@ function usePlayer(media: RefObject<HTMLMediaElement | null>) {
     setMuted(wanted);
   };
   return {
-    ...{ playing, muted, volume, duration, time, buffered, seek, mute },
+    playing,
+    muted,
+    volume,
+    duration,
+    time,
+    buffered,
+    seek,
+    mute,
     toggle() {
       if (playing) media.current?.pause();
       // A source that can't be played stays paused.

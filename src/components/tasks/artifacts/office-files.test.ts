@@ -45,7 +45,8 @@ it('reads workbooks from before 2007 too', async () => {
   utils.book_append_sheet(old, utils.aoa_to_sheet([[true]]), 'Notes');
   const bytes = new Uint8Array(write(old, { type: 'array', bookType: 'xls' }));
   expect(await openWorkbook(bytes, 3)).toEqual({
-    ...{ names: ['Sales', 'Notes'], name: 'Sales' },
+    names: ['Sales', 'Notes'],
+    name: 'Sales',
     rows: [
       ['Month', 'Sum'],
       ['May', '12.5'],

@@ -79,7 +79,11 @@ export function AIAgentTaskView({
       key={entry.task.id}
       {...entry}
       requests={aiRequests.filter((request) => request.task_id === entry.task.id)}
-      {...{ onRespondToRequest, onCancelRequest, onOpenArtifact, activeArtifactId, onAnswered }}
+      onRespondToRequest={onRespondToRequest}
+      onCancelRequest={onCancelRequest}
+      onOpenArtifact={onOpenArtifact}
+      activeArtifactId={activeArtifactId}
+      onAnswered={onAnswered}
     />
   );
   return (

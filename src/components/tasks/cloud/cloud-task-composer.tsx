@@ -63,13 +63,22 @@ export function CloudTaskComposer({
     const written = promptOf(text, tags);
     if (employeeAiAgentId) {
       const task = await sendEmployeeAiAgentMessage({
-        ...{ content: written.prompt, user_id: userId, agent_type: 'employee', env },
-        ...{ employee_ai_agent_id: employeeAiAgentId, primary_task_id: taskId, files: withoutPaths(files) },
+        content: written.prompt,
+        user_id: userId,
+        agent_type: 'employee',
+        env,
+        employee_ai_agent_id: employeeAiAgentId,
+        primary_task_id: taskId,
+        files: withoutPaths(files),
       });
       return task as unknown as AiAgentTask;
     }
     const request = {
-      ...{ ...written, projectId, model, files, primaryTaskId: taskId },
+      ...written,
+      projectId,
+      model,
+      files,
+      primaryTaskId: taskId,
       ...(!taskId && { deviceId: bridge?.deviceId }),
     };
     let created: AiAgentTask | undefined;
@@ -94,14 +103,21 @@ export function CloudTaskComposer({
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
       const given = files.map(({ url, path, filename, note }) => ({
-        ...{ url, path, description: note || filename, name: filename },
+        url,
+        path,
+        description: note || filename,
+        name: filename,
       }));
       // An employee works on its own one, whatever this computer has.
       const model = employeeAiAgentId ? (offered ?? '') : await knownModel();
       const task = await start(prompt, given, model);
       trackTaskCreated({
-        ...{ task_id: task.id, project_id: projectId, is_followup: taskId !== undefined },
-        ...{ has_files: files.length > 0, has_context_tags: tags.length > 0, model },
+        task_id: task.id,
+        project_id: projectId,
+        is_followup: taskId !== undefined,
+        has_files: files.length > 0,
+        has_context_tags: tags.length > 0,
+        model,
       });
       if (taskId && (!isLocalAgentModel(model) || employeeAiAgentId))
         toast.success('Follow-up task created!');

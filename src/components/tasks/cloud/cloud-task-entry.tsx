@@ -146,7 +146,7 @@ function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: Previ
   return (
     <>
       {recordings.map((file) => (
-        <RecordingCard key={file.url} {...{ file, showsWorkflow }} />
+        <RecordingCard key={file.url} file={file} showsWorkflow={showsWorkflow} />
       ))}
       <ul className="flex flex-wrap gap-1.5 empty:hidden">
         {others.map((file) => (

@@ -18,8 +18,11 @@ test('a task for a local agent is only written down in the cloud', () => {
     is_primary: true,
   });
   expect(record.metadata).toEqual({
-    ...{ source: 'composer', local_agent: true, local_agent_type: 'codex' },
-    ...{ local_agent_model: 'gpt-5', local_agent_effort: 'high' },
+    source: 'composer',
+    local_agent: true,
+    local_agent_type: 'codex',
+    local_agent_model: 'gpt-5',
+    local_agent_effort: 'high',
   });
   expect(record).not.toHaveProperty('device_id');
 });
@@ -43,8 +46,15 @@ test('what follows on a task is offered what the task ran on, unless it failed t
 test('a follow-up for a cloud model names its thread, its model and this computer', () => {
   const record = cloudTaskRecord({ ...request, model: 'openai/gpt-4o', primaryTaskId: 't', deviceId: 'd' });
   expect(record).toEqual({
-    ...{ project_id: 'p', task: 'Clean up', is_primary: false, primary_task_id: 't', category: 'computer' },
-    ...{ device_id: 'd', provider: 'openrouter', model: 'openai/gpt-4o', metadata: { source: 'composer' } },
+    project_id: 'p',
+    task: 'Clean up',
+    is_primary: false,
+    primary_task_id: 't',
+    category: 'computer',
+    device_id: 'd',
+    provider: 'openrouter',
+    model: 'openai/gpt-4o',
+    metadata: { source: 'composer' },
   });
   expect(cloudTaskRecord({ projectId: 'p', prompt: 'x' })).not.toHaveProperty('provider');
 });

@@ -123,7 +123,10 @@ export function ComposerField({
         <AttachmentPreviews
           tone="surface"
           items={files.map(({ id, filename, mediaType, url, note }) => ({
-            ...{ id, name: filename, note, uploading: pending.has(id) },
+            id,
+            name: filename,
+            note,
+            uploading: pending.has(id),
             previewUrl: isPicture(filename, mediaType) ? url : undefined,
           }))}
           onRemove={remove}
@@ -170,13 +173,19 @@ function teammateItems({ roles, cloudAgents }: Teammates): MentionItem[] {
       .filter(({ enabled, role }) => enabled && role !== 'pm')
       .map(
         ({ id, role }): MentionItem => ({
-          ...{ id: `role-${id}`, type: 'agent', value: id, label: roleLabel(role) },
+          id: `role-${id}`,
+          type: 'agent',
+          value: id,
+          label: roleLabel(role),
           description: roleMeta(role)?.blurb ?? 'Teammate',
         }),
       ),
     ...cloudAgents.filter(isEmployee).map(
       ({ id, name, role }): MentionItem => ({
-        ...{ id: `cloud-${id}`, type: 'cloud_agent', value: id, label: name!.trim() },
+        id: `cloud-${id}`,
+        type: 'cloud_agent',
+        value: id,
+        label: name!.trim(),
         description: role || 'Employee',
       }),
     ),

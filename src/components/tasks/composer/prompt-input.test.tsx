@@ -40,7 +40,7 @@ test('files travel while the message is written, and a message waits for them', 
   const onSubmit = vi.fn();
   const onError = vi.fn();
   render(
-    <PromptInput early {...{ convert, onSubmit, onError }}>
+    <PromptInput early convert={convert} onSubmit={onSubmit} onError={onError}>
       <Attached />
       <PromptInputSubmit />
     </PromptInput>,
@@ -121,7 +121,7 @@ function Waiting({ keeps, onSent }: { keeps: boolean; onSent: () => void }) {
 test.each([false, true])('a message that still waits as its page is left is there again', async (keeps) => {
   const onSent = vi.fn();
   keepDraft('here', 'A shop');
-  const { unmount } = render(<Waiting {...{ keeps, onSent }} />);
+  const { unmount } = render(<Waiting keeps={keeps} onSent={onSent} />);
   await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
   expect(screen.getByLabelText<HTMLInputElement>('Text').value).toBe('');
   unmount();

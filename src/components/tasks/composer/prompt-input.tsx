@@ -244,8 +244,10 @@ function PromptForm<F extends PromptFile>({
   };
   const scope: PromptInputScope = {
     ...store,
-    ...{ pending, remove },
-    ...{ addFiles, chooseFiles: () => chooser.current?.click() },
+    pending,
+    remove,
+    addFiles,
+    chooseFiles: () => chooser.current?.click(),
   };
   return (
     <Scope value={scope}>

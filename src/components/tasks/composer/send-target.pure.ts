@@ -107,7 +107,10 @@ function employeeTarget(agent: CloudAgent): SendTarget {
     model: agent.model ?? undefined,
     cloudAgentId: agent.id,
     identity: {
-      ...{ id: agent.id, name, role: 'Employee', handle: agent.handle!.trim().replace(/^@/, '') },
+      id: agent.id,
+      name,
+      role: 'Employee',
+      handle: agent.handle!.trim().replace(/^@/, ''),
       ...Object.fromEntries(details),
     },
   };
@@ -154,7 +157,9 @@ export function composeMessage(
     mentions: [
       ...mentions.map((mention) => enriched(mention, target)),
       ...files.map(({ name, path, note }) => ({
-        ...{ type: 'file', label: name, value: path },
+        type: 'file',
+        label: name,
+        value: path,
         ...(note?.trim() && { note: note.trim() }),
       })),
     ],

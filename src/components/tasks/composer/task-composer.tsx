@@ -107,15 +107,24 @@ function ComposerForm({
       className={COMPOSER_BOX}
     >
       <div className="px-1.5 pt-1.5 empty:hidden">{notices}</div>
-      <ComposerField {...{ ref, projectId, placeholder, teammates, folder, artifacts, locked, running }} />
+      <ComposerField
+        ref={ref}
+        projectId={projectId}
+        placeholder={placeholder}
+        teammates={teammates}
+        folder={folder}
+        artifacts={artifacts}
+        locked={locked}
+        running={running}
+      />
       {error ? (
         <div className="px-3.5 pb-1">
           <ErrorNote compact reason={error} />
         </div>
       ) : null}
-      <ComposerToolbar {...{ locked, running, onStop }}>
+      <ComposerToolbar locked={locked} running={running} onStop={onStop}>
         <TaskConnections projectId={projectId} disabled={Boolean(locked)} />
-        {onRunOnChange ? <RunOnPicker {...{ runOn, locked }} onChange={onRunOnChange} /> : null}
+        {onRunOnChange ? <RunOnPicker runOn={runOn} locked={locked} onChange={onRunOnChange} /> : null}
         {controls}
       </ComposerToolbar>
     </PromptInput>

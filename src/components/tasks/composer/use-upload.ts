@@ -16,9 +16,13 @@ export function useUpload(tag: string, failure: string) {
   return async ({ file, ...attached }: PromptFile & { file: File }): Promise<UploadedFile> => {
     const { filename, mediaType } = attached;
     const stored = await uploadFileMultipart({
-      ...{ file: await readAsDataUrl(file), file_name: filename, file_type: mediaType },
-      ...{ prefix: 'project-files', tags: [tag] },
-      ...{ organization_id: organizationId, uploaded_by_user_id: userId },
+      file: await readAsDataUrl(file),
+      file_name: filename,
+      file_type: mediaType,
+      prefix: 'project-files',
+      tags: [tag],
+      organization_id: organizationId,
+      uploaded_by_user_id: userId,
     }).catch(({ message }: Error) => {
       throw new Error(`${failure} ${filename}. ${message}`);
     });

@@ -18,8 +18,10 @@ const stepWith = (type: string, data: object, more: object = {}) => ({
   id: `step-${++count}`,
   status: 'in_progress',
   metadata: {
-    ...{ genui_type: type, genui_data: { title: 'Card', ...data } },
-    ...{ waitpoint_token_url: 'https://wait.example', waitpoint_public_access_token: 'token' },
+    genui_type: type,
+    genui_data: { title: 'Card', ...data },
+    waitpoint_token_url: 'https://wait.example',
+    waitpoint_public_access_token: 'token',
     ...more,
   },
 });
@@ -200,7 +202,9 @@ test('who answers second sees what the first one said', async () => {
   const genui_state = { action_type: 'select', action_data: { selected_id: 'Grid' }, acted_at: '2026' };
   const updatedStep = { ...step, status: 'completed', metadata: { ...step.metadata, genui_state } };
   submit.mockResolvedValueOnce({
-    ...{ success: false, isConflict: true, error: 'Already answered' },
+    success: false,
+    isConflict: true,
+    error: 'Already answered',
     updatedStep: updatedStep as never,
   });
   render(<GenUIRenderer taskId="task" step={step} />);

@@ -108,7 +108,11 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
   return (
     <Input
       {...control}
-      {...{ min, max, step, placeholder, disabled }}
+      min={min}
+      max={max}
+      step={step}
+      placeholder={placeholder}
+      disabled={disabled}
       type={INPUT_TYPES.includes(type) ? type : 'text'}
       autoComplete="off"
       value={text}

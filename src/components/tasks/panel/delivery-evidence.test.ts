@@ -9,7 +9,11 @@ import {
 } from './delivery-evidence.pure';
 
 const step = (id: string, status: string, more = {}) => ({
-  ...{ id, title: `Step ${id}`, status, dependsOn: [] as string[], resultSummary: null },
+  id,
+  title: `Step ${id}`,
+  status,
+  dependsOn: [] as string[],
+  resultSummary: null,
   ...more,
 });
 const verify = (output: object) => ({ ref_type: 'verify', output });

@@ -119,6 +119,8 @@ export function focusTab(state: PanelTabs, wanted: string, offered: readonly Pan
 }
 
 export const pageTab = (path: string, title: string): PanelTab => ({
-  ...{ id: `page:${path}`, kind: 'page', pagePath: path },
+  id: `page:${path}`,
+  kind: 'page',
+  pagePath: path,
   title,
 });

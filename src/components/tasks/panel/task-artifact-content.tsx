@@ -94,7 +94,11 @@ export function TaskArtifactContent({
         <DeliverablesPanel
           taskId={task.id}
           inTalk={artifacts}
-          {...{ cwd, live, onOpenTab, onOpenPage, onOpenArtifactSet }}
+          cwd={cwd}
+          live={live}
+          onOpenTab={onOpenTab}
+          onOpenPage={onOpenPage}
+          onOpenArtifactSet={onOpenArtifactSet}
         />
       );
     case 'checks':

@@ -76,7 +76,9 @@ export function AgentAsksForm({
   return (
     <Questionnaire
       items={questions.map(({ name, required, choices, multiple }) => ({
-        ...{ name, required, multiple },
+        name,
+        required,
+        multiple,
         choices: choices.map(({ value }) => value),
       }))}
       shortcuts="letters"

@@ -138,7 +138,10 @@ export function Questionnaire({
     const move = moveForKey(
       {
         key: event.key,
-        ...{ metaKey: event.metaKey, ctrlKey: event.ctrlKey, altKey: event.altKey, shiftKey: event.shiftKey },
+        metaKey: event.metaKey,
+        ctrlKey: event.ctrlKey,
+        altKey: event.altKey,
+        shiftKey: event.shiftKey,
         repeat: event.repeat,
         composing: event.nativeEvent.isComposing,
         inText: target.matches('textarea, input:not([type=radio], [type=checkbox])'),
@@ -173,8 +176,17 @@ export function Questionnaire({
   };
 
   const value: Questionnaire = {
-    ...{ items, answers, position, invalid, disabled, shortcuts: keys },
-    ...{ change, go, forward, next, skip },
+    items,
+    answers,
+    position,
+    invalid,
+    disabled,
+    shortcuts: keys,
+    change,
+    go,
+    forward,
+    next,
+    skip,
   };
   return (
     <Context value={value}>

@@ -28,7 +28,11 @@ it('tells what a teammate did from the step’s end, and what it was asked from 
     },
   };
   expect(stepSubagent(step)).toMatchObject({
-    ...{ kind: 'role', role: 'tester', prompt: 'Test it', actionCount: 75, summary: 'Red.' },
+    kind: 'role',
+    role: 'tester',
+    prompt: 'Test it',
+    actionCount: 75,
+    summary: 'Red.',
     actions: [{ title: 'Run the tests', status: 'failed' }],
   });
   expect(stepSubagent({ ...step, input: { brimlet_subagent: { probe: true } }, output: null })).toBeNull();
@@ -44,7 +48,9 @@ it('reads what Brimlet answered to an agent', () => {
   });
   const refused = answer({ ok: false, error: { message: 'No such task.' } });
   expect(readBrimletStep('brimlet task done X', refused)).toMatchObject({
-    ...{ ok: false, error: 'No such task.', receipt: false },
+    ok: false,
+    error: 'No such task.',
+    receipt: false,
   });
   // The call went through, and what it found is bad.
   const failed = readBrimletStep('brimlet verify --json', answer({ ok: true, data: checks(false) }));

@@ -50,7 +50,8 @@ export function stepSubagent({ type, input, output, agent }: Handed): StepSubage
     kind: 'internal',
     role: firstText(input?.subagent_type),
     prompt: firstText(input?.prompt, input?.description, input?.task),
-    ...{ actions: [], actionCount: 0 },
+    actions: [],
+    actionCount: 0,
   };
 }
 

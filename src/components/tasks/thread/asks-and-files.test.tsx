@@ -72,7 +72,12 @@ it('lets a suggestion be edited before it is sent', async () => {
 it('says why a step of the plan broke off, also when that is on no card', () => {
   const subtask = { id: 's', title: 'Build the page', status: 'failed', startedAt: '2026-05-04T10:00:00Z' };
   const said = (id: string, role: string, content: string, message_type = 'text') => ({
-    ...{ id, role, content, message_type, sender: 'brimlet', subtask_id: 's' },
+    id,
+    role,
+    content,
+    message_type,
+    sender: 'brimlet',
+    subtask_id: 's',
     created_at: '2026-05-04T10:05:00Z',
   });
   const messages = [said('a', 'assistant', 'On it.'), said('b', 'system', 'It ran for too long.', 'status')];

@@ -91,7 +91,10 @@ export function TaskThread({
           ref={ref}
           rows={rows}
           indexOf={(messageId) => rowIndexOf(rows, messageId)}
-          {...{ messages, loading, earlier, empty }}
+          messages={messages}
+          loading={loading}
+          earlier={earlier}
+          empty={empty}
         >
           {draw}
         </ThreadLog>

@@ -121,7 +121,9 @@ it('shows the words of an agent, and its blocks as cards', () => {
 it('keeps what a step asks open until whoever asked has heard of it, or does the step again', () => {
   const asked = (step: string, key: string, agent_role = 'web') =>
     say(`${step}-${key}`, 'assistant', {
-      ...{ subtask_id: step, agent_role, created_at: at(5) },
+      subtask_id: step,
+      agent_role,
+      created_at: at(5),
       content: `\`\`\`brimlet-ask\n{"kind":"secret","key":"${key}"}\n\`\`\``,
     });
   const said = [asked('a', 'PAY'), asked('a', 'PAY'), asked('b', 'MAIL'), asked('c', 'MAP', 'pm')];

@@ -203,14 +203,17 @@ function Control({
     return (
       <Input
         {...rest}
-        {...{ placeholder, step, min, max }}
+        placeholder={placeholder}
+        step={step}
+        min={min}
+        max={max}
         type="number"
         value={shownText(value)}
         onChange={({ target }) => onChange(target.value === '' ? undefined : Number(target.value))}
       />
     );
   }
-  return <TextControl {...{ field, value, onChange, panel }} {...rest} />;
+  return <TextControl field={field} value={value} onChange={onChange} panel={panel} {...rest} />;
 }
 
 function TextControl({
@@ -242,7 +245,9 @@ function TextControl({
     const { id, 'aria-label': label } = rest;
     return (
       <VariableTextInput
-        {...{ id, placeholder, multiline }}
+        id={id}
+        placeholder={placeholder}
+        multiline={multiline}
         aria-label={label}
         value={text}
         onChange={change}

@@ -32,7 +32,12 @@ const open = (Panel: ComponentType<NodePanelProps>, first: Record<string, unknow
   render(
     <Held first={first}>
       {(parameters, onParametersChange) => (
-        <Panel node={{ id: 'n', type: 't' }} {...{ parameters, onParametersChange }} {...sources} />
+        <Panel
+          node={{ id: 'n', type: 't' }}
+          parameters={parameters}
+          onParametersChange={onParametersChange}
+          {...sources}
+        />
       )}
     </Held>,
   );

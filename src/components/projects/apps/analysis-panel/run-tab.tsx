@@ -77,7 +77,7 @@ export function RunTab({ analysis }: { analysis: Analysis }) {
       <section aria-label="Steps" className="space-y-2">
         <SectionTitle title="Steps" hint="Scripts of this app, one after another" />
         {draft.steps.map((step, at) => (
-          <StepCard key={step.id} at={at} {...{ draft, scripts }} onChange={change} />
+          <StepCard key={step.id} at={at} draft={draft} scripts={scripts} onChange={change} />
         ))}
         <AddStep analysis={analysis} />
       </section>

@@ -119,21 +119,32 @@ export function useAnalysis(appId: string) {
 
   const known = runs.data?.runs ?? [];
   return {
-    ...{
-      runtime,
-      workflows,
-      runs: known,
-      scripts: scripts.data?.scripts ?? [],
-      scriptsRead: scripts.data !== null,
-    },
+    runtime,
+    workflows,
+    runs: known,
+    scripts: scripts.data?.scripts ?? [],
+    scriptsRead: scripts.data !== null,
     readError: scripts.error?.message ?? null,
     lookForScripts: scripts.reload,
-    ...{ tab, setTab, draft, change, savedId, values, dirty, naming, setNaming, busy, problem, setProblem },
+    tab,
+    setTab,
+    draft,
+    change,
+    savedId,
+    values,
+    dirty,
+    naming,
+    setNaming,
+    busy,
+    problem,
+    setProblem,
     setValue: (id: string, value: string) => {
       setValues((all) => ({ ...all, [id]: value }));
       setProblem(null);
     },
-    ...{ save, run, remove },
+    save,
+    run,
+    remove,
     open: (workflow: AnalysisWorkflow) => begin(workflow, workflow.id),
     startBlank: () => begin(BLANK, null),
     shownRun:

@@ -38,7 +38,8 @@ export function CallList({
           {requests.map(({ id, name, method, path }) => (
             <Row
               key={id}
-              {...{ method, path }}
+              method={method}
+              path={path}
               name={name === `${method} ${path}` ? null : name}
               selected={chosen?.saved === id}
               onSelect={() => onChoose({ saved: id })}
@@ -60,7 +61,8 @@ export function CallList({
         {found.map(({ id, method, path, summary }) => (
           <Row
             key={`${id} ${method} ${path}`}
-            {...{ method, path }}
+            method={method}
+            path={path}
             name={summary === `${method} ${path}` ? null : summary}
             selected={chosen?.operation === id}
             onSelect={() => onChoose({ operation: id })}

@@ -93,7 +93,9 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
             setResult(null);
           }}
           options={places.map(({ id, label, reason }) => ({
-            ...{ value: id, label, hint: reason },
+            value: id,
+            label,
+            hint: reason,
             // One can always come here to start it.
             disabled: reason !== null && id !== 'local',
           }))}
@@ -115,7 +117,8 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
       {operation || request ? (
         <div className="grid items-start gap-4 @xl:grid-cols-[12rem_minmax(0,1fr)] @3xl:grid-cols-[15rem_minmax(0,1fr)]">
           <CallList
-            {...{ operations, requests }}
+            operations={operations}
+            requests={requests}
             chosen={shown}
             note={service?.note}
             onChoose={(next) => {
@@ -127,12 +130,15 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
             {operation ? (
               <OperationForm
                 key={operation.id}
-                {...{ operation, environment, filled, ...sender }}
+                operation={operation}
+                environment={environment}
+                filled={filled}
+                {...sender}
                 onFill={setFilled}
                 envKeys={service?.credentials ?? {}}
               />
             ) : request ? (
-              <SavedCall key={request.id} {...{ request, service, ...sender }} />
+              <SavedCall key={request.id} request={request} service={service} {...sender} />
             ) : null}
           </div>
         </div>
@@ -149,6 +155,13 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
 
 /** The daemon has refused to send it; that is said where an answer would be. */
 const unsent = (url: string, error?: { message?: string }): ApiCallResult => ({
-  ...{ ok: false, status: null, statusText: null, durationMs: 0, headers: {}, body: '' },
-  ...{ truncated: false, url, error: error?.message || 'The request could not be sent.' },
+  ok: false,
+  status: null,
+  statusText: null,
+  durationMs: 0,
+  headers: {},
+  body: '',
+  truncated: false,
+  url,
+  error: error?.message || 'The request could not be sent.',
 });

@@ -60,7 +60,7 @@ export function OperationForm({
   const takesJson = requestBody?.contentType === 'application/json';
   return (
     <section aria-label={summary} className="space-y-4">
-      <CallTitle title={summary} {...{ method, path }}>
+      <CallTitle title={summary} method={method} path={path}>
         {sender.base ? (
           <CopyButton
             variant="outline"
@@ -77,7 +77,10 @@ export function OperationForm({
       ) : null}
       {auth.length > 0 ? (
         <Authorization
-          {...{ auth, envKeys, environment, typed }}
+          auth={auth}
+          envKeys={envKeys}
+          environment={environment}
+          typed={typed}
           onType={(scheme, text) =>
             onFill((known) => ({ ...known, typed: { ...known.typed, [scheme]: text } }))
           }

@@ -68,7 +68,7 @@ export function SavedCall({
   const text = [...lines, ...(lines.length > 0 && body ? [''] : []), ...(body ? [body] : [])].join('\n');
   return (
     <section aria-label={name} className="space-y-3">
-      <CallTitle title={name} {...{ method, path }}>
+      <CallTitle title={name} method={method} path={path}>
         <SendButton {...sender} onClick={() => onSend(call)} />
       </CallTitle>
       {note ? <p className="text-muted-foreground text-sm">{note}</p> : null}

@@ -77,7 +77,9 @@ export function ActionBar({
     <GenUIActions>
       {primary ? (
         <AnswerButton
-          {...{ reply, answer: answer(primary), name: 'primary' }}
+          reply={reply}
+          answer={answer(primary)}
+          name="primary"
           variant={primary.style === 'destructive' ? 'destructive' : 'default'}
           title={primary.label}
           className="max-w-full"
@@ -88,7 +90,9 @@ export function ActionBar({
       {others.map((action) => (
         <AnswerButton
           key={action.at}
-          {...{ reply, answer: answer(action), name: action.at }}
+          reply={reply}
+          answer={answer(action)}
+          name={action.at}
           variant="secondary"
           title={action.label}
           className="max-w-full"

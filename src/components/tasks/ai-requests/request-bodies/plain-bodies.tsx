@@ -30,11 +30,13 @@ export function ApprovalBody({ reply }: BodyProps) {
         onChange={({ target }) => setNote(target.value)}
       />
       <GenUIActions>
-        <AnswerButton {...{ reply, answer: answer(true), name: 'yes' }} icon={<ShieldCheck />}>
+        <AnswerButton reply={reply} answer={answer(true)} name="yes" icon={<ShieldCheck />}>
           Approve
         </AnswerButton>
         <AnswerButton
-          {...{ reply, answer: answer(false), name: 'no' }}
+          reply={reply}
+          answer={answer(false)}
+          name="no"
           variant="outline"
           className="text-danger hover:text-danger"
         >
@@ -65,7 +67,7 @@ export function InputBody({ reply }: BodyProps) {
         onKeyDown={onKeyDown}
       />
       <GenUIActions>
-        <AnswerButton {...{ reply, answer, name: 'submit' }} icon={<Send />} disabled={!answer.value}>
+        <AnswerButton reply={reply} answer={answer} name="submit" icon={<Send />} disabled={!answer.value}>
           Submit
         </AnswerButton>
       </GenUIActions>
@@ -81,7 +83,8 @@ export function ChoiceBody({ request, reply }: BodyProps) {
         {choicesOf(request.options).map(({ at, label, description }) => (
           <Choice
             key={at}
-            {...{ label, description }}
+            label={label}
+            description={description}
             checked={selected.includes(label)}
             disabled={reply.pressed !== null}
             onChange={() => setSelected(toggled(selected, label))}
@@ -90,7 +93,9 @@ export function ChoiceBody({ request, reply }: BodyProps) {
       </div>
       <GenUIActions>
         <AnswerButton
-          {...{ reply, answer: { selected }, name: 'confirm' }}
+          reply={reply}
+          answer={{ selected }}
+          name="confirm"
           icon={<Check />}
           disabled={selected.length === 0}
         >
@@ -139,7 +144,7 @@ export function FileUploadBody({ request, reply }: BodyProps) {
         <CircleCheck aria-hidden="true" className="size-4 shrink-0 text-success" />
         <span className="min-w-0">Uploaded: {stored.file_name}</span>
         {reply.pressed === null ? (
-          <AnswerButton {...{ reply, answer: stored, name: 'file' }} variant="outline">
+          <AnswerButton reply={reply} answer={stored} name="file" variant="outline">
             Send again
           </AnswerButton>
         ) : null}
@@ -183,14 +188,10 @@ export function ConfirmationBody({ request, reply }: BodyProps) {
     <>
       {typeof context === 'string' ? <Note tone="plain">{context}</Note> : null}
       <GenUIActions>
-        <AnswerButton {...{ reply, answer: { confirmed: true }, name: 'yes' }} icon={<Check />}>
+        <AnswerButton reply={reply} answer={{ confirmed: true }} name="yes" icon={<Check />}>
           Confirm
         </AnswerButton>
-        <AnswerButton
-          {...{ reply, answer: { confirmed: false }, name: 'no' }}
-          icon={<X />}
-          variant="secondary"
-        >
+        <AnswerButton reply={reply} answer={{ confirmed: false }} name="no" icon={<X />} variant="secondary">
           Cancel
         </AnswerButton>
       </GenUIActions>

@@ -39,7 +39,8 @@ export function DecisionBody({ options, reply }: RichBodyProps) {
         {options.choices.map(({ at, id, label, description, preview }) => (
           <Choice
             key={at}
-            {...{ label, description }}
+            label={label}
+            description={description}
             checked={selected.includes(id)}
             disabled={reply.pressed !== null}
             onChange={() => pick(id)}
