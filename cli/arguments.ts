@@ -1,4 +1,4 @@
-import { type Command, misuse } from './command';
+import { type Command, Input, misuse } from './command';
 
 /** Options that every command takes. */
 export const COMMON_OPTIONS = {
@@ -6,36 +6,6 @@ export const COMMON_OPTIONS = {
   '--project <id>': "another project of the same organization than this folder's",
   '-h, --help': 'what the command takes',
 };
-
-/** What was given to a command, by the names in its usage and options. */
-export class Input {
-  constructor(private readonly given: readonly (readonly [name: string, value: string])[]) {}
-
-  /** The value of an argument or option; the last one when it was repeated. */
-  text(name: string): string | undefined {
-    return this.all(name).at(-1);
-  }
-
-  /** An argument that the usage marks as needed: parsing has made sure of it. */
-  need(name: string): string {
-    const value = this.text(name);
-    if (value === undefined) throw misuse(`It needs ${name}.`);
-    return value;
-  }
-
-  has(name: string): boolean {
-    return this.all(name).length > 0;
-  }
-
-  all(name: string): string[] {
-    return this.given.filter(([key]) => key === name).map(([, value]) => value);
-  }
-
-  /** Everything of the named options in the order it was written, for options that describe one another. */
-  inOrder(...names: string[]): readonly (readonly [name: string, value: string])[] {
-    return this.given.filter(([key]) => names.includes(key));
-  }
-}
 
 /** The words of a command without its arguments. */
 export const wordsOf = ({ usage }: Command) => usage.split(' ').filter((part) => /^\w/.test(part));

@@ -4,19 +4,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
 import type { SessionHandshake } from '@/common/daemon/session';
-import { Refusal } from './command';
+import { type Daemon, type Query, Refusal } from './command';
 import type { Place } from './place';
-
-type Query = Record<string, string | undefined>;
-
-/** The daemon's API, each call giving the data of its answer or failing with a `Refusal`. */
-export interface Daemon {
-  get<T>(path: string, query?: Query): Promise<T>;
-  post<T>(path: string, body?: object): Promise<T>;
-  put<T>(path: string, body: object): Promise<T>;
-  patch<T>(path: string, body: object): Promise<T>;
-  remove<T>(path: string): Promise<T>;
-}
 
 const notRunning = () =>
   new Refusal('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');

@@ -1,10 +1,49 @@
-import type { Input } from './arguments';
-import type { Daemon } from './client';
 import type { Place } from './place';
+
+export type Query = Record<string, string | undefined>;
+
+/** The daemon's API, each call giving the data of its answer or failing with a `Refusal`. */
+export interface Daemon {
+  get<T>(path: string, query?: Query): Promise<T>;
+  post<T>(path: string, body?: object): Promise<T>;
+  put<T>(path: string, body: object): Promise<T>;
+  patch<T>(path: string, body: object): Promise<T>;
+  remove<T>(path: string): Promise<T>;
+}
 
 /** What a command works with: the daemon, and where and for whom the tool was started. */
 export interface Desk extends Daemon {
   place: Place;
+}
+
+/** What was given to a command, by the names in its usage and options. */
+export class Input {
+  constructor(private readonly given: readonly (readonly [name: string, value: string])[]) {}
+
+  /** The value of an argument or option; the last one when it was repeated. */
+  text(name: string): string | undefined {
+    return this.all(name).at(-1);
+  }
+
+  /** An argument that the usage marks as needed: parsing has made sure of it. */
+  need(name: string): string {
+    const value = this.text(name);
+    if (value === undefined) throw misuse(`It needs ${name}.`);
+    return value;
+  }
+
+  has(name: string): boolean {
+    return this.all(name).length > 0;
+  }
+
+  all(name: string): string[] {
+    return this.given.filter(([key]) => key === name).map(([, value]) => value);
+  }
+
+  /** Everything of the named options in the order it was written, for options that describe one another. */
+  inOrder(...names: string[]): readonly (readonly [name: string, value: string])[] {
+    return this.given.filter(([key]) => names.includes(key));
+  }
 }
 
 /**

@@ -1,9 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse, Refusal } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse, Refusal } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { parseEnvText } from '@/common/apps/env-lines.pure';

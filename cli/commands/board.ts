@@ -1,6 +1,5 @@
-import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group } from '@/cli/command';
+import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES, type WorkItemRow } from '@/common/tasks/work-items.pure';
 import { tellCreated } from './created';

@@ -1,6 +1,5 @@
-import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
 import { table } from '@/cli/print';
 import { parseRecord } from '@/common/daemon/json.pure';
 import { needProject } from './project';

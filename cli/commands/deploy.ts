@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';

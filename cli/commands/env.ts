@@ -1,6 +1,5 @@
-import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group } from '@/cli/command';
+import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, table } from '@/cli/print';
 import { needProject } from './project';
 

@@ -1,6 +1,5 @@
-import type { Input } from '@/cli/arguments';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse, Refusal } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse, Refusal } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';

@@ -55,8 +55,6 @@ export async function measureTurns(): Promise<Figure[]> {
     new UpstreamClient({
       getBridgeJwt: () => 'token',
       getCoreApiUrl: () => `http://127.0.0.1:${port}`,
-      getWorkspaceId: () => undefined,
-      getDefaultProjectId: () => undefined,
     }),
   );
   try {

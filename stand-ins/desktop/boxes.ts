@@ -1,5 +1,17 @@
-import type { DialogAnswer, ShownDialog } from './dialogs';
 import { BrowserWindow } from './windows';
+
+/** A box or picker that was shown. */
+export interface ShownDialog {
+  kind: 'message' | 'open' | 'save' | 'error';
+  title?: string;
+  message?: string;
+  detail?: string;
+  buttons?: string[];
+  options?: object;
+}
+
+/** What a person would do: press a button (by its text), choose paths, or close the box. */
+export type DialogAnswer = { button: string } | { paths: string[] } | { cancel: true };
 
 const html = (text = '') =>
   text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`).replace(/\n/g, '<br>');

@@ -7,22 +7,8 @@ import type {
   SaveDialogOptions,
   SaveDialogReturnValue,
 } from 'electron';
-
-import { showBox } from './boxes';
+import { type DialogAnswer, type ShownDialog, showBox } from './boxes';
 import { runtime } from './runtime';
-
-/** A box or picker that was shown. */
-export interface ShownDialog {
-  kind: 'message' | 'open' | 'save' | 'error';
-  title?: string;
-  message?: string;
-  detail?: string;
-  buttons?: string[];
-  options?: object;
-}
-
-/** What a person would do: press a button (by its text), choose paths, or close the box. */
-export type DialogAnswer = { button: string } | { paths: string[] } | { cancel: true };
 
 const shown: ShownDialog[] = [];
 const answers: DialogAnswer[] = [];

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { orderDisplays } from '../display-order.pure';
+import { orderDisplays } from '@/bridge/capabilities/display-order.pure';
 import { cliOutput, withTempFile } from './cli-runner';
 import { displayFacts, pointerArea } from './desktop-services';
 import type { Area } from './desktop-types';

@@ -70,8 +70,6 @@ function workflowService({ host }: RouteContext): UpstreamClient {
   return new UpstreamClient({
     getBridgeJwt: () => host.getBridgeJwt(),
     getCoreApiUrl: workflowServiceUrl,
-    getWorkspaceId: () => host.getWorkspaceId(),
-    getDefaultProjectId: () => host.getDefaultProjectId(),
   });
 }
 

@@ -1,7 +1,17 @@
+import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
 import type { ActiveRun, RunControl } from './active-runs';
-import type { ManagedTurn } from './managed-turn';
+import type { FinishReason } from './run-errors.pure';
 import type { RunSink } from './run-sink';
 import type { RunTurnOpts } from './turn-options';
+
+/** What a turn has spent on managed models: checked against the credit on the way, charged once at the end. */
+export interface ManagedAccount {
+  /** Adds a round, and stops the agent when the credit doesn't cover another. */
+  spend(turn: LiveTurn, usage: ParsedUsage): Promise<void>;
+  /** Measurements of an attempt that has ended. */
+  took(latencyMs: number, ttftMs?: number): void;
+  settle(finishReason: FinishReason): Promise<void>;
+}
 
 /** What the parts of one turn share while it runs. */
 export interface LiveTurn {
@@ -18,7 +28,7 @@ export interface LiveTurn {
   /** The agent reported a changed file. */
   edited?: boolean;
   /** The account of the managed models, once one was used. */
-  managed?: ManagedTurn;
+  managed?: ManagedAccount;
 }
 
 /** A word from the app itself to the owner. */

@@ -17,7 +17,7 @@ import {
   isGatewayModel,
 } from '@/quarn/daemon/agents/gateway-model';
 import { endAgent, isHalted } from './active-runs';
-import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
+import { chargedTask, type LiveTurn, type ManagedAccount, tellEnd } from './live-turn';
 import { errorCardBlock, type FinishReason } from './run-errors.pure';
 import { addUsage } from './spend-ledger';
 
@@ -46,8 +46,7 @@ export async function startManaged(turn: LiveTurn, wanted: string | undefined): 
   return { ok: true, model, config: buildGatewayConfigContent(credential, model) };
 }
 
-/** What a turn has spent on managed models: checked against the credit on the way, charged once at the end. */
-export class ManagedTurn {
+class ManagedTurn implements ManagedAccount {
   private readonly turnId = randomUUID();
   private readonly usage: ParsedUsage = {};
   private modelCalls = 0;
@@ -62,7 +61,6 @@ export class ManagedTurn {
     private readonly owner: GatewayCredential['owner'],
   ) {}
 
-  /** Adds a round, and stops the agent when the credit doesn't cover another. */
   async spend(turn: LiveTurn, usage: ParsedUsage): Promise<void> {
     this.modelCalls++;
     addUsage(this.usage, usage);
@@ -80,7 +78,6 @@ export class ManagedTurn {
     await tellEnd(turn, `Stopped this turn.${errorCardBlock('Out of credits', message)}`);
   }
 
-  /** Measurements of an attempt that has ended. */
   took(latencyMs: number, ttftMs?: number): void {
     this.latencyMs += latencyMs;
     this.ttftMs ??= ttftMs;

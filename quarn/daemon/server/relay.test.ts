@@ -33,8 +33,6 @@ const clientOf = (url: string, token: string | undefined = 'jwt-of-mine') =>
   new UpstreamClient({
     getBridgeJwt: () => token,
     getCoreApiUrl: () => url,
-    getWorkspaceId: () => undefined,
-    getDefaultProjectId: () => undefined,
   });
 
 test('every answer of the cloud becomes a value with the best words there are', async () => {

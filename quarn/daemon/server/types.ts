@@ -5,12 +5,10 @@ import type {
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
-import type { Upstream } from './upstream';
+import type { CloudAccess, Upstream } from './upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
-export interface QuarnHostContext {
-  getBridgeJwt(): string | undefined;
-  getCoreApiUrl(): string;
+export interface QuarnHostContext extends CloudAccess {
   /** The project the bridge is signed in to; it doubles as the default project. */
   getWorkspaceId(): string | undefined;
   getDefaultProjectId(): string | undefined;

@@ -2,7 +2,12 @@ import { Agent, type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { QuarnHostContext } from './types';
+
+/** Where the cloud is, and as whom it is called. */
+export interface CloudAccess {
+  getBridgeJwt(): string | undefined;
+  getCoreApiUrl(): string;
+}
 
 export interface UpstreamRequest {
   path: string;
@@ -46,7 +51,7 @@ const READ_TIMEOUT_MS = 60_000;
  * Token and address are read on every call, so that signing in or out counts at once.
  */
 export class UpstreamClient {
-  constructor(readonly host: QuarnHostContext) {}
+  constructor(private readonly access: CloudAccess) {}
 
   /** Calls the daemon's part of the cloud API: `path` is what follows `/quarn`. */
   call<T = unknown>(request: UpstreamRequest): Promise<UpstreamResult<T>> {
@@ -62,7 +67,7 @@ export class UpstreamClient {
     fullPath: string,
     request: Omit<UpstreamRequest, 'path'>,
   ): Promise<UpstreamResult<T>> {
-    const token = this.host.getBridgeJwt();
+    const token = this.access.getBridgeJwt();
     if (!token) return failure(401, 'unauthorized', 'Not signed in to Brimlet (no bridge JWT).');
     if (DOT_SEGMENT.test(pathOf(fullPath))) {
       return failure(400, 'bad_request', 'An id can\'t be "." or "..". Check the id and try again.');
@@ -107,7 +112,7 @@ export class UpstreamClient {
     path: string,
     options: { query?: Record<string, unknown>; signal?: AbortSignal } = {},
   ): Promise<UpstreamStreamResult> {
-    const token = this.host.getBridgeJwt();
+    const token = this.access.getBridgeJwt();
     if (!token) return { ok: false, status: 401, message: 'Not signed in to Brimlet.' };
     try {
       const url = this.address(path, options.query);
@@ -128,7 +133,7 @@ export class UpstreamClient {
   }
 
   private address(path: string, query: Record<string, unknown> = {}): URL {
-    const url = new URL(this.host.getCoreApiUrl().replace(/\/$/, '') + path);
+    const url = new URL(this.access.getCoreApiUrl().replace(/\/$/, '') + path);
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) url.searchParams.set(name, String(value));
     }
@@ -139,7 +144,7 @@ export class UpstreamClient {
 let client: UpstreamLike | undefined;
 
 /** Sets the client of the whole process, for stores that work far from any route. */
-export function initUpstream(source: QuarnHostContext | UpstreamLike): void {
+export function initUpstream(source: CloudAccess | UpstreamLike): void {
   client = 'call' in source ? source : new UpstreamClient(source);
 }
 

@@ -25,8 +25,6 @@ beforeAll(async () => {
   upstream = new UpstreamClient({
     getBridgeJwt: () => account.bridgeToken,
     getCoreApiUrl: () => cloud.url,
-    getWorkspaceId: () => account.project,
-    getDefaultProjectId: () => account.project,
   });
 });
 afterAll(async () => {

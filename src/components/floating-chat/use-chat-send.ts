@@ -15,7 +15,7 @@ import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import { promptOf } from '@/src/components/tasks/cloud/start-cloud-task';
-import type { PromptFile } from '@/src/components/tasks/composer/prompt-input';
+import type { PromptFile } from '@/src/components/tasks/composer/prompt-files.pure';
 import { notifyLocalAgentStarted, useLocalAgentSend } from '@/src/components/tasks/use-local-agent-send';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';

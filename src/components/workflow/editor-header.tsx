@@ -5,7 +5,6 @@ import Link from 'next/link';
 import { useRef } from 'react';
 import { toast } from 'sonner';
 import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
-import { TRIGGER_PANEL } from './panels';
 import type { SaveStatus } from './use-canvas-save';
 import { VariableReferenceDialog } from './variable-menu';
 import { workflowStatusBadge } from './workflow-badges.pure';
@@ -81,11 +80,9 @@ export function EditorHeader({
       <SaveState status={saveStatus} />
       <div className="ml-auto flex items-center gap-1.5">
         <VariableReferenceDialog />
-        {TRIGGER_PANEL ? (
-          <Button {...shows('triggers')}>
-            <Zap /> Triggers
-          </Button>
-        ) : null}
+        <Button {...shows('triggers')}>
+          <Zap /> Triggers
+        </Button>
         <Button {...shows('history')}>
           <History /> Executions
         </Button>

@@ -25,7 +25,6 @@ import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
 import { getNodeColors, getNodeIcon } from '@/src/constants/node-types';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
-import type { TriggerPanelProps } from './panels';
 import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
@@ -47,6 +46,15 @@ import {
   updateWorkflowTrigger,
   type WorkflowTrigger,
 } from './workflow-daemon-client';
+
+interface TriggerPanelProps {
+  projectId: string;
+  workflowId: string;
+  /** Whether calls and events start it already. */
+  active: boolean;
+  /** The canvas reads the triggers again. */
+  onChanged: () => void;
+}
 
 /** What starts a workflow: to see, to add to, to switch off. */
 export function TriggerPanel({ projectId, workflowId, active, onChanged }: TriggerPanelProps) {

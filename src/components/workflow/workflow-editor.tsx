@@ -26,8 +26,8 @@ import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
 import { ExecutionHistory, ExecutionOverlay } from './executions';
 import { type NodeChanges, NodePanelHost } from './node-panel-host';
 import { NodePicker } from './node-picker';
-import { TRIGGER_PANEL } from './panels';
 import { RunDialog } from './run-dialog';
+import { TriggerPanel } from './trigger-panels';
 import { ownTimeZone } from './trigger-schedule.pure';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
@@ -455,9 +455,9 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
           <SidePane label="Executions" pane={side}>
             <ExecutionHistory workflowId={workflowId} shown={shownRun} onOpen={setShownRun} />
           </SidePane>
-        ) : pane === 'triggers' && TRIGGER_PANEL ? (
+        ) : pane === 'triggers' ? (
           <SidePane label="Triggers" pane={side}>
-            <TRIGGER_PANEL
+            <TriggerPanel
               projectId={projectId}
               workflowId={workflowId}
               active={isActive(status)}

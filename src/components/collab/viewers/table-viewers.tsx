@@ -5,7 +5,7 @@ import { parseCsv } from '@/common/files/csv.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { CollabOpenFile } from '@/src/components/collab/collab-store';
 import { ErrorNote, Select, Spinner } from '@/src/components/kit';
-import type { Sheet } from '@/src/components/tasks/artifacts/office-files';
+import type { Sheet } from '@/src/components/tasks/artifacts/preview-content';
 import { SheetTable } from '@/src/components/tasks/artifacts/sheet-table';
 import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
 

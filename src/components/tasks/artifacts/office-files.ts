@@ -1,5 +1,5 @@
 import { strFromU8, unzipSync } from 'fflate';
-import { NOT_SHOWN, TOO_LARGE } from './preview-content';
+import { NOT_SHOWN, type Sheet, TOO_LARGE } from './preview-content';
 
 /**
  * What workbooks and Word documents say, without how they look. Both are packed folders of XML. A library that reads all
@@ -37,13 +37,6 @@ const children = (node: Element, name: string) =>
   [...node.children].filter((child) => child.localName === name);
 const attribute = (node: Element | undefined, name: string) =>
   [...(node?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
-
-export interface Sheet {
-  /** All sheets of the workbook, in its order. */
-  names: string[];
-  name: string;
-  rows: string[][];
-}
 
 /** One sheet of a workbook, the first unless another is named, and at most so many rows of it. */
 export async function openWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Promise<Sheet> {

@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { parseCsv } from '@/common/files/csv.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { cn } from '@/src/components/kit';
-import type { Sheet, WordBlock } from './office-files';
+import type { WordBlock } from './office-files';
 import { selfContainedPage } from './preview-builders';
-import { EMPTY, localPathOf, readText, readWhole } from './preview-content';
+import { EMPTY, localPathOf, readText, readWhole, type Sheet } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
 import { SheetTable } from './sheet-table';
 

@@ -1,6 +1,5 @@
 import { read, utils, type WorkBook } from '@e965/xlsx';
-import type { Sheet } from './office-files';
-import { NOT_SHOWN } from './preview-content';
+import { NOT_SHOWN, type Sheet } from './preview-content';
 
 /** Workbooks as they were written until 2007: bytes all through, which takes a library to read. */
 export function readOldWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {

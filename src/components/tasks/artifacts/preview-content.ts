@@ -13,6 +13,14 @@ export interface PreviewedFile extends PreviewedRecord {
   file_size?: number | null;
 }
 
+/** One sheet of a workbook. */
+export interface Sheet {
+  /** All sheets of the workbook, in its order. */
+  names: string[];
+  name: string;
+  rows: string[][];
+}
+
 export interface Asked {
   /** Somebody opened it. Until then it only stands in a list, and strangers aren't asked for it. */
   asked?: boolean;

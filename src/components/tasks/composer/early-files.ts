@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { PromptFile } from './prompt-input';
+import type { PromptFile } from './prompt-files.pure';
 
 /**
  * Hands files over as soon as they are attached, so that a message with large ones leaves at once. A file that can't be

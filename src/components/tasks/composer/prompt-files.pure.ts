@@ -1,3 +1,13 @@
+export interface PromptFile {
+  type: 'file';
+  id: string;
+  filename: string;
+  mediaType: string;
+  /** Of this page only while the file is attached; once sent, its content as a data address. */
+  url: string;
+  note?: string;
+}
+
 /** Which files a prompt takes. */
 export interface FileLimits {
   /** MIME types, separated by commas; `image/*` takes all of a kind. */

@@ -5,13 +5,8 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useOnceKnown } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from './drafts';
-import {
-  type PromptFile,
-  PromptInput,
-  PromptInputProvider,
-  PromptInputSubmit,
-  usePromptInput,
-} from './prompt-input';
+import type { PromptFile } from './prompt-files.pure';
+import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
 
 afterEach(cleanup);
 

@@ -19,17 +19,7 @@ import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn } from '@/src/components/kit';
 import { keepDraft, readDraft } from './drafts';
 import { useEarlyFiles } from './early-files';
-import { type FileLimits, type PromptFileError, takeFiles } from './prompt-files.pure';
-
-export interface PromptFile {
-  type: 'file';
-  id: string;
-  filename: string;
-  mediaType: string;
-  /** Of this page only while the file is attached; once sent, its content as a data address. */
-  url: string;
-  note?: string;
-}
+import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
 
 interface AttachedFile extends PromptFile {
   file: File;

@@ -14,7 +14,8 @@ import { ErrorNote } from '@/src/components/kit';
 import { useCanvasSelection } from './canvas-selection';
 import { ComposerField, type ComposerFieldProps, type ComposerHandle } from './composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from './composer-toolbar';
-import { type PromptFile, PromptInput, PromptInputProvider } from './prompt-input';
+import type { PromptFile } from './prompt-files.pure';
+import { PromptInput, PromptInputProvider } from './prompt-input';
 import { type ComposedMessage, composeMessage, type Teammates } from './send-target.pure';
 
 export interface RunOn {

@@ -2,7 +2,7 @@ import { uploadFileMultipart } from '@/src/actions/storage';
 import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import type { PromptFile } from './prompt-input';
+import type { PromptFile } from './prompt-files.pure';
 
 export interface UploadedFile extends PromptFile {
   /** For agents of this computer, which can't sign in to the cloud. */

@@ -2,21 +2,17 @@
 
 import { ArrowDown, ArrowUp, Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { recordOf } from '@/common/daemon/json.pure';
 import { CopyButton, cn } from '@/src/components/kit';
 import { anything, flag, number, numbers, record, records, text, told } from './card-data.pure';
 import { CodePanel, Pairs } from './card-kit';
 import { DataTableSection } from './report-table';
+import { readTable } from './report-table.pure';
 
 /** Every field that a section of any kind can have. */
 export const readSection = {
   type: text,
   title: text,
-  headers: records({ key: text, label: text, sortable: anything, align: text, width: anything }),
-  rows: records({ cells: recordOf, status: text }),
-  sortable: flag,
-  searchable: flag,
-  max_visible_rows: number,
+  ...readTable,
   columns: number,
   metrics: records({
     label: text,

@@ -1,6 +1,17 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { anything, flag, number, type record, records, text } from './card-data.pure';
 
 /** How the tables of a report are searched and sorted. */
+
+/** The fields of a section that is a table. */
+export const readTable = {
+  headers: records({ key: text, label: text, sortable: anything, align: text, width: anything }),
+  rows: records({ cells: recordOf, status: text }),
+  sortable: flag,
+  searchable: flag,
+  max_visible_rows: number,
+};
+export type ReportTable = ReturnType<ReturnType<typeof record<typeof readTable>>>;
 
 export interface TableRow {
   cells: Readonly<Record<string, unknown>>;

@@ -6,8 +6,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { Button, cn, Input, StatusPill } from '@/src/components/kit';
 import { text } from './card-data.pure';
 import { CardLink, CardTable, CellText, InlineCode, TONES } from './card-kit';
-import type { Section } from './report-sections';
-import { arrangeRows, sortBy, type TableSort } from './report-table.pure';
+import { arrangeRows, type ReportTable, sortBy, type TableSort } from './report-table.pure';
 
 const ROW: Readonly<Record<string, string>> = {
   success: 'bg-(--bm-success-dot)/8',
@@ -22,7 +21,7 @@ export function DataTableSection({
   section: { headers, rows, sortable, searchable, max_visible_rows: most = SHOWN },
   widthOf,
 }: {
-  section: Section;
+  section: ReportTable;
   widthOf: (value: unknown) => string | number | undefined;
 }) {
   const [search, setSearch] = useState('');

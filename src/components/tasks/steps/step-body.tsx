@@ -17,8 +17,7 @@ import { readBrimletStep, type StepReceipt } from './brimlet-steps.pure';
 import { StepDiffView, StepFileHeader, StepReadView } from './step-file-views';
 import { isFileReadStep, isImageFilePath, stepFilePath } from './step-files.pure';
 import { pageLookOfStep, stepOutcome } from './step-outcome.pure';
-import { buildDiffLines, echoesOutput, readStep } from './step-reading.pure';
-import type { StepRowProps } from './step-row';
+import { buildDiffLines, echoesOutput, type LoadStepDetail, readStep } from './step-reading.pure';
 import { SubagentView } from './subagent-view';
 import { stepSubagent } from './subagents.pure';
 import { OutcomeView, PageCheckView } from './turn-outcome';
@@ -30,7 +29,11 @@ export function StepBody({
   step,
   onLoadStepDetail,
   cwd,
-}: Pick<StepRowProps, 'step' | 'onLoadStepDetail' | 'cwd'>) {
+}: {
+  step: ConversationStep;
+  onLoadStepDetail?: LoadStepDetail;
+  cwd?: string | null;
+}) {
   const { detail, state, retry } = useStepDetail(step, onLoadStepDetail);
   const time = readTime(detail.ended_at) - readTime(detail.started_at);
   const took = time < 60_000 ? time : Math.round(time / 1000) * 1000;
@@ -53,7 +56,7 @@ export function StepBody({
   );
 }
 
-function useStepDetail(step: ConversationStep, load: StepRowProps['onLoadStepDetail']) {
+function useStepDetail(step: ConversationStep, load: LoadStepDetail | undefined) {
   const [loaded, setLoaded] = useState<ConversationStep | null>(null);
   const [state, setState] = useState<'loading' | 'failed' | 'ready'>(load ? 'loading' : 'ready');
   const latest = useRef(step);

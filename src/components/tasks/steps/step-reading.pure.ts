@@ -8,6 +8,9 @@ import { stripStepAnsi } from '@/common/text/terminal-text.pure';
 
 /** What one step says of itself: its title, its change line by line, and what there is to read when it is opened. */
 
+/** Gives the step with all that was recorded of it; lists leave the long parts out. */
+export type LoadStepDetail = (step: ConversationStep) => Promise<ConversationStep | null | undefined>;
+
 export const stripAnsi = stripStepAnsi;
 
 type Fields = Record<string, unknown>;

@@ -15,7 +15,7 @@ import { useKeptState } from './kept-state';
 import { REFERENCE_ICON, stepTypeMeta, WORK_ICON } from './kind-meta';
 import { StepBody } from './step-body';
 import { isFileReadStep, stepFilePath } from './step-files.pure';
-import { displayStepTitle, editLineCounts, readStep } from './step-reading.pure';
+import { displayStepTitle, editLineCounts, type LoadStepDetail, readStep } from './step-reading.pure';
 import { subagentName } from './subagent-view';
 import { stepSubagent } from './subagents.pure';
 import { kindOfStep } from './work-log.pure';
@@ -23,8 +23,7 @@ import { kindOfStep } from './work-log.pure';
 export interface StepRowProps {
   step: ConversationStep;
   onOpenEntity?: (type: string, id: string) => void;
-  /** The step with all that was recorded of it. */
-  onLoadStepDetail?: (step: ConversationStep) => Promise<ConversationStep | null | undefined>;
+  onLoadStepDetail?: LoadStepDetail;
   cwd?: string | null;
 }
 

@@ -9,17 +9,18 @@ import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
 import { useLocalMedia } from '@/src/components/tasks/artifacts/local-thumbnail';
 import { useKeptState } from './kept-state';
 import { checkedSummary, type PageLook, type StepOutcome, stepOutcome } from './step-outcome.pure';
-import type { StepRowProps } from './step-row';
+import type { LoadStepDetail } from './step-reading.pure';
 
 /** Whether the change works, for somebody who reads no code: what the checks say, how the page looks, how much changed. */
 export function TurnOutcome({
   steps,
   isSilent,
   onLoadStepDetail: load,
-}: Pick<StepRowProps, 'onLoadStepDetail'> & {
+}: {
   steps: readonly ConversationStep[];
   /** The agent ended without a word about its work. */
   isSilent: boolean;
+  onLoadStepDetail?: LoadStepDetail;
 }) {
   const summary = checkedSummary(steps);
   const [outcome, setOutcome] = useKeptState<StepOutcome | null>(`outcome:${summary?.id}`, null);

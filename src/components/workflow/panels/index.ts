@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
-import { TriggerPanel } from '@/src/components/workflow/trigger-panels';
 import { AiAgentNodePanel } from './ai-agent';
 import { AiCoreNodePanel, ImageModelNodePanel } from './ai-core';
 import { AppEventPanel } from './app-event';
@@ -36,15 +35,3 @@ export const NODE_PANELS: Readonly<Partial<Record<string, Panel>>> = {
 
 /** For every kind that isn't the product's own: an action of a connected app. */
 export const APP_PANEL: Panel = IntegrationNodePanel;
-
-export interface TriggerPanelProps {
-  projectId: string;
-  workflowId: string;
-  /** Whether calls and events start it already. */
-  active: boolean;
-  /** The canvas reads the triggers again. */
-  onChanged: () => void;
-}
-
-/** Lists what starts the workflow, and adds to it. The editor offers it as "Triggers". */
-export const TRIGGER_PANEL: ComponentType<TriggerPanelProps> = TriggerPanel;
