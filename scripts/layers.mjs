@@ -1,0 +1,53 @@
+/**
+ * Who may import whom, from the bottom up. `npm run check` holds every import against it; what the folders are for
+ * stands in ARCHITECTURE.md.
+ */
+
+/**
+ * By the folder that they lie in: each folder imports those that stand before it, and never one that stands after it.
+ * Folders on one floor, in brackets, import each other. An empty list leaves its folders unchecked.
+ */
+export const floors = {
+  '': [
+    'common',
+    'system',
+    ['quarn/cli', 'quarn/creative', 'quarn/daemon'],
+    ['bridge', 'collab', 'workspace', 'workflow', 'quarn/host', 'main'],
+  ],
+  'quarn/daemon': [
+    'server',
+    'apps',
+    'shipping',
+    'agents',
+    'memory',
+    'context',
+    'runs',
+    'workbench',
+    'design',
+    'builds',
+    'planning',
+    'console',
+    'routes',
+  ],
+  'src/components': [],
+};
+
+/** Programs of their own: they import common/ alone, and nobody imports them. */
+export const programs = {
+  src: 'Pages reach the process through its channels',
+  cli: 'The command-line tool stays small',
+  'stand-ins': 'Stand-ins replace outside parts and know nothing of the app',
+};
+
+/** They import what they like, and nothing of the product imports them. */
+export const tools = ['scripts', 'test'];
+
+/** Modules that a folder imports although they stand above it. */
+export const exceptions = {
+  'quarn/daemon/runs': [
+    'quarn/daemon/workbench/page-check',
+    'quarn/daemon/workbench/verify',
+    'quarn/daemon/workbench/verify-manifest',
+    'quarn/daemon/workbench/verify-tool-result',
+  ],
+};
