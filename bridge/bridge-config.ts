@@ -26,7 +26,7 @@ export function getDefaultBridgeConfig(): BridgeConfig {
 }
 
 /** One computer and user, one id; UUID-shaped because the cloud expects that form. */
-export function deviceIdOf(host: string, user: string, suffix: string): string {
+function deviceIdOf(host: string, user: string, suffix: string): string {
   const digest = createHash('sha256').update(`${host}${user}${suffix}`).digest('hex');
   return [
     digest.slice(0, 8),

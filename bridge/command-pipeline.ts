@@ -43,7 +43,7 @@ export interface BridgeCommand {
   params: CapabilityParams;
 }
 
-export interface BridgeResponse {
+interface BridgeResponse {
   id?: unknown;
   type: 'response';
   status: 'success' | 'error' | 'denied';

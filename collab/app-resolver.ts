@@ -92,7 +92,7 @@ export async function initAppResolver(): Promise<void> {
   console.log('[AppResolver] Icon extraction complete');
 }
 
-export async function scanInstalledApps(): Promise<Set<string>> {
+async function scanInstalledApps(): Promise<Set<string>> {
   const listings = await Promise.all(appFolders().map((folder) => readdir(folder).catch(() => [])));
   return new Set(
     listings
@@ -108,7 +108,7 @@ const iconOf = (name: string) =>
     return undefined;
   });
 
-export async function extractAppIcon(name: string): Promise<string | undefined> {
+async function extractAppIcon(name: string): Promise<string | undefined> {
   for (const folder of appFolders()) {
     const icon = await iconFileOf(join(folder, `${name}.app`, 'Contents'));
     const png = icon && (await toPng(icon));

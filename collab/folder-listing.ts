@@ -19,7 +19,7 @@ export async function listDirectoryShallow(target: string): Promise<FileTreeEntr
 }
 
 /** `above` are the folders on the way here as they really lie, so that links can't lead round in circles. */
-export async function listDirectoryRecursive(
+async function listDirectoryRecursive(
   root: string,
   folder: string,
   depth: number,

@@ -50,7 +50,7 @@ export async function searchInDirectory(
   return found;
 }
 
-export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 /** "md, *.json" as endings of file names. */
 function suffixesIn(include: string): string[] {

@@ -66,7 +66,7 @@ function bringUp(window: BrowserWindow): void {
   window.focus();
 }
 
-export function resizeApprovalHud(contentHeight: number): void {
+function resizeApprovalHud(contentHeight: number): void {
   if (!hudWindow || hudWindow.isDestroyed() || !Number.isFinite(contentHeight)) return;
   hudWindow.setSize(WIDTH, Math.min(Math.max(Math.ceil(contentHeight), MIN_HEIGHT), MAX_HEIGHT));
 }

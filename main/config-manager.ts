@@ -8,12 +8,10 @@ import { serialQueue } from '@/system/serial-queue';
 import { type AppConfig, mergeConfig, validateConfig } from './config-merge.pure';
 import { app } from './desktop';
 
-export type { AppConfig } from './config-merge.pure';
-
 const WATCH_INTERVAL_MS = 1_000;
 
 /** Owns the configuration file: read once, kept in memory, written whole with every change. */
-export class ConfigManager {
+class ConfigManager {
   private static instance: ConfigManager | undefined;
   private readonly paths = configPaths();
   private readonly oneAtATime = serialQueue();

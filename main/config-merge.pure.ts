@@ -27,7 +27,7 @@ const TEMPLATE_FIELDS = {
 } as const satisfies Record<string, keyof AppConfig>;
 
 /** The template that ships with the app, in the names of the configuration. Unknown keys are dropped. */
-export function mapTemplateConfig(template: Record<string, unknown>): Partial<AppConfig> {
+function mapTemplateConfig(template: Record<string, unknown>): Partial<AppConfig> {
   const fields = Object.entries(TEMPLATE_FIELDS).filter(([key]) => template[key] !== undefined);
   return Object.fromEntries(fields.map(([key, field]) => [field, template[key]]));
 }

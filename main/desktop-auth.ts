@@ -66,7 +66,7 @@ async function read<T>(response: Response): Promise<T> {
 }
 
 /** Why the sign-in service refused, as a sentence for the user. Its own words come before ours. */
-export async function describeAuthFailure(response: Response, base: string): Promise<string> {
+async function describeAuthFailure(response: Response, base: string): Promise<string> {
   const { status } = response;
   if (status === 429) return 'Too many sign-in attempts. Wait a minute and try again.';
   if (status === 404) {

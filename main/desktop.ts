@@ -5,12 +5,10 @@
 
 export type {
   BrowserWindowConstructorOptions,
-  CookiesSetDetails,
   Display,
   IpcMainInvokeEvent,
   MenuItemConstructorOptions,
   MessageBoxOptions,
-  NativeImage,
   OpenDialogOptions,
   Rectangle,
   Session,

@@ -54,7 +54,7 @@ export function createNotificationWindow(localhostUrl: string, title: string, bo
   });
 }
 
-export function closeNotificationWindow(): void {
+function closeNotificationWindow(): void {
   const window = banner;
   forget();
   if (window && !window.isDestroyed()) window.close();

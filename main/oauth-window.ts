@@ -1,7 +1,7 @@
 import { app, BrowserWindow } from './desktop';
 import { areDeveloperToolsEnabled } from './window-open.pure';
 
-export type OAuthResult = { access_token: string; refresh_token: string } | { error: string };
+type OAuthResult = { access_token: string; refresh_token: string } | { error: string };
 
 let current: BrowserWindow | undefined;
 
@@ -47,14 +47,14 @@ export function openOAuthWindow(address: string): Promise<OAuthResult> {
   });
 }
 
-export function readFragment(url: string): OAuthResult | undefined {
+function readFragment(url: string): OAuthResult | undefined {
   const fields = new URLSearchParams(URL.canParse(url) ? new URL(url).hash.slice(1) : '');
   const [access_token, refresh_token] = [fields.get('access_token'), fields.get('refresh_token')];
   if (access_token && refresh_token) return { access_token, refresh_token };
   return refusalOf(fields);
 }
 
-export function readRefusal(url: string): OAuthResult | undefined {
+function readRefusal(url: string): OAuthResult | undefined {
   return URL.canParse(url) ? refusalOf(new URL(url).searchParams) : undefined;
 }
 

@@ -75,12 +75,12 @@ export function showVoiceHud(localhostUrl: string, showImmediately = false): voi
   }
 }
 
-export function updateVoiceHud(_localhostUrl: string, update: VoiceTranscriptUpdate): void {
+function updateVoiceHud(_localhostUrl: string, update: VoiceTranscriptUpdate): void {
   push(getMainWindow(), 'voice-hud:update', update);
   push(hudWindow, 'voice-hud:update', update);
 }
 
-export function updateVoiceHudState(state: VoiceConnectionState): void {
+function updateVoiceHudState(state: VoiceConnectionState): void {
   voiceState = state;
   push(getMainWindow(), 'voice-hud:state', state);
   push(hudWindow, 'voice-hud:state', state);
@@ -101,13 +101,13 @@ export function updateVoiceHudContent(_localhostUrl: string, content: VoiceHudCo
 }
 
 /** Fits the window to its content; the width stays what the user made it. */
-export function resizeVoiceHud(contentHeight: number): void {
+function resizeVoiceHud(contentHeight: number): void {
   if (!hudWindow || !Number.isFinite(contentHeight)) return;
   const [width = HUD_DEFAULT_WIDTH] = hudWindow.getSize();
   hudWindow.setSize(width, Math.round(Math.min(Math.max(contentHeight, HUD_MIN_HEIGHT), HUD_MAX_HEIGHT)));
 }
 
-export function collapseVoiceHud(): void {
+function collapseVoiceHud(): void {
   resizeVoiceHud(HUD_COMPACT_HEIGHT);
 }
 

@@ -61,7 +61,7 @@ export async function killTree(child: ChildProcess, graceMs = 3_000): Promise<vo
 }
 
 /** Signals the whole tree without waiting. */
-export function signalTree(child: ChildProcess, signal: EndSignal | 'SIGKILL'): void {
+function signalTree(child: ChildProcess, signal: EndSignal | 'SIGKILL'): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {
     // Windows has no gentle signal for console programs; the tree is ended at once.

@@ -16,7 +16,8 @@ function float(value: number): number[] {
   return [...bits];
 }
 
-export const [ENUM, STRUCT, MESSAGE] = [0, 1, 2];
+const [ENUM, MESSAGE] = [0, 2];
+export const STRUCT = 1;
 const [BYTE, FLOAT, TEXT, LONG] = [-2, -5, -6, -8];
 type Field = [name: string, type: number, isList?: true];
 export const definition = (name: string, kind: number, ...fields: Field[]) => [

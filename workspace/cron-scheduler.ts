@@ -21,7 +21,7 @@ const REQUEST_TIMEOUT_MS = 60_000;
 const SHORTEST_HEARTBEAT = 30;
 
 /** This computer's sign-in to the cloud, as it is when a task is due. */
-export interface CloudSignIn {
+interface CloudSignIn {
   coreApiUrl: string;
   authToken?: string;
   bridgeDeviceId?: string;

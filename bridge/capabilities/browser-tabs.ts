@@ -111,7 +111,7 @@ export function windowTab(windowTitle: string, browser: string): BrowserTabInfo[
 }
 
 /** By process name. */
-export const WINDOWS_BROWSER_PROCESSES: Readonly<Record<string, string>> = {
+const WINDOWS_BROWSER_PROCESSES: Readonly<Record<string, string>> = {
   chrome: 'Google Chrome',
   msedge: 'Microsoft Edge',
   brave: 'Brave Browser',

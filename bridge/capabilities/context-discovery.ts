@@ -176,7 +176,7 @@ async function listApps(): Promise<RunningApp[]> {
   }));
 }
 
-export function tabItems(tabs: BrowserTabInfo[], maxTitle: number): ContextItem[] {
+function tabItems(tabs: BrowserTabInfo[], maxTitle: number): ContextItem[] {
   return tabs.slice(0, MAX_ITEMS_PER_CATEGORY).map(({ title, url, browser }, n) => {
     const isAddress = /^https?:\/\//.test(url);
     return {
@@ -219,7 +219,7 @@ async function skillsOf(projectId: string) {
 const described = (description: string | undefined) => (description ? ` — ${description}` : '');
 
 /** The listing as a text that an agent reads directly. */
-export function formatItems(items: ContextItem[], category: string): string {
+function formatItems(items: ContextItem[], category: string): string {
   if (items.length === 0) {
     return category === 'all' ? 'No context items available.' : `No ${category} found.`;
   }

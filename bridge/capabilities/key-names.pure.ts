@@ -15,7 +15,7 @@ const NAMED = new Set(
 );
 
 /** The one name of a key that agents may call by several: a word, or the character that stands on it. */
-export function mapKeyName(name: string): string | undefined {
+function mapKeyName(name: string): string | undefined {
   const lower = name.toLowerCase();
   const key = Object.hasOwn(ALIASES, lower) ? ALIASES[lower]! : lower;
   if (NAMED.has(key)) return key;

@@ -7,7 +7,7 @@ import { needProject } from './project';
 type BusinessRecord = Record<string, unknown>;
 
 /** What can be read and written, by the name it is reached under. */
-export const RESOURCES: Record<string, string> = {
+const RESOURCES: Record<string, string> = {
   'business-config': 'what kind of business it is; one record without an id',
   'business-settings': 'its brand, voice and contact details; one record without an id',
   products: 'what is sold',

@@ -27,10 +27,10 @@ export function localEffortFromModel(modelId: string | null | undefined): string
   return modelId && isLocalAgentModel(modelId) ? localParts(modelId)[2] || undefined : undefined;
 }
 
-export type ModelVendor = 'anthropic' | 'openai' | 'google';
+type ModelVendor = 'anthropic' | 'openai' | 'google';
 
 /** The company behind a bare model id. Ids with a provider in front run anywhere and have none. */
-export function modelVendor(modelId: string | null | undefined): ModelVendor | undefined {
+function modelVendor(modelId: string | null | undefined): ModelVendor | undefined {
   const id = (modelId ?? '').trim().toLowerCase();
   if (/^gemini[-.]/.test(id)) return 'google';
   if (/^claude[-.]/.test(id) || /^(sonnet|opus|haiku|fable)$/.test(id)) return 'anthropic';

@@ -102,13 +102,13 @@ export const providerImage = (slug: string): string =>
   PROVIDER_IMAGES[providerKey(slug)] ?? GENERIC_PROVIDER_IMAGE;
 
 /** The text before the first "/": of a gateway id that is the gateway itself. */
-export const getProviderFromModelId = (modelId: string): string => modelId.split('/')[0] ?? modelId;
+const getProviderFromModelId = (modelId: string): string => modelId.split('/')[0] ?? modelId;
 
 /** The provider behind the gateway. */
 export const getProviderSlugFromGatewayModelId = (modelId: string): string =>
   getProviderFromModelId(stripGatewayPrefix(modelId));
 
-export const getProviderImageFromModelId = (modelId: string): string =>
+const getProviderImageFromModelId = (modelId: string): string =>
   isVoiceModel(modelId) ? VOICE_IMAGE : providerImage(getProviderFromModelId(modelId));
 
 export const getProviderImageFromGatewayModelId = (modelId: string): string =>

@@ -27,7 +27,7 @@ export interface AppRecord {
   createdAt: string | null;
 }
 
-export interface AppPreview {
+interface AppPreview {
   kind: string;
   url?: string;
   screenshotUrl?: string;

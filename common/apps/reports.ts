@@ -33,7 +33,7 @@ export interface ReportDetail extends ReportView {
   missing: number;
 }
 
-export interface ReportSummary extends Pick<ReportView, 'id' | 'title' | 'generatedAt'> {
+interface ReportSummary extends Pick<ReportView, 'id' | 'title' | 'generatedAt'> {
   rows: number;
 }
 

@@ -13,7 +13,7 @@ export interface ConfigurationOwner {
   projectId: string;
 }
 
-export interface BlockedCommand {
+interface BlockedCommand {
   id: string;
   command: string;
 }

@@ -83,7 +83,7 @@ const CODE: Readonly<Record<string, string>> = {
 };
 
 /** A system's own box can't scroll: a longer text would push its buttons off the screen. */
-export const APPROVAL_PREVIEW_MAX_CHARS = 500;
+const APPROVAL_PREVIEW_MAX_CHARS = 500;
 
 /** `maxChars` is how much code the surface has room for. */
 export function getHumanDescription(

@@ -7,7 +7,7 @@ import { fileNameOf } from '@/common/files/path-text.pure';
  * they say, and takes them out of the text that is shown.
  */
 
-export const CARD_KINDS = [
+const CARD_KINDS = [
   'file',
   'link',
   'summary',
@@ -19,7 +19,7 @@ export const CARD_KINDS = [
   'scope',
   'surface',
 ] as const;
-export type CardKind = (typeof CARD_KINDS)[number];
+type CardKind = (typeof CARD_KINDS)[number];
 
 const CARD_FORMATS = [
   'spreadsheet',
@@ -68,7 +68,7 @@ export interface AgentCard {
   appId?: string;
 }
 
-export const ASK_KINDS = [
+const ASK_KINDS = [
   'secret',
   'question',
   'choice',
@@ -82,7 +82,7 @@ export const ASK_KINDS = [
   'pick_folder',
 ] as const;
 export type AskKind = (typeof ASK_KINDS)[number];
-export type AskTarget = 'local' | 'preview' | 'production';
+type AskTarget = 'local' | 'preview' | 'production';
 
 export interface AgentAsk {
   id: string;
@@ -105,7 +105,7 @@ export interface AgentAsk {
 }
 
 /** The suffixes after the product word in a fence's tag. */
-export const FENCE_TAGS = {
+const FENCE_TAGS = {
   card: ['card', 'file', 'link', 'summary', 'result', 'error', 'options', 'stats', 'checklist', 'scope'],
   ask: ['ask'],
 } as const;

@@ -33,8 +33,8 @@ export const ASK_TYPES = [
 ] as const;
 export type AskType = (typeof ASK_TYPES)[number];
 /** The backend may send types this build doesn't know; they read as questions. */
-export type AiRequestType = AskType | (string & {});
-export type AiRequestStatus = 'pending' | 'responded' | 'acted' | 'expired' | 'cancelled' | (string & {});
+type AiRequestType = AskType | (string & {});
+type AiRequestStatus = 'pending' | 'responded' | 'acted' | 'expired' | 'cancelled' | (string & {});
 
 export const LOCAL_ASK_PREFIX = 'local-ask:';
 export const isLocalAskId = (id: string) => id.startsWith(LOCAL_ASK_PREFIX);

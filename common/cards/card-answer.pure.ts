@@ -9,7 +9,7 @@ export interface GenUIState {
 }
 
 /** What stands where a secret was. */
-export const HIDDEN = '••••••';
+const HIDDEN = '••••••';
 
 /**
  * An answer with each secret in it replaced. The agent that waits gets the secrets themselves; whatever is kept or

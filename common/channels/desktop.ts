@@ -57,7 +57,7 @@ export interface ExecutableEntry {
   isWebShellApp: boolean;
 }
 
-export interface ScreenInfo {
+interface ScreenInfo {
   id: number;
   label: string;
   width: number;
@@ -87,7 +87,7 @@ export interface VoiceSystemInfo {
   memory_used_percent: number;
 }
 
-export interface CaptureSource {
+interface CaptureSource {
   id: string;
   name: string;
   thumbnail: string;
@@ -95,7 +95,7 @@ export interface CaptureSource {
   display_id: string;
 }
 
-export interface PermissionState {
+interface PermissionState {
   status: string;
   granted: boolean;
 }

@@ -9,7 +9,7 @@ import type { WorkspacePushes, WorkspaceRequests } from './workspace';
  * Every request a page can make of the desktop process: channel name to the function it calls.
  * The preload, the handler and the page all take their types from here.
  */
-export interface PageRequests
+interface PageRequests
   extends QuarnRequests,
     ShellRequests,
     DesktopRequests,

@@ -1,7 +1,7 @@
 import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 
 /** The newest release as the update feed describes it. */
-export interface ReleaseInfo {
+interface ReleaseInfo {
   version: string;
   releaseDate?: string;
   releaseName?: string | null;

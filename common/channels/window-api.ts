@@ -28,7 +28,7 @@ function push<C extends PushChannel>(channel: C): PushMember<C> {
   return { push: channel };
 }
 
-export const WINDOW_API = {
+const WINDOW_API = {
   versions: {
     ping: request('ping'),
     toggle: request('dark-mode:toggle'),

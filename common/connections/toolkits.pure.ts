@@ -88,9 +88,6 @@ export function connectionName(slug: string | null | undefined): string {
   );
 }
 
-/** The same name where a step or a message speaks of the app. */
-export const toolkitName = connectionName;
-
 /** The known toolkit an action belongs to. An unknown company's name is never guessed at. */
 export function toolkitOfActionSlug(slug: string | null | undefined): string | undefined {
   const name = keyOf(slug).replace(/[\s-]+/g, '_');
@@ -98,7 +95,7 @@ export function toolkitOfActionSlug(slug: string | null | undefined): string | u
 }
 
 /** Spellings of workflow nodes and pages, to the slug under which the service keeps sign-in settings. */
-export const composioToolkitToSlug: Readonly<Record<string, string>> = {
+const composioToolkitToSlug: Readonly<Record<string, string>> = {
   exa: 'EXA',
   facebook: 'FACEBOOK',
   gmail: 'GMAIL',

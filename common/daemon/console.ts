@@ -1,4 +1,4 @@
-export type CommandActivityKind = 'build' | 'deploy' | 'publish' | 'setup' | 'sync' | 'verify';
+type CommandActivityKind = 'build' | 'deploy' | 'publish' | 'setup' | 'sync' | 'verify';
 export type CommandActivityStatus = 'queued' | 'running' | 'succeeded' | 'failed' | 'cancelled';
 
 /** One background operation as the owner sees it: is it still going, did it finish, does it need me. */

@@ -41,9 +41,9 @@ export const MAX_INK = 300;
 /** Of one stroke. */
 export const MAX_POINTS = 2000;
 export const MAX_TEXT = 2000;
-export const MIN_NOTE = 120;
-export const MIN_NOTE_HEIGHT = 80;
-export const MAX_NOTE = 1200;
+const MIN_NOTE = 120;
+const MIN_NOTE_HEIGHT = 80;
+const MAX_NOTE = 1200;
 export const NOTE_SIZE = { width: 260, height: 160 } as const;
 /** A stroke's colour becomes part of a drawing's markup, so it is one of these; the first one stands in for any other. */
 export const INK_COLORS = ['#111113', '#e5484d', '#f5a524', '#0071e3', '#16a34a'] as const;

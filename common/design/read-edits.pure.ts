@@ -5,7 +5,7 @@ const MAX_EDITS_PER_FILE = 500;
 const ADDRESS = /^\d*(?:\.\d+)*$/;
 const NAME = /^[a-z][a-z\d-]*$/i;
 /** Half a style or half a sentence would be written over the whole one, so what is longer isn't taken at all. */
-export const MAX_EDIT_TEXT = 20_000;
+const MAX_EDIT_TEXT = 20_000;
 
 /**
  * The changes that a framed page reports. They end up in the owner's files, so whatever hasn't exactly their shape is

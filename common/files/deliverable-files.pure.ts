@@ -49,7 +49,7 @@ export function isDeliverableFile(path: string | null | undefined): boolean {
   return LOOK_AT_ABLE.has(extensionOf(file));
 }
 
-export const EXT_KIND: ReadonlyMap<string, ArtifactKind> = new Map(
+const EXT_KIND: ReadonlyMap<string, ArtifactKind> = new Map(
   (
     [
       ['sheet', EXTENSIONS.sheet],

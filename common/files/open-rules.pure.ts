@@ -88,7 +88,7 @@ export function artifactBrimletOpenLabel(place: OpeningPlace, viewer: ArtifactVi
 }
 
 /** A page runs in a tab of its own, never inside a dialog. */
-export const viewerNeedsPreviewTab = (viewer: ArtifactViewer) => viewer === 'page';
+const viewerNeedsPreviewTab = (viewer: ArtifactViewer) => viewer === 'page';
 export const viewerRenders = (viewer: ArtifactViewer) => viewer !== 'file' && viewer !== 'link';
 
 export function hasBrimletArtifactDestination(

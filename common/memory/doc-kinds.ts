@@ -3,7 +3,7 @@ export const DOC_KINDS = ['architecture', 'api-spec', 'flow', 'tech-spec', 'plan
 export type DocKind = (typeof DOC_KINDS)[number];
 export const SHAPE_KINDS: readonly DocKind[] = DOC_KINDS.slice(0, 4);
 
-export function isDocKind(value: unknown): value is DocKind {
+function isDocKind(value: unknown): value is DocKind {
   return DOC_KINDS.includes(value as DocKind);
 }
 

@@ -5,7 +5,7 @@ export interface TextRun {
   styles: { bold?: true; italic?: true; code?: true };
 }
 
-export interface TableContent {
+interface TableContent {
   type: 'tableContent';
   columnWidths: (number | null)[];
   headerRows: number;

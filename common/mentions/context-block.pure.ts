@@ -43,15 +43,15 @@ export const CONTEXT_ELEMENTS = {
 export type ContextTagType = keyof typeof CONTEXT_ELEMENTS;
 
 /** The element of a mention type. Stored prompts hold these names, so they never change. */
-export const mentionElement = (type: MentionType) => `mention_${type}` as const;
+const mentionElement = (type: MentionType) => `mention_${type}` as const;
 
-export const escapeXml = (text: string) =>
+const escapeXml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 
 const escapeText = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
-export const unescapeXml = (text: string) =>
+const unescapeXml = (text: string) =>
   text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&quot;', '"').replaceAll('&amp;', '&');
 
 const OPEN = '<system_context>';

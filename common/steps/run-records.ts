@@ -21,7 +21,7 @@ export type RunStepStatus = 'pending' | 'in_progress' | 'completed' | 'failed' |
 export type RunOutcome = 'completed' | 'failed' | 'cancelled';
 
 /** Where a step or an artifact comes from; pages know these and take any other as it stands. */
-export type RunRefType =
+type RunRefType =
   | 'agent_declared'
   | 'auto_approval'
   | 'billing'

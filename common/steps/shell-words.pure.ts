@@ -131,8 +131,6 @@ const BLOCK_SEPARATORS = ['||', '&&', ';', '|', '&', '\n', '$(', '`', '{', '}'];
 /** Every command inside a command line, those in substitutions and blocks included. */
 export const commandSegments = (command: string): string[] => splitCommands(command, BLOCK_SEPARATORS);
 
-export const tokenize = argsOf;
-
 /** The program's own name: no folders, no Windows suffix. */
 export function basename(token: string): string {
   const leaf = token.slice(token.lastIndexOf('/') + 1) || token;

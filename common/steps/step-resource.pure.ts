@@ -114,7 +114,7 @@ export function stepResource(step: { input?: unknown }): StepResource | null {
 }
 
 /** Whether one argument names that reference, and not merely something that sounds like it. */
-export function matchesReference(value: string, reference: Pick<RoleReference, 'kind' | 'value'>): boolean {
+function matchesReference(value: string, reference: Pick<RoleReference, 'kind' | 'value'>): boolean {
   const needle = (reference.value ?? '').trim().toLowerCase();
   const text = value.toLowerCase();
   if (needle.length < 4) return false;

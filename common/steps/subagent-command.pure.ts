@@ -1,5 +1,5 @@
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
-import { basename, commandSegments, commandWordIndex, tokenize } from './shell-words.pure';
+import { argsOf, basename, commandSegments, commandWordIndex } from './shell-words.pure';
 
 /** A command line by which one agent hands work to another agent's tool. */
 export interface SubagentCommand {
@@ -14,7 +14,7 @@ export interface SubagentCommand {
 }
 
 /** A bare `cursor` is the editor, not an agent. */
-export const BINS: ReadonlyMap<string, RoleAgent> = new Map([
+const BINS: ReadonlyMap<string, RoleAgent> = new Map([
   ['claude', 'claude_code'],
   ['claude-code', 'claude_code'],
   ['codex', 'codex'],
@@ -24,7 +24,7 @@ export const BINS: ReadonlyMap<string, RoleAgent> = new Map([
 ]);
 
 /** As typed after a package runner. */
-export const PACKAGES: ReadonlyMap<string, RoleAgent> = new Map([
+const PACKAGES: ReadonlyMap<string, RoleAgent> = new Map([
   ['@anthropic-ai/claude-code', 'claude_code'],
   ['@openai/codex', 'codex'],
   ['opencode-ai', 'opencode'],
@@ -42,7 +42,7 @@ const PROBE_SUBCOMMANDS = new Set(
 export function detectSubagentCommand(command: string | null | undefined): SubagentCommand | null {
   if (typeof command !== 'string') return null;
   for (const segment of commandSegments(command)) {
-    const tokens = tokenize(segment);
+    const tokens = argsOf(segment);
     const at = commandWordIndex(tokens);
     const program = tokens[at];
     if (program === undefined) continue;
@@ -62,7 +62,7 @@ function isProbe(args: readonly string[]): boolean {
 }
 
 /** What follows "-p" or "--prompt", else a last argument of several words. */
-export function extractPrompt(args: readonly string[]): string | undefined {
+function extractPrompt(args: readonly string[]): string | undefined {
   const isText = (arg: string | undefined): arg is string => !!arg && !arg.startsWith('-');
   const flagged = args.find((arg, i) => /^(-p|--prompt)$/.test(args[i - 1] ?? '') && isText(arg));
   if (flagged) return flagged;

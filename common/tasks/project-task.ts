@@ -17,7 +17,7 @@ export interface TaskTarget {
 }
 
 /** Material that a task was filed with. */
-export interface TaskAttachment {
+interface TaskAttachment {
   type: 'file' | 'url' | (string & {});
   value: string;
   label: string | null;

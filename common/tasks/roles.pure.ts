@@ -128,7 +128,7 @@ export function roleMeta(id: string | null | undefined): RoleMeta | undefined {
 }
 
 /** The order in which the groups of a project's work run. */
-export const ROLE_PHASES = ['shape', 'build', 'verify', 'harden'] as const;
+const ROLE_PHASES = ['shape', 'build', 'verify', 'harden'] as const;
 export type RolePhase = (typeof ROLE_PHASES)[number];
 
 /** Roles that aren't named here take part whenever they are wanted. */

@@ -8,7 +8,7 @@ import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './pa
  * An app started from a desktop inherits a bare PATH, while agent tools install themselves where only
  * the user's own shell looks. So PATH is widened by that shell's, and by the folders installers use.
  */
-export const EXTRA_BIN_DIRS: readonly string[] = extraBinDirs(homedir(), process.env);
+const EXTRA_BIN_DIRS: readonly string[] = extraBinDirs(homedir(), process.env);
 
 let shellEntries: string[] = [];
 let asking: Promise<void> | undefined;

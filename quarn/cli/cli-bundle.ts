@@ -27,7 +27,7 @@ export function resolveBundle(
   ].find((bundle): bundle is CliBundle => Boolean(bundle) && isCompleteBundle(bundle as CliBundle));
 }
 
-export function fromRoot(root: string, source: CliBundle['source']): CliBundle {
+function fromRoot(root: string, source: CliBundle['source']): CliBundle {
   const inPackage = source === 'npm';
   return {
     cliScript: join(root, inPackage ? 'dist/index.js' : 'index.js'),
@@ -38,7 +38,7 @@ export function fromRoot(root: string, source: CliBundle['source']): CliBundle {
   };
 }
 
-export function isCompleteBundle({ cliScript, skillMd, agentsMd }: CliBundle): boolean {
+function isCompleteBundle({ cliScript, skillMd, agentsMd }: CliBundle): boolean {
   return [cliScript, skillMd, agentsMd].every((path) => existsSync(path));
 }
 

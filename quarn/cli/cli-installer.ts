@@ -83,7 +83,7 @@ function placeTool({ cliScript, source }: CliBundle): string {
  * A developer's next build of the tool reaches the next agent by itself. Everybody else gets a copy, which stays when
  * the app moves.
  */
-export function cliInstallMode(source: CliBundle['source']): 'symlink' | 'copy' {
+function cliInstallMode(source: CliBundle['source']): 'symlink' | 'copy' {
   return source === 'dev' && !onWindows ? 'symlink' : 'copy';
 }
 
@@ -91,7 +91,7 @@ export function cliInstallMode(source: CliBundle['source']): 'symlink' | 'copy' 
  * Folders that the agents' own shells search. Those read no start-up file and may build their PATH
  * themselves, but they keep the places where the agents' installers put things.
  */
-export function agentVisibleBinDirs(
+function agentVisibleBinDirs(
   platform: NodeJS.Platform = process.platform,
   home: string = homedir(),
   env: NodeJS.Dict<string> = process.env,
@@ -101,7 +101,7 @@ export function agentVisibleBinDirs(
 }
 
 /** Copies, never links: some agents check the file behind a link against their rules. */
-export function installAgentShims(launcher: string): AgentShim[] {
+function installAgentShims(launcher: string): AgentShim[] {
   return agentVisibleBinDirs().map((folder) => {
     const file = join(folder, launcherFileName('brimlet'));
     try {
@@ -114,7 +114,7 @@ export function installAgentShims(launcher: string): AgentShim[] {
 }
 
 /** The version the installed command says, or what keeps it from starting. */
-export async function spawnVersion(launcher: string): Promise<{ version?: string; error?: string }> {
+async function spawnVersion(launcher: string): Promise<{ version?: string; error?: string }> {
   const { ok, stdout, stderr, timedOut, error } = await runAgentTool(launcher, ['--version'], {
     env: { ...withBrimletPath(), ...PLAIN_OUTPUT_ENV },
     timeoutMs: 8_000,

@@ -30,9 +30,9 @@ export interface NpmCliResult {
   error?: string;
 }
 
-export const NPM_CLI_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
+const NPM_CLI_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
 
-export const npmCliRoot = () => brimletFile('cli-npm');
+const npmCliRoot = () => brimletFile('cli-npm');
 export const npmPackageDir = (source: NpmCliSource) =>
   join(npmCliRoot(), 'node_modules', ...source.packageName.split('/'));
 const stampPath = () => join(npmCliRoot(), 'last-check');

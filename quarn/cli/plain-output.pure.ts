@@ -9,7 +9,7 @@ export { stripAnsi };
 export const PLAIN_OUTPUT_ENV = { NO_COLOR: '1', FORCE_COLOR: '0', TERM: 'dumb' } as const;
 
 /** The backend refuses the whole report of this machine's agents when one version is longer. */
-export const MAX_VERSION_LENGTH = 64;
+const MAX_VERSION_LENGTH = 64;
 
 /** The version in what a tool printed: its first line that says anything. */
 export function readVersion(output: string): string | undefined {

@@ -37,8 +37,6 @@ import {
   workingFolder,
 } from './prompt-blocks/workspace';
 
-export type { ProjectApp, SkillIndexEntry };
-
 /** What a turn's text reads of the teammate who takes it. */
 export type PromptRole = Partial<Pick<RoleConfig, 'instructions' | 'apps' | 'skills' | 'references'>>;
 

@@ -9,8 +9,6 @@ import { buildPrompt, type PromptOptions, type PromptRole } from './role-prompt.
 import { extractText, READ_ONLY_ARGS, rolePromptFromStdin, spawnSpec } from './role-spawn.pure';
 import { runAgentTool } from './run-agent-tool';
 
-export { buildMcpConfig } from '@/quarn/daemon/agents/mcp-wiring';
-
 const RUN_TIMEOUT_MS = 300_000;
 
 export interface RoleRunOptions {

@@ -49,7 +49,7 @@ const queue = serialQueue();
 const keyOf = ({ kind, workspacePath }: Workspace) => `${kind}::${workspacePath}`;
 
 /** What `npx` is to run; nothing for what can't be shown. It stays in the foreground, so that it ends with the app. */
-export function commandFor({ kind }: Workspace, port: number) {
+function commandFor({ kind }: Workspace, port: number) {
   if (kind !== 'video-editings') return undefined;
   return {
     args: ['--yes', VIDEO_TOOL, 'preview', '--port', String(port), '--foreground', '--no-open'],

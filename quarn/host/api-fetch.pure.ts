@@ -2,7 +2,7 @@ import type { ApiFetchRequest, ApiFetchResult, QuarnError } from '@/common/daemo
 import { isRecord, jsonOrText } from '@/common/daemon/json.pure';
 
 /** The path of the daemon's API that a page means: "projects", "/projects" and "/v1/projects" are one. */
-export function daemonPath(path: string): string {
+function daemonPath(path: string): string {
   const absolute = path.startsWith('/') ? path : `/${path}`;
   return absolute === '/v1' || absolute.startsWith('/v1/') ? absolute : `/v1${absolute}`;
 }

@@ -2,7 +2,7 @@
 
 type SameSite = 'no_restriction' | 'strict' | 'lax' | 'unspecified';
 
-export interface ParsedCookie {
+interface ParsedCookie {
   name: string;
   value: string;
   path?: string;
@@ -27,7 +27,7 @@ const SAME_SITE: Readonly<Record<string, SameSite>> = {
 };
 
 /** One `Set-Cookie` line; undefined when it sets none. `now` is in milliseconds. */
-export function parseSetCookie(line: string, now: number): ParsedCookie | undefined {
+function parseSetCookie(line: string, now: number): ParsedCookie | undefined {
   const [pair = '', ...attributes] = line.split(';');
   const [, name, value = ''] = /^\s*([^=]*[^=\s])\s*=(.*)$/s.exec(pair) ?? [];
   if (!name) return undefined;

@@ -6,7 +6,7 @@ import { injectRoles } from '@/quarn/cli/teaching-layer';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 
 /** The team's configuration as the daemon answers it; null when it can't be read, as before sign-in. */
-export async function fetchResolvedAgents(daemon: QuarnDaemon | undefined): Promise<AgentConfig | null> {
+async function fetchResolvedAgents(daemon: QuarnDaemon | undefined): Promise<AgentConfig | null> {
   try {
     const reply = await daemon?.requestSelf({ path: '/v1/agents' });
     if (!reply?.ok || !reply.text) return null;

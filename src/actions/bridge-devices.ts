@@ -3,5 +3,5 @@ import type * as server from './server/bridge-devices';
 
 export type { BridgeDevice, DeviceToolCategory } from './server/bridge-devices';
 
-export const { getUserBridgeDevice, updateBridgeDevice, getBridgeStatus, getDeviceTools, setDeviceTool } =
+export const { getUserBridgeDevice, getDeviceTools, setDeviceTool } =
   pageActions<typeof server>('bridge-devices');

@@ -2,7 +2,6 @@ import { pageActions } from './page-actions';
 import type * as server from './server/composio';
 
 export type {
-  AuthConfig,
   ComposioTool,
   ConnectedAccount,
   ToolkitEvent,
@@ -10,7 +9,6 @@ export type {
 } from './server/composio';
 
 export const {
-  getBrimletConfig,
   getAllUserConnections,
   getConnectedAccount,
   checkComposioCredentialForToolkit,

@@ -1,7 +1,7 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/organizations';
 
-export type { Questionnaire, QuestionnaireAnswers } from './server/organizations';
+export type { QuestionnaireAnswers } from './server/organizations';
 
 export const {
   getAllUserOrganizations,

@@ -1,8 +1,6 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/project-channels';
 
-export type { ChannelResult } from './server/project-channels';
-
 export const {
   listProjectChannels,
   createProjectChannelResult,
@@ -12,10 +10,7 @@ export const {
   loadChannelUpdates,
   postChannelMessage,
   searchChannel,
-  loadChannelMessageContext,
   setChannelMessagePinned,
   getChannelMessageSteps,
   getChannelMessageStepDetail,
-  attachTaskToMessage,
-  removeMessageAttachment,
 } = pageActions<typeof server>('project-channels');

@@ -8,5 +8,4 @@ export const {
   updateProjectSettings,
   deleteProject,
   resetProject,
-  createAppRecord,
 } = pageActions<typeof server>('projects');

@@ -1,7 +1,5 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/storage';
 
-export type { StoredFile } from './server/storage';
-
-export const { uploadImage, uploadFileMultipart, uploadFile, createPresignedUpload, readStoredFile } =
+export const { uploadImage, uploadFileMultipart, uploadFile, readStoredFile } =
   pageActions<typeof server>('storage');

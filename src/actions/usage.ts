@@ -6,11 +6,7 @@ export type { CreditRow } from './server/usage';
 export const {
   getOrganizationCredit,
   getCreditUsageHistory,
-  getCreditTopupHistory,
   getCreditUsageDetail,
-  getCreditStats,
-  getCreditStatsByRange,
-  getCreditLedger,
   getAiUsageSummary,
   getAiUsageExplore,
   getAiUsageLogs,

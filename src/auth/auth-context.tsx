@@ -7,7 +7,7 @@ import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { followSession, forgetSession, restoreSession } from './browser-session';
 
-export type AuthStatus = 'checking' | 'authenticated' | 'signed-out';
+type AuthStatus = 'checking' | 'authenticated' | 'signed-out';
 
 interface Auth {
   status: AuthStatus;

@@ -99,5 +99,3 @@ export const getNodeColors = (type: string): NodeColors => known(type)?.[2] ?? G
 
 export const getNodeTypeDisplayName = (type: string): string =>
   known(type)?.[0] ?? connectionName(toolkitOf(type));
-
-export const composioNodeTypeToDisplayName = getNodeTypeDisplayName;

@@ -176,7 +176,7 @@ const bySeq = (a: Row, b: Row) => (a.seq ?? 0) - (b.seq ?? 0);
 const byTime = (a: Row, b: Row) => (a.created_at ?? '').localeCompare(b.created_at ?? '');
 
 /** Both lists as one in order. Rows that say the same as before stay the objects they were. */
-export function merge<T extends Row>(
+function merge<T extends Row>(
   known: readonly T[],
   read: readonly T[],
   order: (a: T, b: T) => number,

@@ -30,7 +30,7 @@ export interface DeploymentRow {
 }
 
 /** A publish from this page, until the cloud has a build of it. */
-export interface Sending {
+interface Sending {
   environment: Environment;
   /** It goes on by itself then: an app can be published once a minute. */
   waitsUntil?: number;

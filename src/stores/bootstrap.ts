@@ -10,7 +10,7 @@ import { forgetAccount, recallAccount } from './remembered-account';
 import { useBrimletUserStore } from './user';
 
 export type BootstrapReason = 'app-start' | 'email-login-success' | 'google-login-success';
-export type BootstrapStatus = 'idle' | 'loading' | 'ready' | 'error';
+type BootstrapStatus = 'idle' | 'loading' | 'ready' | 'error';
 
 interface BootstrapState {
   status: BootstrapStatus;

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import { listCoreApiSubAgents } from '@/src/actions/agents';
 import { useProjectStore } from './project';
 
-export interface SubAgentFace {
+interface SubAgentFace {
   name: string;
   imageUrl?: string;
 }

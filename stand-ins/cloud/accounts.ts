@@ -1,9 +1,9 @@
 import type { Organization, Project, User } from './rows';
 import type { Store } from './store';
 
-export const STARTING_CREDIT = 1000;
+const STARTING_CREDIT = 1000;
 
-export const normalEmail = (email: string) => email.trim().toLowerCase();
+const normalEmail = (email: string) => email.trim().toLowerCase();
 
 export const findUser = (store: Store, email: string) =>
   store.first('user', { where: { email: normalEmail(email) } });

@@ -16,7 +16,7 @@ export const bearer = (header: string | undefined) => /^Bearer\s+(\S+)$/i.exec(h
 export const signingKey = (store: Store) =>
   store.setting('signing-key', () => Array.from({ length: 2 }, () => crypto.randomUUID()).join(''));
 
-export function callerOfBridge(store: Store, token: string): Caller | null {
+function callerOfBridge(store: Store, token: string): Caller | null {
   const found = store.recognise<{ device: string; project: string }>('brt', token);
   const device = found && store.get('device', found.body.device);
   const user = device && store.get('user', found.owner);

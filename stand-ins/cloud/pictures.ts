@@ -7,7 +7,7 @@ import { escapeHtml } from './pages/frame';
 const A_MONTH = 50;
 const LINE = 34;
 
-export function monthBounds(): { from: string; to: string } {
+function monthBounds(): { from: string; to: string } {
   const now = new Date();
   const start = (month: number) => new Date(Date.UTC(now.getUTCFullYear(), month, 1)).toISOString();
   return { from: start(now.getUTCMonth()), to: start(now.getUTCMonth() + 1) };

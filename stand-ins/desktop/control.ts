@@ -28,7 +28,7 @@ const theWindow = (id: number) => {
 };
 
 /** All that a person could do to the desktop around the pages, for the program that started the app. */
-export const control = {
+const control = {
   /** Where a debugger finds the browser. */
   async debugger(): Promise<string> {
     const file = join(app.getPath('userData'), 'windows', DEBUGGER_PORT);

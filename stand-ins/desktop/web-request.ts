@@ -91,7 +91,7 @@ export class WebRequest implements Register {
 }
 
 /** Patterns such as `https://*.example.com/*` and `<all_urls>`. */
-export function matchesPattern(pattern: string, url: string): boolean {
+function matchesPattern(pattern: string, url: string): boolean {
   if (pattern === '<all_urls>') return true;
   const [, scheme = '*', host = '*', path = '/*'] = /^(\*|[^:]+):\/\/([^/]*)(\/.*)?$/.exec(pattern) ?? [];
   const parts = new URL(url);

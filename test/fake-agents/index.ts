@@ -78,7 +78,7 @@ export interface FakeAgents {
   remove(): void;
 }
 
-export interface FakeAnswer {
+interface FakeAnswer {
   stdout?: string;
   stderr?: string;
   exitCode?: number;
@@ -89,7 +89,7 @@ export interface FakeAnswer {
   rpc?: Record<string, { result?: unknown; error?: unknown }>;
 }
 
-export interface FakeCall {
+interface FakeCall {
   args: string[];
   cwd: string;
   env: Record<string, string>;

@@ -4,7 +4,7 @@ import { desktopCapturer, systemPreferences } from '@/main/desktop';
  * Without its permission macOS gives pictures that show nothing but the wallpaper, and an agent would take that for the
  * user's screen. So none is taken then.
  */
-export class ScreenRecordingPermissionError extends Error {
+class ScreenRecordingPermissionError extends Error {
   override readonly name = 'ScreenRecordingPermissionError';
   readonly code = 'SCREEN_RECORDING_DENIED';
 }

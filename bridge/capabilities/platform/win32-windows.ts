@@ -49,7 +49,7 @@ public class WinEnum {
 ConvertTo-Json -Compress @([WinEnum]::All() | Select-Object id, title, x, y, w, h, active,
   @{ Name = 'owner'; Expression = { (Get-Process -Id $_.pid -ErrorAction SilentlyContinue).ProcessName } })`;
 
-export const enumWindowsWin32 = async (): Promise<DesktopWindow[]> =>
+const enumWindowsWin32 = async (): Promise<DesktopWindow[]> =>
   listedWindows(readWindowRows(await powershell(ENUMERATE, { timeout: 15_000 })));
 
 const NORMAL = 1;

@@ -162,7 +162,7 @@ const STEP_TYPES: ReadonlyMap<string, ToolStepType> = new Map<string, ToolStepTy
   ['TaskList', 'todo'],
 ]);
 
-export function claudeStepType(toolName: string): ToolStepType {
+function claudeStepType(toolName: string): ToolStepType {
   return toolName.startsWith('mcp__') ? 'mcp_call' : (STEP_TYPES.get(toolName) ?? 'tool_call');
 }
 

@@ -124,7 +124,7 @@ function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): P
 }
 
 /** Its tools are many and change often, so parts of their names decide. */
-export function copilotStepType(toolName: string): ToolStepType {
+function copilotStepType(toolName: string): ToolStepType {
   const name = toolName.toLowerCase();
   if (name.startsWith('mcp__') || name.includes('/')) return 'mcp_call';
   if (/bash|shell|terminal/.test(name)) return 'command';

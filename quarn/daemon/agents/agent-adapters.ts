@@ -5,9 +5,6 @@ import { cursorAdapter } from './adapter-cursor';
 import { opencodeAdapter } from './adapter-opencode';
 import type { AgentAdapter, AgentCommand } from './adapter-types';
 
-export { claudeStepType } from './adapter-claude';
-export { copilotStepType } from './adapter-copilot';
-export { asErrorText } from './adapter-shared.pure';
 export type * from './adapter-types';
 
 /** Every agent tool that can run a turn on its own, by agent id. */

@@ -57,7 +57,7 @@ const writesText = (args: readonly string[]): string => {
 };
 
 /** Whether a text tool changes its input file in place of printing the result. */
-export function editsTextInPlace(program: string, argv: readonly string[]): boolean {
+function editsTextInPlace(program: string, argv: readonly string[]): boolean {
   if (program === 'sed') {
     return argv.some((arg) => /^--in-place(=|$)/.test(arg) || /^-[a-z]*i(\..*)?$/i.test(arg));
   }

@@ -3,13 +3,10 @@ import { redact } from '@/quarn/daemon/server/redact.pure';
 import { vocabularyTitle } from './command-title-rules';
 import { base, short } from './step-language.pure';
 
-export { argsOf, SHELLS } from '@/common/steps/shell-words.pure';
-export { editsTextInPlace } from './command-title-rules';
-
 /** The shape of an ordinary program's name. */
-export const COMMAND_WORD = /^[a-z][\w+-]{0,30}$/i;
+const COMMAND_WORD = /^[a-z][\w+-]{0,30}$/i;
 /** Our folders end in the short id of what they hold; such a word names a place, not a program. */
-export const OUR_APP_FOLDER = /(^|-)[0-9a-f]{8}$/i;
+const OUR_APP_FOLDER = /(^|-)[0-9a-f]{8}$/i;
 
 const MAX_SHELL_DEPTH = 3;
 /** A title needs the first words only, and `npx npx npx …` must not lead anywhere deep. */
@@ -63,7 +60,7 @@ const KEYWORD = /^(?:do|done|then|fi|else|elif|esac|;;)$/i;
 const BLOCK_HEADER = /^(?:for|while|until|if|case)\b/i;
 
 /** The first part of a compound command that does something, past setup and the frame of loops. */
-export function principalSegment(command: string): string {
+function principalSegment(command: string): string {
   const parts = splitCommands(command, SEPARATORS)
     .map((part) => part.replace(/^(?:(?:do|then|else)\s+|[({]\s*)/i, '').trim())
     .filter((part) => part !== '');
@@ -86,7 +83,7 @@ const CHANGES = [
 ];
 
 /** A batch that only reads the role's instructions and the project's records, as agents do at the start. */
-export function reviewsProjectInstructionsAndRecords(command: string): boolean {
+function reviewsProjectInstructionsAndRecords(command: string): boolean {
   return (
     READS_INSTRUCTIONS.test(command) &&
     READS_RECORDS.test(command) &&
@@ -94,7 +91,7 @@ export function reviewsProjectInstructionsAndRecords(command: string): boolean {
   );
 }
 
-export function fallbackCommandTitle(program: string | undefined, description?: unknown): string {
+function fallbackCommandTitle(program: string | undefined, description?: unknown): string {
   const own = typeof description === 'string' ? short(description, 60) : '';
   if (own !== '') return redact(own);
   const word = program ? base(program) : '';

@@ -72,7 +72,7 @@ function configFile(servers: readonly McpConnection[]): Pick<McpWiring, 'configP
 }
 
 /** The document that Claude Code and Copilot read. A server without what its transport needs is left out. */
-export function buildMcpConfig(servers: readonly McpConnection[]): { mcpServers: Record<string, object> } {
+function buildMcpConfig(servers: readonly McpConnection[]): { mcpServers: Record<string, object> } {
   const entries = servers.flatMap(({ name, transport, url, command, args, env }): [string, object][] => {
     if (transport === 'http' || transport === 'sse') return url ? [[name, { type: transport, url }]] : [];
     const entry = { command, ...(args?.length && { args }), ...(hasEntries(env) && { env }) };

@@ -9,7 +9,7 @@ export interface BlockedModel {
   reason: string;
 }
 
-export const DELEGATION_BLOCKED_MODELS: readonly BlockedModel[] = [
+const DELEGATION_BLOCKED_MODELS: readonly BlockedModel[] = [
   {
     match: 'fable',
     label: 'Claude Fable 5',

@@ -47,7 +47,7 @@ export type SendSettlement = (item: PendingSettlement) => Promise<boolean>;
 
 const MAX_PENDING = 500;
 
-export const pendingSettlementsPath = (home = homedir()): string =>
+const pendingSettlementsPath = (home = homedir()): string =>
   join(home, '.brimlet', 'pending-settlements.json');
 
 export async function readPendingSettlements(file = pendingSettlementsPath()): Promise<PendingSettlement[]> {

@@ -1,4 +1,4 @@
-import { toolkitName } from '@/common/connections/toolkits.pure';
+import { connectionName } from '@/common/connections/toolkits.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 
 /**
@@ -104,7 +104,7 @@ const CAP_FALLBACK: readonly (readonly [RegExp, string, string])[] = [
 const textOf = (value: unknown): string =>
   typeof value === 'string' ? value.trim() : typeof value === 'number' ? String(value) : '';
 
-export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** At most `n` characters with the "…", cut between words where that doesn't cost too much. */
 export function short(text: string, n = 48): string {
@@ -128,7 +128,7 @@ export function base(path: unknown): string {
 }
 
 /** An identifier as words: `work-items`, `someNewThing` and `SEND_EMAIL` alike. */
-export function humanize(identifier: string): string {
+function humanize(identifier: string): string {
   return identifier
     .replace(/[_-]+/g, ' ')
     .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
@@ -136,7 +136,7 @@ export function humanize(identifier: string): string {
     .trim();
 }
 
-export function hostOf(url: unknown): string | undefined {
+function hostOf(url: unknown): string | undefined {
   const text = textOf(url);
   return URL.canParse(text) ? new URL(text).hostname || undefined : undefined;
 }
@@ -173,7 +173,7 @@ export function describeCapability(capability: unknown, method?: unknown, params
 export function describeAppAction(toolSlug: unknown, toolkit?: unknown): string {
   const slug = textOf(toolSlug);
   const kit = textOf(toolkit);
-  const app = kit && toolkitName(kit);
+  const app = kit && connectionName(kit);
   const prefix = kit && `${kit.toLowerCase().replace(/[\s-]+/g, '_')}_`;
   const action = prefix && slug.toLowerCase().startsWith(prefix) ? slug.slice(prefix.length) : slug;
   const verb = humanize(action);

@@ -34,7 +34,7 @@ export const linkAppFolder = (
   body: { projectId: string; webAppId: string; localPath: string },
 ): Promise<UpstreamResult> => upstream.call({ path: '/app-folders', method: 'PUT', body });
 
-export function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
+function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
   return rows.map((row) => {
     const exists = Boolean(row.local_path) && existsSync(row.local_path as string);
     return { ...row, exists, has_source: exists && hasAppSource(row.local_path as string) };

@@ -13,8 +13,8 @@ import { serialQueue } from '@/system/serial-queue';
  */
 
 /** Clear of what development servers use by themselves, and of what the system hands out. */
-export const APP_PORT_BASE = 5800;
-export const APP_PORT_SPAN = 100;
+const APP_PORT_BASE = 5800;
+const APP_PORT_SPAN = 100;
 
 export const preferredAppPort = (webAppId: string): number =>
   APP_PORT_BASE + (fnv1a(webAppId) % APP_PORT_SPAN);

@@ -61,7 +61,7 @@ const rootOf = ({ home }: Home) => join(home, 'brimlet');
 
 // Whose a folder is
 
-export const projectFolderOwner = (path: string): FolderOwner => {
+const projectFolderOwner = (path: string): FolderOwner => {
   if (!existsSync(join(path, PROJECT_MARKER))) return contentOwner(path);
   const marker = readMarker(path, PROJECT_MARKER);
   return marker && textOf(marker.projectId);
@@ -81,7 +81,7 @@ function contentOwner(path: string): FolderOwner {
 export const readAppMarker = (folder: string) => readMarker(folder, APP_MARKER);
 
 /** The folder name for an id below `parent`; two ids that begin alike never share one. */
-export function uniqueSegment(
+function uniqueSegment(
   parent: string,
   id: string,
   ownerOf: (path: string) => FolderOwner,
@@ -150,7 +150,7 @@ export function defaultAppFolder(home: Home, names: FolderNames): string {
   );
 }
 
-export function findAppFolder(projectFolder: string, appId: string | null | undefined): string | undefined {
+function findAppFolder(projectFolder: string, appId: string | null | undefined): string | undefined {
   if (!projectFolder || !appId) return undefined;
   return subfolders(projectFolder).find((folder) => readAppMarker(folder)?.appId === appId);
 }

@@ -32,7 +32,7 @@ const INSTALL_TIMEOUT_MS = 5 * 60_000;
 const MAX_LOG = 4_000;
 
 /** What Expo needs to be reached from outside the network. Without it Expo asks, and nobody is there to answer. */
-export const TUNNEL_PACKAGE = '@expo/ngrok';
+const TUNNEL_PACKAGE = '@expo/ngrok';
 
 /**
  * Installs what the folder's manifest names, unless that is there already. With `requireBin`, `node_modules` only counts
@@ -79,7 +79,7 @@ export function scriptBinary(command: string): string | null {
 }
 const FROM_ELSEWHERE: ReadonlySet<string> = new Set('node npm npx pnpm yarn bun bunx sh bash'.split(' '));
 
-export const binInstalled = (cwd: string, bin: string): boolean =>
+const binInstalled = (cwd: string, bin: string): boolean =>
   (process.platform === 'win32' ? ['', '.cmd', '.exe', '.ps1'] : ['']).some((extension) =>
     existsSync(join(cwd, 'node_modules', '.bin', bin + extension)),
   );
@@ -142,7 +142,7 @@ async function installPython(cwd: string, options: InstallOptions): Promise<Inst
 }
 
 /** Runs one install to its end, or until it has clearly got stuck. */
-export async function runInstall(
+async function runInstall(
   command: string,
   args: readonly string[],
   cwd: string,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { packageManager, pythonExecutable, scriptsIn } from './project-runtime';
 
-export type DevServerFlavor = 'web' | 'expo';
+type DevServerFlavor = 'web' | 'expo';
 
 /** How an app's own server is started. */
 export interface DevServerPlan {

@@ -23,9 +23,9 @@ export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
 }
 
 /** A shop, its service, its phone app, and one more. */
-export const MAX_DEV_SERVERS = 4;
+const MAX_DEV_SERVERS = 4;
 /** Long enough for a meal: a preview that is gone when its owner comes back is the worse mistake. */
-export const IDLE_STOP_MS = 30 * 60_000;
+const IDLE_STOP_MS = 30 * 60_000;
 const IDLE_SWEEP_MS = 60_000;
 const PROBE_TIMEOUT_MS = 1_000;
 const PORT_FREE_MS = 3_000;
@@ -39,7 +39,7 @@ export const portOpen = (port: number) => answers(port, PROBE_TIMEOUT_MS);
 
 // Reading
 
-export function publicOf(entry: DevServerEntry): DevServer {
+function publicOf(entry: DevServerEntry): DevServer {
   const {
     tunnel,
     tunnelUrl,

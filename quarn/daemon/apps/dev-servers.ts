@@ -13,4 +13,4 @@ export {
   stopDevServer,
   urlLive,
 } from './dev-server-table';
-export { type DevServerStartResult, startDevServer } from './dev-start';
+export { startDevServer } from './dev-start';

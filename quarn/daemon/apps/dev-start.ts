@@ -176,7 +176,7 @@ function entryFor(options: StartOptions, plan: DevServerPlan | null, port: numbe
 }
 
 /** The port is asked first: what starts a server may end as soon as it has handed over. */
-export async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
+async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
   while (Date.now() < deadline) {
     if (await portOpen(port)) return true;
     if (proc.ended() || proc.exitCode()) return false;

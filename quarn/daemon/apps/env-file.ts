@@ -8,7 +8,7 @@ import { writeWholeFileSync } from '@/system/whole-file';
 /** Later files hold before earlier ones. */
 const ENV_FILE_ORDER = ['.env', '.env.development', '.env.local', '.env.development.local'] as const;
 export const ENV_WRITE_FILE = '.env.local';
-export const ENV_WRITE_FILE_PLAIN = '.env';
+const ENV_WRITE_FILE_PLAIN = '.env';
 
 /** Their tools read `.env` and nothing else. */
 const PLAIN_ENV_FRAMEWORKS: ReadonlySet<string> = new Set([
@@ -31,7 +31,7 @@ const PLAIN_ENV_FRAMEWORKS: ReadonlySet<string> = new Set([
  * The file to write. An unknown framework gets the one that templates keep out of git: an app that doesn't read it is
  * noticed at once, a secret that was published isn't.
  */
-export const envWriteFile = (framework?: string | null): (typeof ENV_FILE_ORDER)[number] =>
+const envWriteFile = (framework?: string | null): (typeof ENV_FILE_ORDER)[number] =>
   PLAIN_ENV_FRAMEWORKS.has(framework?.trim().toLowerCase() ?? '') ? ENV_WRITE_FILE_PLAIN : ENV_WRITE_FILE;
 
 export interface AppEnvEntry {

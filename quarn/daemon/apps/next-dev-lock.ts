@@ -13,7 +13,7 @@ export interface NextDevLock {
   url: string;
 }
 
-export const nextDevLockPath = (cwd: string) => join(cwd, '.next', 'dev', 'lock');
+const nextDevLockPath = (cwd: string) => join(cwd, '.next', 'dev', 'lock');
 
 /** The server that holds the folder right now. */
 export function liveNextDevServer(cwd: string): NextDevLock | null {
@@ -42,7 +42,7 @@ export function parseNextDevLock(raw: string): NextDevLock | null {
 const isPort = (port: unknown): port is number => typeof port === 'number' && port > 0 && port < 65_536;
 
 /** Also one of another user, such as a server that the owner started with other rights. */
-export function pidAlive(pid: number): boolean {
+function pidAlive(pid: number): boolean {
   if (!(pid > 0)) return false;
   try {
     return process.kill(pid, 0);

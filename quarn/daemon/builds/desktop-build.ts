@@ -140,7 +140,7 @@ async function judge(job: DesktopBuildJob & { exitCode: number | null }, cwd: st
 }
 
 /** The installer that was made since then: an older one would look like a success and be the wrong file. */
-export async function findInstaller(
+async function findInstaller(
   cwd: string,
   target: DesktopTarget,
   since: number,

@@ -19,7 +19,7 @@ export async function expoEnv(expoToken?: string): Promise<NodeJS.Dict<string>> 
 }
 
 /** `--force` links a project of the same name that is there already. */
-export const easInitCommand = (account?: string) => [
+const easInitCommand = (account?: string) => [
   'eas-cli',
   'init',
   '--non-interactive',
@@ -54,7 +54,7 @@ export function configureCommands(state: {
   ];
 }
 
-export const TEST_APP_PACKAGES = ['expo-updates', 'expo-dev-client'];
+const TEST_APP_PACKAGES = ['expo-updates', 'expo-dev-client'];
 
 export function missingPackages(cwd: string): string[] {
   let manifest: Record<string, unknown> = {};

@@ -91,7 +91,7 @@ export function problemOf({ name, version, bundleId }: ExpoConfigPatch): string 
   return undefined;
 }
 
-export const slugify = (name: string) =>
+const slugify = (name: string) =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')

@@ -158,7 +158,7 @@ function runtimeIn(cwd: string): string | null {
 const NEEDS_PERSON = /couldn't find any credentials suitable for internal distribution/i;
 
 /** The one failure that only a person at a terminal can end: Apple wants the phone registered once. */
-export const withCredentialGuidance = (message: string, platform: string, cwd: string) =>
+const withCredentialGuidance = (message: string, platform: string, cwd: string) =>
   platform === 'ios' && NEEDS_PERSON.test(message)
     ? `${message}\n\nIn a terminal:\n\n  cd ${JSON.stringify(cwd)} && npx eas-cli build --platform ios --profile development`
     : message;

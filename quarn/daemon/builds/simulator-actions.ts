@@ -181,7 +181,7 @@ export function makePhone(platform: Platform): Promise<Made> {
 }
 
 /** Not the newest system, and made for this computer's processor, so that it runs fast. */
-export const androidSystemImage = (arch: string = process.arch) =>
+const androidSystemImage = (arch: string = process.arch) =>
   `system-images;android-34;google_apis;${arch === 'arm64' ? 'arm64-v8a' : 'x86_64'}`;
 
 async function createAndroidEmulator(): Promise<Made> {

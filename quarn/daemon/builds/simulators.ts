@@ -13,8 +13,8 @@ const DETECT_TTL_MS = 15_000;
 export const runTool = (program: string, args: readonly string[], options: RunOptions = {}) =>
   runProcess(program, args, { timeoutMs: 20_000, maxChars: 4 * 1024 * 1024, ...options });
 
-export const NEEDS_MAC = 'iOS simulators only run on a Mac.';
-export const NEEDS_XCODE = "Xcode isn't installed. The iOS Simulator comes with it.";
+const NEEDS_MAC = 'iOS simulators only run on a Mac.';
+const NEEDS_XCODE = "Xcode isn't installed. The iOS Simulator comes with it.";
 export const NEEDS_ANDROID = "Android Studio isn't installed. The emulator comes with it.";
 
 let known: { support: SimulatorSupport; at: number } | undefined;

@@ -5,7 +5,7 @@ import { runProcess } from '@/system/run-process';
 import { isConfined, resolvePython } from './python-sandbox';
 
 /** What an analysis is taken to have. */
-export const LIBRARIES = ['pandas', 'matplotlib'];
+const LIBRARIES = ['pandas', 'matplotlib'];
 
 /** Says beforehand why an analysis would fail here. */
 export async function describeRuntime(appDir: string): Promise<RuntimeDescription> {

@@ -15,7 +15,7 @@ import { MAX_TIMEOUT_MS, runAnalysisScript, summariseRun } from './python-sandbo
 const keyOf = (id: string) => id.replace(/[^A-Za-z0-9]/g, '_').toUpperCase();
 
 /** How a script finds what it was given without being told in its arguments. */
-export const workflowEnv = (
+const workflowEnv = (
   runDir: string,
   outputDir: string,
   inputs: Record<string, string>,

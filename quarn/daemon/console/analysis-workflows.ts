@@ -16,15 +16,15 @@ import { writeWholeFileSync } from '@/system/whole-file';
  * saves can't come between each other.
  */
 
-export const ANALYSIS_WORKFLOW_VERSION = 1;
-export const BRIMLET_DIR = '.brimlet';
-export const WORKFLOW_DIR = join(BRIMLET_DIR, 'workflows');
+const ANALYSIS_WORKFLOW_VERSION = 1;
+const BRIMLET_DIR = '.brimlet';
+const WORKFLOW_DIR = join(BRIMLET_DIR, 'workflows');
 export const RUN_DIR = join(BRIMLET_DIR, 'runs');
 
 const MAX_SLUG = 60;
 
 /** What a text becomes in a path; made again of its own result it stays the same. */
-export function safeSlug(value: string, fallback = 'workflow'): string {
+function safeSlug(value: string, fallback = 'workflow'): string {
   const words = value.normalize('NFKD').replace(/[^A-Za-z0-9]+/g, '-');
   return words.replace(/^-/, '').slice(0, MAX_SLUG).replace(/-$/, '').toLowerCase() || fallback;
 }

@@ -85,7 +85,7 @@ export function setConsoleFeedExpanded(pageId: number, expanded: boolean): void 
   if (expanded) void readOnce(true);
 }
 
-export function refreshConsoleFeed(): void {
+function refreshConsoleFeed(): void {
   if (!isWatched()) return;
   tellNow();
   void readOnce(true);
@@ -135,7 +135,7 @@ export function stopConsoleFeed(): void {
 }
 
 /** The snapshot in an answer of the console route, or in the bare form of an older one. */
-export function consoleFeedDataFromResponse(answer: unknown): ConsolePayload | null {
+function consoleFeedDataFromResponse(answer: unknown): ConsolePayload | null {
   if (!isRecord(answer)) return null;
   return ('data' in answer ? answer.data : answer) as ConsolePayload | null;
 }

@@ -44,7 +44,7 @@ export const healthStateFor = (appId: string, environment: HealthTarget['environ
 export const resetHealthState = (): void => states.clear();
 
 /** Looks at an address once. A site that leads on to its sign-in page is up. */
-export async function probe(url: string, limitMs = PROBE_TIMEOUT_MS): Promise<ProbeResult> {
+async function probe(url: string, limitMs = PROBE_TIMEOUT_MS): Promise<ProbeResult> {
   const startedAt = performance.now();
   const result = (ok: boolean, status: number | null, error: string | null): ProbeResult => {
     return { url, ok, status, ms: Math.round(performance.now() - startedAt), error };

@@ -9,19 +9,19 @@ import * as seatbelt from './sandbox/seatbelt';
 
 /** Runs Python of an app on this computer, for a limited time, and says how it ended to somebody who didn't write it. */
 
-export const DEFAULT_TIMEOUT_MS = 300_000;
+const DEFAULT_TIMEOUT_MS = 300_000;
 export const MAX_TIMEOUT_MS = ANALYSIS_MAX_TIMEOUT_MS;
 /** Kept of each output, in characters, from its beginning. */
-export const MAX_OUTPUT = 131_072;
+const MAX_OUTPUT = 131_072;
 
-export function resolveTimeout(requested: unknown): number {
+function resolveTimeout(requested: unknown): number {
   const wanted = Number(requested ?? Number.NaN);
   if (!Number.isFinite(wanted) || wanted <= 0) return DEFAULT_TIMEOUT_MS;
   return Math.min(MAX_TIMEOUT_MS, Math.max(1_000, Math.round(wanted)));
 }
 
 /** Where an app's interpreter may be, its own before the computer's. */
-export function pythonCandidates(appDir?: string, platform = process.platform): string[] {
+function pythonCandidates(appDir?: string, platform = process.platform): string[] {
   const windows = platform === 'win32';
   const own = windows
     ? ['.venv/Scripts/python.exe', 'venv/Scripts/python.exe']

@@ -94,7 +94,7 @@ async function read(upstream: UpstreamLike, ...path: string[]): Promise<Record<s
 }
 
 /** Without the cloud a service is known by the files it starts with, so that nobody builds it as a web page. */
-export const inferApiAppType = (localPath: string): 'api' | undefined => findService(localPath) && 'api';
+const inferApiAppType = (localPath: string): 'api' | undefined => findService(localPath) && 'api';
 
 function findService(folder: string): 'fastapi' | 'hono' | undefined {
   const has = (...names: string[]) => names.some((name) => existsSync(join(folder, name)));

@@ -21,7 +21,7 @@ interface AgentProfile {
 }
 
 /** By the id that a team stores, which is the one `--agent` takes. */
-export const AGENT_PROFILES: Readonly<Record<string, AgentProfile>> = {
+const AGENT_PROFILES: Readonly<Record<string, AgentProfile>> = {
   claude_code: {
     strengths: 'long changes across many files, reading a codebase nobody explained, careful refactoring',
     models: { frontier: 'opus', balanced: 'sonnet', economy: 'haiku' },
@@ -53,7 +53,7 @@ export const AGENT_PROFILES: Readonly<Record<string, AgentProfile>> = {
 };
 
 /** By the shape of the work, not by who does it. */
-export const WORK_GUIDE: readonly { work: string; tier: Tier; effort: string }[] = [
+const WORK_GUIDE: readonly { work: string; tier: Tier; effort: string }[] = [
   { work: 'a version bump, dependency fix, config or copy change', tier: 'balanced', effort: 'low' },
   { work: 'a bug with a known cause, or a small change in one file', tier: 'balanced', effort: 'low' },
   { work: 'a feature across several files in one app', tier: 'balanced', effort: 'medium' },

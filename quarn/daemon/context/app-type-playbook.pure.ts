@@ -15,7 +15,7 @@ interface AppTypePlay {
 }
 
 /** The kinds that are still built. */
-export const APP_TYPE_PLAYS: readonly AppTypePlay[] = [
+const APP_TYPE_PLAYS: readonly AppTypePlay[] = [
   {
     type: 'web',
     role: 'web',
@@ -57,7 +57,7 @@ const HEADLESS_TYPES = ['api', 'api-python', 'ai-agent'];
 const SCREEN_TYPES = ['web', 'mobile', 'desktop'];
 
 /** What a project could have besides, each at most once. */
-export const ADDABLE_KINDS: readonly { flag: string; fills: readonly string[]; says: string }[] = [
+const ADDABLE_KINDS: readonly { flag: string; fills: readonly string[]; says: string }[] = [
   { flag: 'web', fills: ['web'], says: 'a website, a web app, a dashboard' },
   {
     flag: 'mobile',

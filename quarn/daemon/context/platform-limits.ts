@@ -1,5 +1,5 @@
 /** What the runtime that hosts the owner's apps cannot do. Planners are told the same. */
-export const PLATFORM_LIMITS: readonly string[] = [
+const PLATFORM_LIMITS: readonly string[] = [
   'work that takes longer than about a minute in one go',
   'anything that holds a connection open',
   'anything needing an always-on machine, a fixed IP address, or a GPU',

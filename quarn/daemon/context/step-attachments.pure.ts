@@ -5,7 +5,7 @@ import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
 
 const MAX_STEP_ATTACHMENTS = 20;
 
-export function attachmentLines(attachments: unknown): string[] {
+function attachmentLines(attachments: unknown): string[] {
   if (!Array.isArray(attachments)) return [];
   return attachments.slice(0, MAX_STEP_ATTACHMENTS).flatMap((pointer) => {
     const value = textOf(pointer);

@@ -17,7 +17,7 @@ import { buildDesignMd, DESIGN_MD_PATH, HOUSE_RULES_PATH, hasBrand } from './des
 const ALLOWED_PREFIX = 'design/';
 
 /** Where a file of the brand goes, or null when that isn't below `design/`, links followed. */
-export function safeDesignPath(folder: string, path: string): string | null {
+function safeDesignPath(folder: string, path: string): string | null {
   if (isAbsolute(path) || !path.startsWith(ALLOWED_PREFIX)) return null;
   if (!resolve(folder, path).startsWith(join(resolve(folder), 'design') + sep)) return null;
   return resolveInsideSync(folder, path) ?? null;

@@ -56,7 +56,7 @@ export function saveDesignAsset(
 }
 
 /** Months later the name is all that tells which picture is which. */
-export function assetFileName(name: string, fallback = 'image'): string {
+function assetFileName(name: string, fallback = 'image'): string {
   const extension = extensionOf(name);
   if (!ALLOWED.has(extension)) {
     const what = extension ? `.${extension}` : 'file with no extension';

@@ -12,7 +12,7 @@ type Document = DefaultTreeAdapterTypes.Document;
 type Element = DefaultTreeAdapterTypes.Element;
 type ParentNode = DefaultTreeAdapterTypes.ParentNode;
 
-export const EDITABLE_ATTRS: ReadonlySet<string> = new Set(['src', 'alt', 'href', 'title', 'poster']);
+const EDITABLE_ATTRS: ReadonlySet<string> = new Set(['src', 'alt', 'href', 'title', 'poster']);
 const ADDRESSES: ReadonlySet<string> = new Set(['src', 'href', 'poster']);
 /** What they say or point to runs, or changes the whole page. A page in a frame is a stranger and may ask for anything. */
 const CODE: ReadonlySet<string> = new Set([
@@ -51,7 +51,7 @@ export const isEditablePage = (path: string) => /^html?$/.test(extensionOf(path)
 const elementsIn = (node: ParentNode) =>
   node.childNodes.filter((child): child is Element => 'tagName' in child);
 
-export function elementAt(document: Document, address: ElementAddress): Element | undefined {
+function elementAt(document: Document, address: ElementAddress): Element | undefined {
   const root = elementsIn(document).find(({ tagName }) => tagName === 'html');
   if (address === '') return root;
   return address
@@ -63,7 +63,7 @@ export function elementAt(document: Document, address: ElementAddress): Element 
 }
 
 /** The element's fingerprint, as the inspector makes it. */
-export const textOf = (element: Element) =>
+const textOf = (element: Element) =>
   fingerprintOf(element.childNodes.map((child) => ('value' in child ? child.value : '')).join(''));
 
 /** Whether a page may point there. Browsers overlook blanks and control characters inside an address. */

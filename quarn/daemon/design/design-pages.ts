@@ -54,7 +54,7 @@ const label = (value: unknown, limit: number) =>
 /** Paths differ most at their end. */
 const idOfFile = (file: string) => file.slice(-MAX_ID).trim();
 
-export function titleFromFile(file: string): string {
+function titleFromFile(file: string): string {
   const name = file
     .split('/')
     .at(-1)!
@@ -65,7 +65,7 @@ export function titleFromFile(file: string): string {
 
 // Whose a page is
 
-export function manifestHomes(project: string): ManifestHome[] {
+function manifestHomes(project: string): ManifestHome[] {
   const apps = listProjectApps(project)
     // An app that is only linked into the project lies elsewhere.
     .filter(({ path }) => resolveInsideSync(project, path))
@@ -82,7 +82,7 @@ export function manifestHomes(project: string): ManifestHome[] {
 const folderOf = (project: string, { home }: ManifestHome) => join(project, home);
 
 /** The nearest app folder above the file, else the project. */
-export function homeFor(homes: readonly ManifestHome[], file: string): ManifestHome {
+function homeFor(homes: readonly ManifestHome[], file: string): ManifestHome {
   return homes
     .filter(({ home }) => home === '' || file === home || file.startsWith(`${home}/`))
     .reduce((one, other) => (other.home.length > one.home.length ? other : one));
@@ -91,7 +91,7 @@ export function homeFor(homes: readonly ManifestHome[], file: string): ManifestH
 // Reading
 
 /** Puts every file that has no place yet below the one before it. A file that is saved again keeps its place. */
-export function derivePages(
+function derivePages(
   project: string,
   groups: readonly DesignGroup[],
   startY = 0,
@@ -169,7 +169,7 @@ export function readManifestPage(
 }
 
 /** Nothing for a manifest that can't be understood or names no page: the files themselves still show. */
-export function readManifest(project: string, home: ManifestHome): DesignPage[] | undefined {
+function readManifest(project: string, home: ManifestHome): DesignPage[] | undefined {
   const manifest = parseJson(readText(home.manifestPath) ?? '');
   if (!isRecord(manifest) || !Array.isArray(manifest.pages)) return undefined;
   const pages = manifest.pages

@@ -33,7 +33,7 @@ interface ShotOptions {
   outDir?: string;
 }
 
-export const clampDimension = (value: unknown, fallback: number): number =>
+const clampDimension = (value: unknown, fallback: number): number =>
   Number.isFinite(value)
     ? Math.min(Math.max(Math.round(value as number), MIN_DIMENSION), MAX_DIMENSION)
     : fallback;

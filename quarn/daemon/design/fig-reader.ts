@@ -8,14 +8,14 @@ import { Decompress } from 'fzstd';
  * gets more memory or time than an honest one needs.
  */
 
-export interface FigPaint {
+interface FigPaint {
   type?: string;
   visible?: boolean;
   opacity?: number;
   color?: { r?: number; g?: number; b?: number; a?: number };
 }
 
-export interface FigLayer {
+interface FigLayer {
   name?: string;
   fontName?: { family?: string };
   fillPaints?: FigPaint[];

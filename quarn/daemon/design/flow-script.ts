@@ -49,6 +49,6 @@ function bridgeLinks(nonce: string): void {
   else ready();
 }
 
-export const flowScript = (nonce: string): string => `\n<script>${callInPage(bridgeLinks, nonce)}</script>`;
+const flowScript = (nonce: string): string => `\n<script>${callInPage(bridgeLinks, nonce)}</script>`;
 
 export const injectFlowBridge = (html: string, nonce: string): string => addToPage(html, flowScript(nonce));

@@ -6,7 +6,7 @@ import { addToPage, callInPage } from './preview-files.pure';
 export const inspectorProgram = (nonce: string): string => callInPage(inspectPage, nonce, REPORTED_STYLES);
 
 /** The inspector for a page on its way out. It stands at the end, so that the page has been drawn when it starts. */
-export const inspectorScript = (nonce: string): string =>
+const inspectorScript = (nonce: string): string =>
   `<script data-bm-inspector>${inspectorProgram(nonce)}</script>`;
 
 export const injectInspector = (html: string, nonce: string): string =>

@@ -72,7 +72,7 @@ export function previewOriginFor(dir: string): Promise<string> {
   return origin;
 }
 
-export function stopPreviewRoot(folder: string): void {
+function stopPreviewRoot(folder: string): void {
   const root = roots.get(folder);
   roots.delete(folder);
   root?.server.close();

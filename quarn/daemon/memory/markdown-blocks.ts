@@ -88,7 +88,7 @@ function lineBlock(line: string): EditorBlock | undefined {
 /** In the order in which they win where several could begin at one character. */
 const MARKS = /`([^`]+)`|\*\*([^*]+)\*\*|__([^_]+)__|\*([^*]+)\*|_([^_]+)_/g;
 
-export function parseInline(text: string): TextRun[] {
+function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];
   let done = 0;
   for (const match of text.matchAll(MARKS)) {
@@ -105,7 +105,7 @@ export function parseInline(text: string): TextRun[] {
 }
 
 /** Every row gets as many cells as the first has: the editor takes no ragged table. */
-export function tableBlock(header: readonly string[], rows: readonly string[][]): EditorBlock {
+function tableBlock(header: readonly string[], rows: readonly string[][]): EditorBlock {
   const content = {
     type: 'tableContent' as const,
     columnWidths: header.map(() => null),

@@ -17,7 +17,7 @@ export interface PackProgress {
   skills: PackSkill[];
 }
 
-export interface PackSkill extends Pick<PackEntry, 'skill' | 'publisher' | 'reason'> {
+interface PackSkill extends Pick<PackEntry, 'skill' | 'publisher' | 'reason'> {
   /** "present": it was there before. */
   state: 'present' | 'installing' | 'installed' | 'failed';
   error?: string;

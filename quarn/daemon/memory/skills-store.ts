@@ -27,7 +27,7 @@ export interface SkillDetail {
   hasExecutable: boolean;
 }
 
-export interface SkillFile {
+interface SkillFile {
   /** Relative to the skill's folder, with forward slashes. */
   rel: string;
   bytes: number;
@@ -68,7 +68,7 @@ async function listSkills(folder: string): Promise<string[]> {
 const statOf = (path: string) => stat(path).catch(() => undefined);
 
 /** A skill's folder. The project's copy wins over the user's. */
-export async function skillDir(name: string, projectDir?: string): Promise<string | null> {
+async function skillDir(name: string, projectDir?: string): Promise<string | null> {
   if (!isSkillName(name)) return null;
   for (const place of skillPlaces(projectDir)) {
     const folder = join(place, name);

@@ -20,7 +20,7 @@ export const HOLD_REASONS = {
 export const dependencyReason = (count: number) =>
   count === 1 ? 'waiting for an earlier step' : `waiting for ${count} earlier steps`;
 
-export const quoted = (steps: readonly Titled[]) => steps.map(({ title }) => `"${title}"`).join(', ');
+const quoted = (steps: readonly Titled[]) => steps.map(({ title }) => `"${title}"`).join(', ');
 
 export const approvalMessage = ({ title }: Titled) =>
   `Nothing has started yet: the plan for "${title}" is waiting for your approval.`;

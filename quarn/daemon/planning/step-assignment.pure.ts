@@ -19,7 +19,7 @@ export type AgentTest = (agent: RoleAgent) => boolean;
 const ECONOMY_ROLES: ReadonlySet<string> = new Set(['qa', 'security', 'sre', 'analyst']);
 
 /** A cheaper model where nobody chose one. Only Claude Code's names for its tiers outlive a release. */
-export const economyModelFor = (role: string | null | undefined, agent: string): string | undefined =>
+const economyModelFor = (role: string | null | undefined, agent: string): string | undefined =>
   role && ECONOMY_ROLES.has(role) && agent === 'claude_code' ? 'sonnet' : undefined;
 
 /**

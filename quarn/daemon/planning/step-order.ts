@@ -1,7 +1,7 @@
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { phaseOf, phaseRank, type RolePhase } from '@/common/tasks/roles.pure';
 
-export { phaseRank, ROLE_PHASES } from '@/common/tasks/roles.pure';
+export { phaseRank } from '@/common/tasks/roles.pure';
 
 /**
  * In which order the steps of a plan may run: what the manager wrote into it, and the order of every software project.

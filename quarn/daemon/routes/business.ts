@@ -1,7 +1,7 @@
 import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 
-export const BUSINESS_RESOURCES: readonly string[] = [
+const BUSINESS_RESOURCES: readonly string[] = [
   'business-config',
   'business-settings',
   'products',

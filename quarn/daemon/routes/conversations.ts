@@ -127,7 +127,7 @@ const NOTHING_WITHOUT_RESULT: ReadonlySet<unknown> = new Set(['local_ask', 'veri
  * A daemon that died in the middle of a run leaves steps that look alive for ever. The first reader afterwards closes
  * them, in the cloud and in `rows`. "Completed", because what got lost is the record of their result, not their work.
  */
-export async function settleOrphanSteps(
+async function settleOrphanSteps(
   upstream: UpstreamLike,
   conversationId: string,
   rows: readonly Record<string, unknown>[],

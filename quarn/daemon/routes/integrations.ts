@@ -1,4 +1,4 @@
-import { toolkitName } from '@/common/connections/toolkits.pure';
+import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { RunStep } from '@/common/steps/run-records';
 import { describeAppAction } from '@/quarn/daemon/agents/step-language.pure';
@@ -89,7 +89,7 @@ function recordConnect(
   result: UpstreamResult,
 ): void {
   const toolkit = typeof named === 'string' ? named : '';
-  const app = toolkitName(toolkit);
+  const app = connectionName(toolkit);
   const about = { refId: toolkit, input: { toolkit, action: 'connect' } };
   record(context, projectId, { title: `Connect ${app}`, ...about }, result);
   const cloudUrl = result.ok ? connectUrlOf(result.data) : undefined;

@@ -46,7 +46,7 @@ type Understanding =
 
 const isBlank = (value: unknown) => typeof value !== 'string' || value.trim() === '';
 
-export function readUnderstandingBody({ source, query, task }: Record<string, unknown>): Understanding {
+function readUnderstandingBody({ source, query, task }: Record<string, unknown>): Understanding {
   const refuse = (message: string): Understanding => ({ ok: false, message });
   if (typeof query !== 'string' || isBlank(query)) return refuse('A query is required.');
   const { type, url, data } = recordOf(source);

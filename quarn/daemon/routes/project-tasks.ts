@@ -224,7 +224,7 @@ async function retry(
  * Starts approved work that an agent has queued, in the folder and conversation of its run. A person's page does that by
  * itself; a folder made up here could be another project's. Gives how many steps were started, null when none was tried.
  */
-export async function startQueuedWork(id: string, { upstream, run }: RouteContext): Promise<number | null> {
+async function startQueuedWork(id: string, { upstream, run }: RouteContext): Promise<number | null> {
   const caller = run && getActiveRun(run.id);
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;

@@ -81,7 +81,7 @@ export function getSoleActiveRun(): { key: string; run: ActiveRun } | undefined 
 export const conversationHasActiveRun = (conversationId: string) =>
   [...activeRuns.values()].some((run) => run.conversationId === conversationId);
 
-export function traceForRun(key: string): SubtaskTrace | undefined {
+function traceForRun(key: string): SubtaskTrace | undefined {
   const subtaskId = activeRuns.get(key)?.subtaskId;
   return subtaskId ? activeTraces.get(subtaskId) : undefined;
 }

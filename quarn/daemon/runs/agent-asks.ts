@@ -9,7 +9,7 @@ import {
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { RunSink } from './run-sink';
 
-export { isLocalAskId, LOCAL_ASK_PREFIX, summarizeAnswer } from '@/common/cards/ai-request';
+export { summarizeAnswer } from '@/common/cards/ai-request';
 
 /**
  * Open questions of agents on this computer. The agent's command-line call waits for its HTTP answer; what settles

@@ -57,7 +57,7 @@ export const addDiffs = (diffs: readonly DiffStat[]): DiffStat =>
     NO_CHANGE,
   );
 
-export function changeTitle({ files, insertions, deletions }: DiffStat): string {
+function changeTitle({ files, insertions, deletions }: DiffStat): string {
   const counted = [`${plural(files, 'file')} changed`];
   if (insertions > 0) counted.push(`${insertions} added`);
   if (deletions > 0) counted.push(`${deletions} removed`);

@@ -64,7 +64,7 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
  * Which folders belong to which apps. The project's own folder is never taken for the code of one of them: sent to
  * the server, it would replace that app.
  */
-export async function syncTargets(
+async function syncTargets(
   upstream: UpstreamLike,
   projectId: string,
   folder: string,

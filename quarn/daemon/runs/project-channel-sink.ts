@@ -22,7 +22,7 @@ interface ChannelSession {
 /** By channel, then by teammate and tool: two teammates on one tool never read each other's context. */
 const sessions = new Map<string, Map<string, ChannelSession>>();
 
-export const channelSessionKey = conversationSessionKey;
+const channelSessionKey = conversationSessionKey;
 
 export const channelResumeSession = (
   channelId: string,

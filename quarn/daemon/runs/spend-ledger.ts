@@ -10,7 +10,7 @@ export interface TurnSpend extends Omit<ParsedUsage, 'reasoningTokens'> {
   at: number;
 }
 
-export interface SpendTotals {
+interface SpendTotals {
   costUsd: number;
   /** Of how many turns the dollars are the sum. */
   costCoverage: { stated: number; total: number };

@@ -29,9 +29,6 @@ import type {
 import { turnServices } from './turn-services';
 import { closeFolder, openFolder } from './turn-wrap-up';
 
-export { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
-export type { RunTurnOpts, TurnEnd, TurnSnapshot } from './turn-options';
-
 interface Ending extends TurnEnd {
   error?: RunError;
 }

@@ -11,7 +11,7 @@ export interface SubagentTrace {
   sessionId?: string;
 }
 
-export interface SubagentAction {
+interface SubagentAction {
   type: string;
   title: string;
   /** Absent while no result was seen. */

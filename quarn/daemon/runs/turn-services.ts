@@ -51,7 +51,7 @@ export interface SkillEntry {
   path?: string;
 }
 
-export interface ManagerBriefing {
+interface ManagerBriefing {
   orchestration?: string;
   playbook?: string;
   agentRouting?: string;

@@ -14,7 +14,7 @@ interface ActionMeta {
 }
 
 /** What each gated action costs when it was a mistake. */
-export const ACTION_META = {
+const ACTION_META = {
   'deploy.prod': { risk: 'high', reversible: 'unknown', destinationLabel: 'Production', neverAuto: true },
   'publish.subdomain': { risk: 'medium', reversible: true },
   'domain.set': { risk: 'medium', reversible: true },

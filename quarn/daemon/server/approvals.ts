@@ -25,7 +25,7 @@ export interface ApprovalInput
   preview?: Record<string, unknown>;
 }
 
-export type ApprovalRequest = PendingApproval & Pick<ApprovalInput, 'details'>;
+type ApprovalRequest = PendingApproval & Pick<ApprovalInput, 'details'>;
 
 /** Raises and hides the window that asks. */
 export interface ApprovalPresenter {
@@ -97,7 +97,7 @@ export function listPendingApprovals(): PendingApproval[] {
   return [...pending.values()].map(({ request }) => toRendererRequest(request));
 }
 
-export function toRendererRequest({ details: _kept, ...request }: ApprovalRequest): PendingApproval {
+function toRendererRequest({ details: _kept, ...request }: ApprovalRequest): PendingApproval {
   return request;
 }
 

@@ -5,7 +5,7 @@ import type { OrgLookup, RequestScope } from './types';
 export const UNSCOPED: RequestScope = Object.freeze({ source: 'none' });
 
 /** The query and body keys that name a project anywhere in the API. */
-export const PROJECT_QUERY_KEYS = ['project', 'projectId', 'project_id'] as const;
+const PROJECT_QUERY_KEYS = ['project', 'projectId', 'project_id'] as const;
 
 /**
  * The projects a request names, in its path, its query and its body: some routes get theirs only in the body,

@@ -10,7 +10,7 @@ import { resolveRouteRunContext } from './run-context.pure';
 import type { DaemonHooks, OrgLookup, QuarnHostContext, RouteContext, RouteHandler } from './types';
 import type { Upstream } from './upstream';
 
-export const SERVICE_NAME = 'brimlet-quarn-daemon';
+const SERVICE_NAME = 'brimlet-quarn-daemon';
 /**
  * Only the user's own processes can reach a POSIX socket of mode 0600, so reaching it is the authorization.
  * Every account can read a Windows pipe: there the token is needed.
@@ -92,7 +92,7 @@ export function requestPipeline(parts: PipelineParts) {
 }
 
 /** The last resort for a request whose route threw. Neither the answer nor the log shows a credential. */
-export function failRoute(response: ServerResponse, error: unknown): void {
+function failRoute(response: ServerResponse, error: unknown): void {
   console.error('[Brimlet Code] Unhandled route error:', redact(describe(error)));
   if (response.headersSent) {
     // No envelope can follow. A cut connection tells the caller that an unfinished answer stays so.

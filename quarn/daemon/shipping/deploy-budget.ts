@@ -4,9 +4,9 @@
  * and the real limit is the cloud's.
  */
 
-export const MIN_INTERVAL_MS = 60_000;
-export const PER_APP_DAILY_CAP = 40;
-export const DEVICE_DAILY_SOFT_LIMIT = 150;
+const MIN_INTERVAL_MS = 60_000;
+const PER_APP_DAILY_CAP = 40;
+const DEVICE_DAILY_SOFT_LIMIT = 150;
 
 export interface PublishRequest {
   webAppId: string;

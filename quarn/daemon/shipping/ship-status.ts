@@ -132,11 +132,7 @@ export const treeOf = async (folder: string, commit: string): Promise<string | u
   (await treesOf(folder, [commit])).get(commit);
 
 /** How many commits with changes `head` has beyond `base`. */
-export async function countAhead(
-  folder: string | undefined,
-  base?: string,
-  head?: string,
-): Promise<number | null> {
+async function countAhead(folder: string | undefined, base?: string, head?: string): Promise<number | null> {
   if (!folder || !base || !head || !isCommitId(base) || !isCommitId(head)) return null;
   const counted = await runGit(folder, ['rev-list', '--count', `${base}..${head}`, '--', '.'], GIT_LIMITS);
   return counted.ok && /^\d+$/.test(counted.stdout.trim()) ? Number(counted.stdout) : null;

@@ -87,7 +87,7 @@ const BUILDERS: Readonly<Record<string, Builder>> = {
 
 export const simulatableChannels = () => Object.keys(BUILDERS);
 
-export const canSimulate = (channelId: string) => Object.hasOwn(BUILDERS, channelId.toLowerCase());
+const canSimulate = (channelId: string) => Object.hasOwn(BUILDERS, channelId.toLowerCase());
 
 export const unsupportedReason = (channelId: string) =>
   `We cannot make a realistic ${channelId} message yet, so we will not pretend to. Testing this one needs a real message from ${channelId}. Everything else about the agent can be checked here.`;

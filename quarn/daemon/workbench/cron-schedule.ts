@@ -16,7 +16,7 @@ const FIELD_ORDER = Object.keys(RANGES) as FieldName[];
 
 const DAY_NAMES = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
-export interface CronField {
+interface CronField {
   /** Ascending. */
   values: ReadonlySet<number>;
   /** A star, with or without a step. */
@@ -25,7 +25,7 @@ export interface CronField {
 export type ParsedCron = Record<FieldName, CronField>;
 
 /** Says in its message what is wrong with an expression. */
-export class CronParseError extends Error {}
+class CronParseError extends Error {}
 
 export function parseCron(expression: string): ParsedCron {
   const texts = expression.trim().split(/\s+/).filter(Boolean);

@@ -34,7 +34,7 @@ const BROWSER = [
  * Shut for good are the browser's cookies, its debugging port, the owner's profiles, other programs behind it, and
  * every way to hand a page a file.
  */
-export const CURATED_TOOLS: ReadonlyMap<string, 'all' | ReadonlySet<string>> = new Map<
+const CURATED_TOOLS: ReadonlyMap<string, 'all' | ReadonlySet<string>> = new Map<
   string,
   'all' | ReadonlySet<string>
 >([

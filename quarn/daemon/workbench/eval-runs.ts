@@ -15,7 +15,7 @@ const { startJob, cancelJob, getJob, isAlive, forgetJob } = createJobStore<{ app
 const lastRuns = new Map<string, string>();
 
 /** The project's own script, as its server is started; a project from before there was one asks the framework. */
-export function evalCommand(folder: string): { command: string; args: string[] } {
+function evalCommand(folder: string): { command: string; args: string[] } {
   return scriptsIn(folder).eval
     ? { command: packageManager(folder), args: ['run', 'eval'] }
     : { command: 'npx', args: ['eve', 'eval'] };

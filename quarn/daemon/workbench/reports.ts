@@ -12,7 +12,7 @@ import { readAppFile } from './app-file';
  * missing stays missing all the way to the page and the export. Nothing here counts it as 0.
  */
 
-export const REPORTS_DIR = 'reports';
+const REPORTS_DIR = 'reports';
 const MAX_ROWS = 500;
 const MAX_COLUMNS = 20;
 
@@ -88,7 +88,7 @@ export function readReport(
 
 const ownValue = (row: Record<string, unknown>, key: string) => (Object.hasOwn(row, key) ? row[key] : null);
 
-export function cellFrom(value: unknown): ReportCell {
+function cellFrom(value: unknown): ReportCell {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   if (typeof value === 'boolean') return value ? 'yes' : 'no';
   if (Array.isArray(value)) return `[${plural(value.length, 'item')}]`;

@@ -17,10 +17,10 @@ export interface ScheduleInput {
   hasFolder?: boolean;
 }
 
-export const parseVercelJson = (text: string | null): unknown => parseJson(text ?? '') ?? null;
+const parseVercelJson = (text: string | null): unknown => parseJson(text ?? '') ?? null;
 
 /** What a `vercel.json` declares. People edit it, so one bad entry doesn't cost the others. */
-export function cronsFrom(parsed: unknown): { path: string | null; expression: string }[] {
+function cronsFrom(parsed: unknown): { path: string | null; expression: string }[] {
   const crons = isRecord(parsed) && Array.isArray(parsed.crons) ? parsed.crons : [];
   return crons.filter(isRecord).flatMap(({ path, schedule }) => {
     const expression = firstText(schedule);

@@ -87,7 +87,7 @@ const TTL_MS = 10 * 60_000;
 const known = new Map<string, { at: number; specs: ManifestVerifySpec[] }>();
 
 /** The checks that an app's manifest declares. Most apps have none, and that is remembered too. */
-export async function fetchAppVerifySpecs(
+async function fetchAppVerifySpecs(
   upstream: UpstreamLike,
   appId: string | undefined,
   now = Date.now(),

@@ -70,7 +70,7 @@ function checkCode(
 const PROBE_TIMEOUT_MS = 15_000;
 
 /** Asks a deployed app whether it answers as it should. */
-export async function runLiveProbe(
+async function runLiveProbe(
   deployUrl: string,
   { id, name, probe }: LiveSpec,
   signal?: AbortSignal,

@@ -78,7 +78,7 @@ function declares(folder: string, name: string): StaticCheckResult {
 // Files
 
 /** The app's own source files. The walk runs on the daemon's thread, so it is bounded whatever it meets. */
-export function collectSourceFiles(folder: string): string[] {
+function collectSourceFiles(folder: string): string[] {
   const files: string[] = [];
   const walked = new Set<string>();
   const walk = (at: string) => {

@@ -158,7 +158,7 @@ export function detectAppFolders(folder: string): string[] {
   }
 }
 
-export const looksLikeProject = (folder: string): boolean =>
+const looksLikeProject = (folder: string): boolean =>
   existsSync(join(folder, 'package.json')) || isPythonProject(folder);
 
 /** The checks of a project and those of an app's kind as one verdict. Where nothing ran on either side, nothing passed. */

@@ -57,7 +57,7 @@ export function getAiAgentTaskSteps(taskId: string, { limit }: { limit?: number 
   return cloudRequest(`${one(taskId)}/steps`, { query: { limit } });
 }
 
-export type CreatedTask =
+type CreatedTask =
   | { success: true; data: AiAgentTask; error?: undefined }
   | { success: false; data?: undefined; error: { message: string; status: number | null; code?: string } };
 

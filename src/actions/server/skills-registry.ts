@@ -10,7 +10,7 @@ export interface RegistrySkill {
   [more: string]: unknown;
 }
 
-export interface RegistryPage {
+interface RegistryPage {
   data: RegistrySkill[];
   total: number;
   page: number;
@@ -58,7 +58,7 @@ export function listRegistrySkills(): Promise<RegistrySkill[]> {
 }
 
 /** A skill of the outside marketplace, in the form the skill pages show. */
-export interface MarketplaceSkill {
+interface MarketplaceSkill {
   id: string;
   name: string;
   emoji: string;

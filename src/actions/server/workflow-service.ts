@@ -45,7 +45,7 @@ export function getWorkflowsByProjectId({
   return read('workflows', [], `${ROOT}/project/${segment(projectId)}`, query);
 }
 
-export interface Workflow {
+interface Workflow {
   id: string;
   name: string;
   description: string | null;
@@ -55,7 +55,7 @@ export function getWorkflow(workflowId: string): Promise<Workflow | null> {
   return read('the workflow', null, one(workflowId));
 }
 
-export interface WorkflowExecution {
+interface WorkflowExecution {
   id: string;
   workflow_id: string;
   workflow_name: string;
@@ -67,7 +67,7 @@ export function getWorkflowExecution(executionId: string): Promise<WorkflowExecu
   return read('the run', null, `${ROOT}/executions/${segment(executionId)}`);
 }
 
-export interface WorkflowNodeRun {
+interface WorkflowNodeRun {
   id: string;
   node_id: string;
   node_name: string;
@@ -114,7 +114,7 @@ export function deleteWorkflowConnection(connectionId: string): Promise<boolean>
   return remove('connection', `${ROOT}/connections/${segment(connectionId)}`);
 }
 
-export interface NodeType {
+interface NodeType {
   id: string;
   name: string;
   display_name: string;

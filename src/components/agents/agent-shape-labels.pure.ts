@@ -69,7 +69,7 @@ export function briefingLabel(words: number): string {
 }
 
 /** Where customers reach it; the place to try it out isn't one. */
-export const customerChannels = ({ channels }: Pick<AgentShape, 'channels'>) =>
+const customerChannels = ({ channels }: Pick<AgentShape, 'channels'>) =>
   channels.filter(({ builtIn }) => builtIn !== true);
 
 export function agentHeadline({ scaffolded, purpose, tools }: AgentShape): string {

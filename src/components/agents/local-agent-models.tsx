@@ -27,13 +27,7 @@ import { useAgentSetup } from './use-agent-setup';
 import { FALLBACK_MODEL } from './use-default-model';
 import { isConnected, useAgentModels, useLocalAgents } from './use-local-agents';
 
-export {
-  isLocalAgentModel,
-  localAgentIdFromModel,
-  localAgentModelValue,
-  localEffortFromModel,
-  localModelFromModel,
-};
+export { isLocalAgentModel, localAgentIdFromModel, localEffortFromModel, localModelFromModel };
 
 export interface ModelPickerProps {
   /** A model id; empty while none is chosen. */

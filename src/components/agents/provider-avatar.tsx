@@ -6,7 +6,7 @@ import { cn } from '@/src/components/kit';
 
 const COLOURS = [262, 300, 195, 152, 55, 27, 350, 225].map((hue) => `oklch(0.5 0.13 ${hue})`);
 
-export function badgeColour(label: string): string {
+function badgeColour(label: string): string {
   let hash = 0;
   for (let index = 0; index < label.length; index++) hash = (hash * 31 + label.charCodeAt(index)) >>> 0;
   return COLOURS[hash % COLOURS.length]!;

@@ -60,7 +60,7 @@ export function computerAgentModel(agents: ResolvedAgents | null): string | null
   return localAgentModelValue(agent, config?.model, config?.effort);
 }
 
-export function useDefaultComputerAgentModel(explicit?: string | null): string | null {
+function useDefaultComputerAgentModel(explicit?: string | null): string | null {
   const available = useQuarnAvailable();
   const { data, error } = useResolvedAgents();
   if (explicit) return explicit;

@@ -36,7 +36,7 @@ export interface NewAppChoice {
   examples: string[];
 }
 
-export const APP_TYPE_ORDER = [
+const APP_TYPE_ORDER = [
   'web',
   'mobile',
   'ai-agent',

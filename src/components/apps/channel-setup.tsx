@@ -152,7 +152,7 @@ interface StepPlace {
   onChanged: () => void;
 }
 
-export function ChannelSetupSteps({
+function ChannelSetupSteps({
   steps,
   hasDeployUrl,
   ...place

@@ -11,7 +11,7 @@ import { useAppTypeCatalog } from './use-app-type-catalog';
 import type { CreateAppState } from './use-create-app';
 
 /** Which stack the app starts from. A web app needs none. */
-export interface AppManifestChoice {
+interface AppManifestChoice {
   manifestId?: string;
   variantId?: string;
   framework?: string;

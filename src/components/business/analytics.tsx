@@ -90,7 +90,7 @@ function Figures({ totals = {}, top_products = [], currency }: Overview) {
   );
 }
 
-export function StatCard({ label, value, sub }: { label: string; value: string; sub?: string }) {
+function StatCard({ label, value, sub }: { label: string; value: string; sub?: string }) {
   return (
     <Card className="p-4">
       <p className="text-muted-foreground text-xs">{label}</p>

@@ -46,5 +46,3 @@ export function CloudFunctionsPanel({ projectId }: { projectId: string }) {
     </DedicatedCapability>
   );
 }
-
-export default CloudFunctionsPanel;

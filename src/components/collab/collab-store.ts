@@ -30,8 +30,7 @@ export interface CollabTerminal {
   name: string;
 }
 
-export type RightPanelContent =
-  { type: 'none' } | { type: 'file'; fileId: string } | { type: 'preview-summary' };
+type RightPanelContent = { type: 'none' } | { type: 'file'; fileId: string } | { type: 'preview-summary' };
 export type ProjectType = 'mobile' | 'web' | 'backend' | 'unknown';
 
 interface CollabState {

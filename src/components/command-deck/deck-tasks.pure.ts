@@ -22,7 +22,7 @@ const OF_STATUS: Readonly<Record<string, TaskBucket>> = {
 type Row = Pick<ProjectTask, 'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt'>;
 
 /** What nobody has begun to plan is in none. */
-export const bucketOf = ({ status, approvalState }: Row): TaskBucket | undefined =>
+const bucketOf = ({ status, approvalState }: Row): TaskBucket | undefined =>
   approvalState === 'awaiting' && status !== 'accepted' ? 'waiting' : OF_STATUS[status];
 
 export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>

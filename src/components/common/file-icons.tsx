@@ -65,7 +65,7 @@ export function getFileIcon(name: string, isFolder = false, isOpen = false, size
 }
 
 /** The same mark for a place that draws it itself: its sign, its colour, and a ground to stand on. */
-export function getFileExtensionIcon(name: string): { icon: LucideIcon; color: string; bgColor: string } {
+function getFileExtensionIcon(name: string): { icon: LucideIcon; color: string; bgColor: string } {
   const { icon, color } = BY_EXTENSION.get(extensionOf(name)) ?? { icon: File, color: HUE.grey };
   return { icon, color, bgColor: `color-mix(in oklab, ${color} 14%, transparent)` };
 }

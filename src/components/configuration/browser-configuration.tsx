@@ -35,7 +35,7 @@ export function BrowserConfigurationPage() {
 }
 
 /** The fields that a found browser fills: the first Chrome, or else the first of all. */
-export function defaultsFrom(browsers: readonly DetectedBrowser[]): Partial<BrowserConfig> | null {
+function defaultsFrom(browsers: readonly DetectedBrowser[]): Partial<BrowserConfig> | null {
   const found = browsers.find(({ type }) => type === 'chrome') ?? browsers[0];
   if (!found) return null;
   const webkit = found.type === 'safari' || found.type === 'webkit';

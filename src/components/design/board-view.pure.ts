@@ -11,7 +11,7 @@ export interface Size {
   height: number;
 }
 
-export const [MIN_ZOOM, MAX_ZOOM] = [0.02, 4];
+const [MIN_ZOOM, MAX_ZOOM] = [0.02, 4];
 /** Pages can still be told apart, ... */
 const OVERVIEW = 0.06;
 /** ... and made out. */
@@ -19,7 +19,7 @@ const LEGIBLE = 0.14;
 /** At the top and bottom, controls lie over the board. */
 const [MARGIN, HIGH_MARGIN] = [48, 84];
 
-export const clampZoom = (zoom: number): number => Math.min(Math.max(zoom, MIN_ZOOM), MAX_ZOOM);
+const clampZoom = (zoom: number): number => Math.min(Math.max(zoom, MIN_ZOOM), MAX_ZOOM);
 
 /** The point under the pointer stays under it. */
 export function zoomedAt(view: View, { x, y }: Point, wanted: number): View {

@@ -92,7 +92,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
 }
 
 /** What writing the brand into the apps came to. */
-export function BrandApplyNotice({ result: { skipped, detail, folders } }: { result: DesignSyncResult }) {
+function BrandApplyNotice({ result: { skipped, detail, folders } }: { result: DesignSyncResult }) {
   if (skipped === 'no-folders') return <Notice kind="warn">{detail}</Notice>;
   if (skipped) {
     return <Notice kind="warn">No brand to apply yet — set your colours in Brand & contact first.</Notice>;

@@ -68,7 +68,7 @@ function partOf(name: string): 'doc' | 'drawing' | 'shot' | null {
 }
 
 /** What the files of one screen have in common. */
-export function stemOf(path: string): string {
+function stemOf(path: string): string {
   if (DOC_ENDING.test(path)) return path.replace(DOC_ENDING, '');
   const dot = path.lastIndexOf('.');
   return dot > 0 && dot > Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) ? path.slice(0, dot) : path;

@@ -16,7 +16,7 @@ const LONGEST_LOAD_MS = 4000;
 const RETRY_MS = 5000;
 
 /** What shows a page. A new nonce is a new frame. */
-export interface ArtboardSource {
+interface ArtboardSource {
   url: string;
   nonce: string;
 }

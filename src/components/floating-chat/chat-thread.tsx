@@ -26,7 +26,7 @@ const STATUS: Record<AiAgentTaskStatus, [label: string, tone: Tone]> = {
 };
 
 /** How a task is called in the tray's menu. */
-export const windowTitle = (task: Pick<AiAgentTask, 'name' | 'task'>) => shorten(taskTitle(task), 40);
+const windowTitle = (task: Pick<AiAgentTask, 'name' | 'task'>) => shorten(taskTitle(task), 40);
 
 /** The task of the window, what its agents do and ask, what came of it, and what followed on it. */
 export function ChatThread({

@@ -7,7 +7,7 @@ import { useAuth } from '@/src/auth/auth-context';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 
 /** A file that goes with the next request. */
-export interface TaskFileUpload {
+interface TaskFileUpload {
   id: string;
   type: string;
   /** Empty until the upload is done. */

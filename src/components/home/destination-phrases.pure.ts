@@ -29,7 +29,7 @@ const APP_NOUNS = [
   'checkout',
 ].join('|');
 
-export const BUILD_PHRASES: PhraseTable = [
+const BUILD_PHRASES: PhraseTable = [
   [
     new RegExp(
       `\\b(?:build|make|create|design|spin\\s+up)\\s+(?:me\\s+)?(?:a|an|the)\\s+(?:\\w+\\s+){0,2}(?:${APP_NOUNS})\\b`,
@@ -50,7 +50,7 @@ export const BUILD_PHRASES: PhraseTable = [
   [/\b(database schema|api endpoint)\b/i, 'software'],
 ];
 
-export const AUTOMATION_PHRASES: PhraseTable = [
+const AUTOMATION_PHRASES: PhraseTable = [
   [
     /\bevery\s+(day|morning|evening|week|month|monday|tuesday|wednesday|thursday|friday|saturday|sunday|hour)\b/i,
     'every day',
@@ -65,7 +65,7 @@ export const AUTOMATION_PHRASES: PhraseTable = [
   [/\bremind\s+me\s+(every|each)\b/i, 'remind me every'],
 ];
 
-export const firstPhraseMatch = (text: string, table: PhraseTable): string | undefined =>
+const firstPhraseMatch = (text: string, table: PhraseTable): string | undefined =>
   table.find(([pattern]) => pattern.test(text))?.[1];
 
 /** Where a request seems to belong. Software that does something every morning is still software. */

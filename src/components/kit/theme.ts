@@ -13,7 +13,7 @@ export const THEME_PREFERENCES: { id: ThemePreference; label: string; icon: Luci
   { id: 'dark', label: 'Dark', icon: Moon },
 ];
 
-export const THEME_KEY = 'brimlet-theme';
+const THEME_KEY = 'brimlet-theme';
 const CHANGED = 'brimlet-theme-changed';
 
 function readPreference(): ThemePreference {

@@ -62,7 +62,7 @@ const PICKERS: readonly MentionItem[] = [
   },
 ];
 
-export interface UploadedFile {
+interface UploadedFile {
   id: string;
   name: string;
   /** Known once the upload has ended. */

@@ -28,7 +28,7 @@ const HIGHEST = 280;
 const LOWEST = 120;
 
 /** As high as there is room between the field it belongs to and the edge of the page. */
-export const popupHeight = (room: number) => Math.min(HIGHEST, Math.max(LOWEST, room - 12));
+const popupHeight = (room: number) => Math.min(HIGHEST, Math.max(LOWEST, room - 12));
 
 /** What can be mentioned, above the text field, or below it where there is more room. Stands in a positioned element around that field. */
 export function MentionPopup({

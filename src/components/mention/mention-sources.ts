@@ -22,7 +22,7 @@ const KEPT_MS = 7 * 86_400_000;
 const STORAGE = 'brimlet:mention-items:v1:';
 
 /** Tabs and long titles. */
-export const shortTitle = (title: string) => (title.length > 50 ? `${title.slice(0, 47)}...` : title);
+const shortTitle = (title: string) => (title.length > 50 ? `${title.slice(0, 47)}...` : title);
 export const isWebAddress = (url: string | undefined) => /^https?:\/\//.test(url ?? '');
 
 async function readConnections(projectId: string | undefined): Promise<MentionItem[]> {

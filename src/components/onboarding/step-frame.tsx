@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button, cn } from '@/src/components/kit';
 
-export const STEPS = ['Choose', 'Authorize', 'Configure', 'Connect', 'Sign in', 'Done'] as const;
+const STEPS = ['Choose', 'Authorize', 'Configure', 'Connect', 'Sign in', 'Done'] as const;
 
 /** How far the user has come. */
 export function OnboardingStepIndicator({ at }: { at: number }) {

@@ -25,7 +25,7 @@ import { useBrimletUserStore } from '@/src/stores/user';
 
 const VERSION = (process.env.NEXT_PUBLIC_BRIMLET_VERSION || '').replace(/^v/i, '');
 
-export function initials(name: string): string {
+function initials(name: string): string {
   const words = name.trim().split(/\s+/).filter(Boolean);
   const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => word?.[0] ?? '');
   return letters.join('').toUpperCase() || '?';
@@ -104,7 +104,7 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   );
 }
 
-export function Avatar({ name, image }: { name: string; image?: string | null }) {
+function Avatar({ name, image }: { name: string; image?: string | null }) {
   return image ? (
     // biome-ignore lint/performance/noImgElement: a small picture from the account's storage
     <img src={image} alt="" className="size-6.5 shrink-0 rounded-full object-cover" />

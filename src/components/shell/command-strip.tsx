@@ -123,7 +123,7 @@ export function CommandStrip() {
 
 const MOST_MARKS = 5;
 
-export function StripButton({
+function StripButton({
   summary,
   tone,
   now,

@@ -58,7 +58,7 @@ export interface PaletteConversation {
 const found = (...texts: (string | null | undefined)[]) =>
   texts.filter((text): text is string => Boolean(text)).map((text) => text.toLowerCase());
 
-export function matches(entry: PaletteEntry, query: string): boolean {
+function matches(entry: PaletteEntry, query: string): boolean {
   return query === '' || entry.texts.some((text) => text.includes(query));
 }
 
@@ -68,7 +68,7 @@ export function readQuery(text: string): string {
 
 const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cancelled: 'stopped' };
 
-export function taskEntry(task: TaskHead): PaletteEntry {
+function taskEntry(task: TaskHead): PaletteEntry {
   const title = taskTitle(task);
   const status = TASK_STATUS_LABEL[task.status] ?? task.status;
   const waiting = task.status === 'waiting_human';
@@ -88,7 +88,7 @@ export function taskEntry(task: TaskHead): PaletteEntry {
 }
 
 /** Null for a talk that no page shows: not about a task, and not about an app. */
-export function conversationEntry(conversation: PaletteConversation, projectId: string): PaletteEntry | null {
+function conversationEntry(conversation: PaletteConversation, projectId: string): PaletteEntry | null {
   const { id, scope_label, project_task_id, web_app_id } = conversation;
   if (!project_task_id && !web_app_id) return null;
   const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');

@@ -1,6 +1,6 @@
 import type { QuestionnaireAnswers } from '@/src/actions/organizations';
 
-export type AnswerKey = Exclude<keyof QuestionnaireAnswers, 'description'>;
+type AnswerKey = Exclude<keyof QuestionnaireAnswers, 'description'>;
 
 export interface ChoiceStep {
   key: AnswerKey;

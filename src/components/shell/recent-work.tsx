@@ -74,7 +74,7 @@ const APP_STATUS: Record<string, Status> = {
   running: 'success',
 };
 
-export function workItem(task: AiAgentTask, now?: number): RecentItem {
+function workItem(task: AiAgentTask, now?: number): RecentItem {
   return {
     id: `work-${task.id}`,
     kind: 'work',

@@ -1,5 +1,5 @@
 /** What can help when an app doesn't start. */
-export type PreviewRemedy = 'undo' | 'ask-agent';
+type PreviewRemedy = 'undo' | 'ask-agent';
 
 export interface PreviewErrorHelp {
   message: string;

@@ -8,7 +8,7 @@ import type { DeploymentRow, Publishing } from '@/src/quarn-client/use-publishin
 /** What to do about an app's way online, one thing at a time. */
 export type PublishStep = 'publish' | 'release' | 'repair';
 
-export interface PublishFailure {
+interface PublishFailure {
   environment: Environment;
   reason: string;
   /** Absent when the cloud never had a build of it. */

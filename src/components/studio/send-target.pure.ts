@@ -9,7 +9,7 @@ import {
 
 type NamedApp = Pick<AppRecord, 'id' | 'name'>;
 
-export type AppMatch<App extends NamedApp = NamedApp> =
+type AppMatch<App extends NamedApp = NamedApp> =
   | { kind: 'none' }
   | { kind: 'matched'; app: App; token: string }
   | { kind: 'ambiguous'; token: string; candidates: App[] };
@@ -20,7 +20,7 @@ const TYPED = /(?<![\w@./])@([\p{L}\p{N}][\p{L}\p{N}_-]*)(?![\w/-]*\/)/gu;
 const key = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
 /** The app that somebody means who types "@" and its name, or how it begins. */
-export function matchAppMention<App extends NamedApp>(token: string, apps: readonly App[]): AppMatch<App> {
+function matchAppMention<App extends NamedApp>(token: string, apps: readonly App[]): AppMatch<App> {
   const wanted = key(token);
   if (!wanted) return { kind: 'none' };
   const exact = apps.filter(({ name }) => key(name) === wanted);

@@ -13,7 +13,7 @@ import { useTaskActions } from './use-task-actions';
 import { useCheckSteps } from './use-task-records';
 
 /** What the owner is told once work went back: how many steps are done again. */
-export const sentBackText = (count: number) =>
+const sentBackText = (count: number) =>
   count > 0
     ? `Sent back — ${plural(count, 'step')} will be done again.`
     : 'Sent back. The team will work out which steps to redo.';

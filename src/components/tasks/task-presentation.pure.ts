@@ -2,7 +2,7 @@
 export type TaskState =
   'completed' | 'needs_attention' | 'running' | 'verifying' | 'ready_to_review' | 'stopped' | 'queued';
 
-export interface TaskAction {
+interface TaskAction {
   kind: string;
   label: string;
 }

@@ -190,7 +190,7 @@ function timeOf(at: string): string {
 const allInput = ({ inputTokens, cachedInputTokens }: AiUsageLogRow) =>
   (inputTokens ?? 0) + (cachedInputTokens ?? 0);
 
-export function callsHint(calls: number | null): string {
+function callsHint(calls: number | null): string {
   if (calls === null) return 'This turn was recorded before we counted its model calls.';
   return `${calls} model ${calls === 1 ? 'call' : 'calls'} in this turn.`;
 }

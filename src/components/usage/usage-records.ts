@@ -24,7 +24,7 @@ export interface AiUsageSummary {
   groups: (Sums & { key: string })[];
 }
 
-export interface UsagePoint {
+interface UsagePoint {
   at: string;
   value: number;
 }

@@ -28,7 +28,7 @@ const ARTIFACT: Readonly<Partial<Record<VoiceHudArtifactType, Look>>> = {
 };
 
 /** What a task is called without the things it was pointed at; their names where nothing else was said. */
-export const hudTaskName = (name: string) =>
+const hudTaskName = (name: string) =>
   wordsOfPrompt(name) ||
   parseSystemContext(name)
     .tags.map(({ label }) => label)

@@ -23,7 +23,7 @@ export interface VoiceOrbPalette {
 const GOLDEN_ANGLE = 137.508;
 
 /** Each voice has a hue of its own, always the same one; neighbouring numbers lie far apart on the wheel. */
-export const hueOfVoice = (voiceId: string) => Math.round(((fnv1a(voiceId) % 256) * GOLDEN_ANGLE) % 360);
+const hueOfVoice = (voiceId: string) => Math.round(((fnv1a(voiceId) % 256) * GOLDEN_ANGLE) % 360);
 
 export function voiceOrbColors(voiceId: string | undefined): VoiceOrbPalette {
   if (!voiceId) return BRAND;

@@ -14,10 +14,10 @@ const CAPTURE = `registerProcessor('voice-capture', class extends AudioWorkletPr
   }
 })`;
 
-export const toBase64 = (data: ArrayBuffer) => btoa(String.fromCharCode(...new Uint8Array(data)));
+const toBase64 = (data: ArrayBuffer) => btoa(String.fromCharCode(...new Uint8Array(data)));
 
 /** 16-bit samples, lowest byte first, as the numbers that a browser plays. */
-export function samplesOf(base64: string): Float32Array<ArrayBuffer> {
+function samplesOf(base64: string): Float32Array<ArrayBuffer> {
   const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
   const view = new DataView(bytes.buffer);
   return Float32Array.from(

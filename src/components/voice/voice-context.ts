@@ -1,4 +1,4 @@
-import { toolkitName } from '@/common/connections/toolkits.pure';
+import { connectionName } from '@/common/connections/toolkits.pure';
 import { CONTEXT_ELEMENTS, type ContextTagType, contextBlock } from '@/common/mentions/context-block.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { saveAppIcon } from '@/src/components/common/app-icon-cache';
@@ -41,7 +41,7 @@ async function connections(projectId: string): Promise<Found[]> {
     return [
       {
         type: 'connection',
-        label: toolkitName(slug),
+        label: connectionName(slug),
         value: slug,
         description: `Connected · ${slug}`,
         ...(isWebAddress(icon) && { url: icon }),

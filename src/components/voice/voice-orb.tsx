@@ -5,9 +5,8 @@ import { cn } from '@/src/components/kit/cn';
 import { type VoiceOrbPalette, voiceOrbColors } from './orb-colors.pure';
 
 export { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
-export { voiceOrbColors };
 
-export type VoiceOrbState = 'idle' | 'connecting' | 'listening' | 'speaking';
+type VoiceOrbState = 'idle' | 'connecting' | 'listening' | 'speaking';
 export type VoiceOrbSize = 'sm' | 'md' | 'lg';
 
 const SIZES = {
@@ -35,7 +34,7 @@ const MOTION: Record<
 };
 
 /** The one control of the voice assistant. It moves as the conversation does, in the colours of its voice. */
-export function VoiceOrb({
+function VoiceOrb({
   state,
   onClick,
   size = 'md',

@@ -3,7 +3,7 @@ import type { WorkflowParameters, WorkflowTrigger } from './workflow-daemon-clie
 
 /** What the canvas of the editor holds. */
 
-export type CanvasNodeData = {
+type CanvasNodeData = {
   label: string;
   /** The `name` of a node type, or the type of a trigger. */
   nodeType: string;
@@ -15,7 +15,7 @@ export type CanvasNodeData = {
 };
 export type CanvasNode = Node<CanvasNodeData, 'triggerNode' | 'workflowNode'>;
 
-export type CanvasEdgeData = {
+type CanvasEdgeData = {
   /** It leaves a trigger. */
   isTriggerConnection?: boolean;
   label?: string;

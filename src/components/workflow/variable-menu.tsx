@@ -300,7 +300,7 @@ function Row({ onClick, children }: { onClick: () => void; children: ReactNode }
   );
 }
 
-export function VariableChip({
+function VariableChip({
   label,
   value,
   type,

@@ -19,7 +19,7 @@ export interface WorkflowNode {
   parameters: WorkflowParameters | null;
 }
 
-export interface WorkflowConnection {
+interface WorkflowConnection {
   id: string;
   /** A node, or a trigger. */
   source_node_id: string;

@@ -52,8 +52,7 @@ import {
 
 const LIVE_MS = 3_000;
 
-export const editorHref = (workflowId: string) =>
-  `/quarn/workflow/editor?id=${encodeURIComponent(workflowId)}`;
+const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeURIComponent(workflowId)}`;
 
 /** The workflows of the open project, and how their runs went. */
 export function WorkflowPage() {

@@ -10,7 +10,7 @@ export interface ToolkitAction {
   required: string[];
 }
 
-export interface ToolkitEvent {
+interface ToolkitEvent {
   slug: string;
   display_name: string;
 }

@@ -11,7 +11,7 @@ import { plainText } from '@/stand-ins/cloud/search';
 const words = (value: string) => value.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** How much of the question a text answers: the share of its words that the text holds, 0 to 1. */
-export function similarity(question: string, value: string): number {
+function similarity(question: string, value: string): number {
   const asked = new Set(words(question));
   if (asked.size === 0) return 0;
   const held = new Set(words(value));

@@ -66,7 +66,7 @@ export interface DesktopSignIn extends Stamped {
   code_challenge_method: string | null;
 }
 
-export interface Letter extends Stamped {
+interface Letter extends Stamped {
   to: string;
   subject: string;
   text: string;

@@ -25,7 +25,7 @@ export interface App extends Stamped {
   manifest: Manifest;
 }
 
-export interface AppFolder extends Stamped {
+interface AppFolder extends Stamped {
   project_id: string;
   /** Null for the project's own folder. */
   web_app_id: string | null;

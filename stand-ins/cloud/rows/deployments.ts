@@ -8,7 +8,7 @@ export type Site =
   /** Something without an address, such as a mobile app. */
   | { kind: 'none' };
 
-export type DeployStatus = 'queued' | 'building' | 'ready' | 'error' | 'cancelled';
+type DeployStatus = 'queued' | 'building' | 'ready' | 'error' | 'cancelled';
 
 export interface Deployment extends Stamped {
   project_id: string;

@@ -22,7 +22,7 @@ export type * from './workflows';
 export type Row = { id: string; created_at: string; updated_at: string } & Record<string, unknown>;
 
 /** The kinds of records that code works with, and their shape as it leaves the server. */
-export type Rows = AccountRows &
+type Rows = AccountRows &
   WorkRows &
   AppRows &
   PlanRows &

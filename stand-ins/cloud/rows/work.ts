@@ -7,7 +7,7 @@ export interface Mention {
   note?: string;
 }
 
-export interface Author {
+interface Author {
   email: string;
   image_url: string | null;
 }

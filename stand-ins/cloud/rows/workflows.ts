@@ -40,7 +40,7 @@ export interface WorkflowTrigger extends Stamped {
   configuration: unknown;
 }
 
-export type ExecutionStatus = 'pending' | 'running' | 'success' | 'error' | 'cancelled' | 'timeout';
+type ExecutionStatus = 'pending' | 'running' | 'success' | 'error' | 'cancelled' | 'timeout';
 
 export interface Execution extends Stamped {
   workflow_id: string;

@@ -14,7 +14,7 @@ const TEMPORARY = ['/tmp', '/private/tmp', '/var/folders', '/private/var/folders
 
 const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`;
 
-export function buildProfile(cwd: string): string {
+function buildProfile(cwd: string): string {
   const writable = [resolve(cwd), ...TEMPORARY, join(homedir(), '.cache')];
   return [
     '(version 1)',

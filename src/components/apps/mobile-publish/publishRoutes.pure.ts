@@ -11,7 +11,7 @@ export const PLATFORMS = [
 
 export type InstallRouteId = 'link' | 'direct' | 'store';
 
-export interface InstallRoute {
+interface InstallRoute {
   id: InstallRouteId;
   title: string;
   blurb: string;
@@ -94,7 +94,7 @@ export const STORES: Record<Platform, { name: string; url: string; reviewTime: s
   },
 };
 
-export interface ListingStep {
+interface ListingStep {
   id: string;
   label: string;
   detail: string;

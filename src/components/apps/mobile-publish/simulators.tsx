@@ -10,7 +10,7 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PLATFORMS } from './publishRoutes.pure';
 
 /** An Expo project opens in Expo Go; everything else is a page. */
-export const simulatorAddress = ({ flavor, url, port }: DevServer) =>
+const simulatorAddress = ({ flavor, url, port }: DevServer) =>
   flavor === 'expo' ? `exp://127.0.0.1:${port}` : url;
 
 /** Opens the app, as it runs on this computer, on a phone that this computer shows. */

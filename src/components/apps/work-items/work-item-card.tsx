@@ -24,7 +24,7 @@ const HUES: Readonly<Record<ChipColor, number>> = {
   brown: 50,
 };
 
-export function LabelChip({ label }: { label: string }) {
+function LabelChip({ label }: { label: string }) {
   const style = labelChipStyle(`oklch(0.6 0.15 ${HUES[labelVisual(label)]})`);
   return (
     <Chip
@@ -38,7 +38,7 @@ export function LabelChip({ label }: { label: string }) {
   );
 }
 
-export const WorkItemKeyChip = ({ workItemKey }: { workItemKey: string | null }) =>
+const WorkItemKeyChip = ({ workItemKey }: { workItemKey: string | null }) =>
   workItemKey ? <Mono className="text-faint text-xs">{workItemKey}</Mono> : null;
 
 const TONES: Readonly<Record<PriorityMeta['color'], string>> = {
@@ -48,7 +48,7 @@ const TONES: Readonly<Record<PriorityMeta['color'], string>> = {
   red: 'text-danger',
 };
 
-export function PriorityIcon({ bars, urgent = false }: { bars: number; urgent?: boolean }) {
+function PriorityIcon({ bars, urgent = false }: { bars: number; urgent?: boolean }) {
   return (
     <svg aria-hidden="true" viewBox="0 0 12 12" className="size-3 shrink-0" fill="currentColor">
       {urgent ? (
@@ -72,7 +72,7 @@ export function PriorityIcon({ bars, urgent = false }: { bars: number; urgent?: 
   );
 }
 
-export function PriorityChip({ priority, showLabel = true }: { priority: string; showLabel?: boolean }) {
+function PriorityChip({ priority, showLabel = true }: { priority: string; showLabel?: boolean }) {
   const { label, short, bars, color } = priorityMeta(priority);
   return (
     <span title={label} className={cn('inline-flex items-center gap-1 text-xs', TONES[color])}>

@@ -97,7 +97,7 @@ const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm) =
   quantity_on_hand: Number.parseInt(quantity, 10) || 0,
 });
 
-export const productBody = (form: ProductForm): BusinessRecord => ({
+const productBody = (form: ProductForm): BusinessRecord => ({
   ...stockBody(form),
   description: orNull(form.description),
   product_type: form.product_type || null,

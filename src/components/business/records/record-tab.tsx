@@ -13,7 +13,7 @@ import { APPROVAL_NOTE, problemOf, type WriteReply } from './use-write';
 export type StoredRecord = BusinessRecord & { id: string };
 
 /** Something the cloud can do with a record by itself, under this name. */
-export interface RecordVerb {
+interface RecordVerb {
   verb: string;
   label: string;
   variant?: 'primary' | 'danger';

@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-export const PAGE_SIZE = 25;
+const PAGE_SIZE = 25;
 
 /** Where the daemon answers what is asked about a project's business. */
 export const businessPath = (projectId: string, ...parts: string[]) =>

@@ -148,7 +148,7 @@ function Read<T>({
   );
 }
 
-export function AuthTabButton({
+function AuthTabButton({
   active,
   onClick,
   icon,
@@ -178,7 +178,7 @@ export function AuthTabButton({
   );
 }
 
-export function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
+function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
   if (!mode?.neonManaged) return <StatusPill label="Self-hosted" />;
   const isOwned = mode.ownedBy === 'user';
   const who = isOwned

@@ -174,7 +174,7 @@ function ProviderRow({
   );
 }
 
-export function OwnOAuthClientDialog({
+function OwnOAuthClientDialog({
   projectId,
   provider,
   redirectUri,

@@ -18,7 +18,7 @@ export interface RowAction {
 }
 
 /** What can be done with one row; what can't be taken back stands last, on its own. */
-export function RowActionsMenu({
+function RowActionsMenu({
   busy,
   of,
   actions,

@@ -39,7 +39,7 @@ const PLACES = new Map([
   ...'BHD JOD KWD OMR TND'.split(' ').map((code) => [code, 3] as const),
 ]);
 
-export function chargedAmount(amount: unknown, currency: string, locale?: string): string {
+function chargedAmount(amount: unknown, currency: string, locale?: string): string {
   const coins = amount === null || amount === undefined || amount === '' ? Number.NaN : Number(amount);
   if (!Number.isSafeInteger(coins)) return displayText(amount);
   const places = PLACES.get(currency.toUpperCase()) ?? 2;

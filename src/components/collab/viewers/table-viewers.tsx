@@ -32,7 +32,7 @@ export function CsvPreview({ file }: { file: CollabOpenFile }) {
 const MOST_ROWS = 5_000;
 
 /** A sheet of a workbook that was read as a data URL; the first one unless another is named. */
-export async function parseWorkbook(dataUrl: string, sheetName?: string): Promise<Sheet> {
+async function parseWorkbook(dataUrl: string, sheetName?: string): Promise<Sheet> {
   const packed = atob(dataUrl.slice(dataUrl.indexOf(',') + 1));
   const bytes = Uint8Array.from(packed, (sign) => sign.charCodeAt(0));
   const { openWorkbook } = await import('@/src/components/tasks/artifacts/office-files');

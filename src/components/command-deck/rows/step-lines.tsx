@@ -23,7 +23,7 @@ const BADGES: Readonly<Record<string, StepState>> = {
 };
 
 /** Where a step stands, to somebody who follows the whole task. */
-export function stepState(status: string, live: boolean): StepState {
+function stepState(status: string, live: boolean): StepState {
   if (live) return { label: 'Working', done: false };
   return BADGES[status] ?? { label: STATUS_LABEL[status] ?? status, done: false };
 }
@@ -62,7 +62,7 @@ export function TaskSteps({
 }
 
 /** One step of a task in flight: who is on it, on what, and how far it is. */
-export function SubtaskLine({
+function SubtaskLine({
   subtask,
   index,
   live,

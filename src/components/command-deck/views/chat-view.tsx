@@ -172,7 +172,7 @@ function Channel({
 }
 
 /** One message; what only makes sense as a card of the conversation is left to the main window. */
-export function DeckMessageBubble({
+function DeckMessageBubble({
   message,
   onAnswer,
 }: {

@@ -3,10 +3,6 @@
 import dynamic from 'next/dynamic';
 import { Spinner } from '@/src/components/kit';
 
-export type { CodeEditorProps } from './code-editor-props';
-export { editorLanguage } from './languages.pure';
-export { resolveImport } from './resolve-import.pure';
-
 /** Code to read or to write, in one dark look. The editor itself is fetched when the first one is shown. */
 export const CodeEditor = dynamic(() => import('./editor').then((module) => module.Editor), {
   ssr: false,

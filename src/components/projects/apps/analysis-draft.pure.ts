@@ -10,7 +10,7 @@ export const BLANK: AnalysisDraft = { name: '', description: '', inputs: [], ste
 const stemOf = (script: string) => leafOf(script).replace(/\.py$/i, '');
 
 /** "scripts/clean_data.py" is the step "Clean data". */
-export const stepName = (script: string) =>
+const stepName = (script: string) =>
   titleCase(stemOf(script).replace(/[_-]+/g, ' ').toLowerCase()).replace(/ \S/g, (word) =>
     word.toLowerCase(),
   ) || 'Step';

@@ -42,7 +42,7 @@ interface BuiltRequest {
  */
 type Purpose = 'send' | 'copy' | 'share';
 
-export function buildRequest(input: OperationInput, purpose: Purpose): BuiltRequest {
+function buildRequest(input: OperationInput, purpose: Purpose): BuiltRequest {
   const { operation, values, typed, envKeys } = input;
   const filled = (location: ApiField['location']) =>
     operation.parameters.flatMap((field) => {

@@ -87,7 +87,7 @@ export function DesignOptions({ appId }: { appId: string }) {
   );
 }
 
-export function DesignOptionCard({
+function DesignOptionCard({
   option,
   shot,
   chosen,

@@ -31,7 +31,7 @@ const STEPS = 300;
 /** The daemon writes this where an agent chose its model itself. */
 const NO_MODEL = 'Agent default';
 
-export function toEntry(message: ChannelMessage): ChannelEntry {
+function toEntry(message: ChannelMessage): ChannelEntry {
   const byUser = message.authorKind === 'user';
   return {
     id: message.id,

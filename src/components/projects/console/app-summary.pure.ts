@@ -14,7 +14,7 @@ export interface AppSummary {
   action: string;
 }
 
-export function appStatusWord(status: string | null | undefined, ready: boolean): AppSummary['state'] {
+function appStatusWord(status: string | null | undefined, ready: boolean): AppSummary['state'] {
   if (status === 'live' || status === 'running') return { label: 'Live', status: 'success' };
   if (status === 'building') return { label: 'Updating', status: 'waiting' };
   if (status === 'error') return { label: 'Needs attention', status: 'failed' };

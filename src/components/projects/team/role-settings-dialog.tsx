@@ -3,7 +3,7 @@
 import { ChevronRight, X } from 'lucide-react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import { toolkitName } from '@/common/connections/toolkits.pure';
+import { connectionName } from '@/common/connections/toolkits.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -207,7 +207,7 @@ function Apps({ member, projectId, onChange }: PartProps & { projectId: string }
           // biome-ignore lint/a11y/noLabelWithoutControl: the tick box is inside
           <label key={slug} className="flex items-center gap-2">
             <Checkbox checked={allowed.includes(slug)} onCheckedChange={() => toggle(slug)} />
-            {toolkitName(slug.toLowerCase())}
+            {connectionName(slug.toLowerCase())}
           </label>
         ))}
       </div>

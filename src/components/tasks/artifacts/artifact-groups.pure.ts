@@ -4,7 +4,7 @@ import { toDeliverable } from './deliverables.pure';
 
 /** How what a turn made is told apart under its message: pictures to look at, links to follow, files to open. */
 
-export function isImageArtifact({ kind, mime_type, local_path, cloud_url }: ConversationArtifact): boolean {
+function isImageArtifact({ kind, mime_type, local_path, cloud_url }: ConversationArtifact): boolean {
   if (kind === 'image' || kind === 'screenshot' || mime_type?.startsWith('image/')) return true;
   const named = kind === 'file' || kind === 'other';
   return named && referenceMediaKind(local_path || cloud_url || '') === 'image';

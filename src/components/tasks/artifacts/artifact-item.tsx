@@ -96,7 +96,7 @@ function Opening({
 }
 
 /** A file by its name alone, with the ways out of Brimlet. */
-export function GenericFileRow({
+function GenericFileRow({
   artifact,
   className,
   onOpen,

@@ -108,7 +108,7 @@ function chipsOf(kind: string, data: Data | null | undefined): string[] {
   return chips.filter((chip) => typeof chip === 'string');
 }
 
-export const DELIVERABLE_ORDER = [
+const DELIVERABLE_ORDER = [
   'web_app',
   'mobile_app',
   'design',
@@ -179,7 +179,7 @@ export const fileNameFor = ({ title, href }: Pick<Deliverable, 'title' | 'href'>
   extensionOf(title) || !href ? title : fileNameOf(href.split(/[?#]/, 1)[0]!);
 
 /** The two halves of a change's document. */
-export const documentSides = (data: Data | null | undefined) => ({
+const documentSides = (data: Data | null | undefined) => ({
   whatChanged: textOf(data, 'whatChanged', 'what_changed', 'changes'),
   howItWorks: textOf(data, 'howItWorks', 'how_it_works', 'body', 'content'),
 });

@@ -29,6 +29,7 @@ import {
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import {
+  copyLocationToClipboard,
   getActionButtonLabel,
   getLocationPath,
   getStatusInfo,
@@ -77,7 +78,7 @@ const tellFailure = (answer: OpenResult, otherwise: string) => {
 };
 
 /** One thing on this computer, with the program that opens it and the other ways to it. */
-export const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onClick }: CardProps) {
+const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onClick }: CardProps) {
   const [opening, setOpening] = useState(false);
   const { name, type, metadata } = artifact;
   const status = getStatusInfo(artifact);
@@ -151,7 +152,7 @@ export const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, cop
           {place ? (
             <MenuItem
               onSelect={() =>
-                navigator.clipboard.writeText(place).then(
+                copyLocationToClipboard(artifact).then(
                   () => toast.success('Path copied'),
                   () => toast.error('The path couldn’t be copied. Try again.'),
                 )

@@ -4,18 +4,13 @@ import { getResolvedApp } from '@/src/components/common/resolved-apps';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** What tasks left on this computer, in words, and the ways to get to it. */
-export {
-  ensureResolvedApps,
-  getResolvedIconDataUrl,
-  getResolvedIconKey,
-  loadResolvedApps,
-} from '@/src/components/common/resolved-apps';
+export { loadResolvedApps } from '@/src/components/common/resolved-apps';
 export { deduplicateArtifacts, isLocalArtifact, type LocalArtifact } from './merge-artifacts.pure';
 
 type Artifact = Pick<TaskArtifact, 'name' | 'type' | 'url' | 'metadata'>;
 export type OpenResult = { success: true } | { success: false; error: string };
 
-export const LOCAL_ARTIFACT_TYPE_LABELS: Readonly<Record<string, string>> = {
+const LOCAL_ARTIFACT_TYPE_LABELS: Readonly<Record<string, string>> = {
   pdf: 'PDF',
   sheet: 'Table',
   pptx: 'Presentation',
@@ -72,7 +67,7 @@ function placeOf(artifact: Artifact): string {
   return pathOfFileAddress(place) ?? place ?? '';
 }
 
-export function getAppTypeLabel(key: string | null | undefined): string | null {
+function getAppTypeLabel(key: string | null | undefined): string | null {
   const name = key && (getResolvedApp(key)?.displayLabel ?? own(APP_NAMES, key));
   return name ? `Open in ${name}` : null;
 }
@@ -160,6 +155,6 @@ export async function openArtifactInFolder(artifact: Artifact): Promise<OpenResu
 }
 
 export async function copyLocationToClipboard(artifact: Artifact): Promise<void> {
-  const location = textIn(artifact, 'location') && placeOf(artifact);
+  const location = getLocationPath(artifact);
   if (location) await navigator.clipboard.writeText(location);
 }

@@ -110,7 +110,7 @@ async function textOf(path: string, most: number): Promise<string> {
 
 const SLICE = 32_768;
 
-export function toBase64(text: string): string {
+function toBase64(text: string): string {
   const bytes = new TextEncoder().encode(text);
   let binary = '';
   for (let at = 0; at < bytes.length; at += SLICE) {

@@ -27,7 +27,7 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
 }
 
 /** Cloud tasks have no messages: what an agent says is a step too. */
-export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
+const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
   type === 'ai-message' && Boolean(description?.trim());
 
 /** What this app notes down after a run: without a failed check the list of what was made tells it better. */

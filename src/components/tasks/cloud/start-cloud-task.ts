@@ -21,7 +21,7 @@ export function promptOf(
 }
 
 /** The cloud refused a task, with what it said about it. */
-export class CloudTaskError extends Error {
+class CloudTaskError extends Error {
   constructor(
     message: string,
     readonly status: number | null = null,
@@ -42,14 +42,14 @@ export function modelOfTask({ status, model, metadata }: AiAgentTask): string | 
   return localAgentModelValue(agent, ownModel, effort);
 }
 
-export async function createCloudTask(request: CloudTaskRequest): Promise<AiAgentTask> {
+async function createCloudTask(request: CloudTaskRequest): Promise<AiAgentTask> {
   const { success, data, error } = await createAiAgentTask(cloudTaskRecord(request));
   if (success && data) return data;
   throw new CloudTaskError(error?.message || 'Failed to create task', error?.status, error?.code);
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */
-export async function runTaskLocally(
+async function runTaskLocally(
   call: SendCall,
   task: Pick<AiAgentTask, 'id'>,
   request: CloudTaskRequest,

@@ -1,7 +1,7 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 
-export type TimelineKind = 'error' | 'decision' | 'browser' | 'file' | 'desktop' | 'status';
+type TimelineKind = 'error' | 'decision' | 'browser' | 'file' | 'desktop' | 'status';
 
 /** One step of a cloud task as people read it. */
 export interface TaskTimelineItem {

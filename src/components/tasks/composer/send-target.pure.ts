@@ -45,7 +45,7 @@ export type SendTarget =
       identity: Partial<MessageMention> & { id: string; name: string; role: 'Employee'; handle: string };
     };
 
-export type Resolution = { target?: SendTarget; error?: undefined } | { target?: undefined; error: string };
+type Resolution = { target?: SendTarget; error?: undefined } | { target?: undefined; error: string };
 
 export interface Teammates {
   roles: readonly RoleConfig[];
@@ -57,7 +57,7 @@ export const roleLabel = (role: string) => roleMeta(role)?.label ?? titleCase(ro
 export const isEmployee = ({ variant, status, handle, name }: CloudAgent) =>
   (variant ?? 'EMPLOYEE') === 'EMPLOYEE' && status === 'published' && Boolean(handle?.trim() && name?.trim());
 
-export function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Teammates): Resolution {
+function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Teammates): Resolution {
   const addressed = new Map(
     mentions
       .filter(({ type }) => type === 'agent' || type === 'cloud_agent')

@@ -106,8 +106,6 @@ export function GenUIComparisonCard({ data, state, stepStatus, onAction }: GenUI
   );
 }
 
-export const ComparisonCard = GenUIComparisonCard;
-
 function About({ option, picked }: { option: Option; picked: boolean }) {
   const { label, badge, description, content, pros, cons } = option;
   return (

@@ -126,8 +126,6 @@ export function GenUIFileChangesCard({ data, state, stepStatus, onAction }: GenU
   );
 }
 
-export const FileOperationsCard = GenUIFileChangesCard;
-
 function Row({
   operation,
   included,
@@ -183,7 +181,7 @@ function Row({
   );
 }
 
-export const BeforeAfterDiff = ({ before, after }: { before: string; after: string }) => (
+const BeforeAfterDiff = ({ before, after }: { before: string; after: string }) => (
   <div className="grid gap-2 @md:grid-cols-2">
     <Side title="Before" text={before} className="text-danger" />
     <Side title="After" text={after} className="text-success" />

@@ -119,8 +119,6 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
   );
 }
 
-export const FormCard = GenUIFormCard;
-
 function Summary({
   card: { title, fields, allow_resubmit: again },
   state,

@@ -38,8 +38,6 @@ export function GenUIFormField(props: FieldProps) {
   );
 }
 
-export const FormFieldInput = GenUIFormField;
-
 const Caption = ({ label, required }: { label: string; required: boolean }) => (
   <>
     {label}

@@ -162,27 +162,17 @@ export function GenUIRenderer({
   );
 }
 
-export const GenUIStepRenderer = GenUIRenderer;
-
 const SETTLED =
   'This answer can’t be changed any more. Tell the agent in the conversation what is different.';
 const UNHEARD = 'Your answer is recorded, but the agent that waits for it couldn’t be reached.';
 
-export const GenUILoading = ({ glass = false }: { glass?: boolean }) => (
+const GenUILoading = ({ glass = false }: { glass?: boolean }) => (
   <GenUICard data-theme={glass ? 'dark' : undefined}>
     <Spinner label="Loading component..." />
   </GenUICard>
 );
 
-export const GenUIUnknown = ({
-  type,
-  data,
-  glass = false,
-}: {
-  type: string;
-  data: unknown;
-  glass?: boolean;
-}) => (
+const GenUIUnknown = ({ type, data, glass = false }: { type: string; data: unknown; glass?: boolean }) => (
   <GenUICard variant="warning" data-theme={glass ? 'dark' : undefined}>
     <p className="flex items-start gap-2">
       <CircleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-warning" />

@@ -132,8 +132,6 @@ export function GenUIProgressCard({ data, state, stepStatus, onAction }: GenUICa
   );
 }
 
-export const PipelineCard = GenUIProgressCard;
-
 function About({ stage, timed }: { stage: Stage; timed: boolean }) {
   const { name, status, duration_ms: time, description, progress_percent: percent, output, error } = stage;
   return (

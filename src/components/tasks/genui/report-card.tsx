@@ -29,5 +29,3 @@ export function GenUIReportCard({ data, state, stepStatus, onAction }: GenUICard
     </GenUICard>
   );
 }
-
-export const DataDisplayCard = GenUIReportCard;

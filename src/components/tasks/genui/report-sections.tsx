@@ -35,7 +35,7 @@ export const readSection = {
 const read = record(readSection);
 export type Section = ReturnType<typeof read>;
 
-export const STATUS_TEXT: Readonly<Record<string, string>> = {
+const STATUS_TEXT: Readonly<Record<string, string>> = {
   success: 'text-success',
   warning: 'text-warning',
   error: 'text-danger',

@@ -18,7 +18,7 @@ export interface TableRow {
 }
 
 /** What a cell says to search and sorting. */
-export function cellText(value: unknown): string {
+function cellText(value: unknown): string {
   if (value === null || value === undefined) return '';
   if (typeof value !== 'object') return String(value);
   if (isRecord(value) && value.type === 'link') return '';

@@ -106,7 +106,7 @@ export function DataTableSection({
   );
 }
 
-export function DataCellValue({ value }: { value: unknown }): ReactNode {
+function DataCellValue({ value }: { value: unknown }): ReactNode {
   if (value === null || value === undefined) return <span className="text-faint">—</span>;
   if (typeof value === 'boolean')
     return <span className={cn(value ? 'text-success' : 'text-faint')}>{value ? 'Yes' : 'No'}</span>;

@@ -104,8 +104,6 @@ export function GenUISecretInputCard({ data, state, stepStatus, onAction }: GenU
   );
 }
 
-export const ApiKeyCard = GenUISecretInputCard;
-
 function SecretForm({
   card: { key_name, validation, is_optional: optional },
   place,

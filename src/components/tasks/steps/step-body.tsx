@@ -221,7 +221,7 @@ const Printed = ({ text, failed = false }: { text: string; failed?: boolean }) =
 );
 
 /** What the checks of a change found. */
-export function VerifyResultView({ view }: { view: VerifyView }) {
+function VerifyResultView({ view }: { view: VerifyView }) {
   return (
     <div className="space-y-1.5">
       <p>{view.headline}</p>

@@ -11,7 +11,7 @@ import { stripStepAnsi } from '@/common/text/terminal-text.pure';
 /** Gives the step with all that was recorded of it; lists leave the long parts out. */
 export type LoadStepDetail = (step: ConversationStep) => Promise<ConversationStep | null | undefined>;
 
-export const stripAnsi = stripStepAnsi;
+const stripAnsi = stripStepAnsi;
 
 type Fields = Record<string, unknown>;
 
@@ -19,7 +19,7 @@ const textOf = (...values: unknown[]): string | null => {
   return firstText(...values) ?? null;
 };
 
-export const commandOfStep = (input: Fields | null | undefined) => textOf(input?.command, input?.cmd);
+const commandOfStep = (input: Fields | null | undefined) => textOf(input?.command, input?.cmd);
 
 /** Titles come with the step, made where it was recorded. Only one of them was once too bold for what it tells. */
 export function displayStepTitle(step: Pick<ConversationStep, 'title' | 'input'>): string {

@@ -92,7 +92,7 @@ function Entry({ entry, ...passedOn }: PassedOn & { entry: WorkLogEntry }) {
 }
 
 /** Several steps in a row that need no look of their own. */
-export function StepGroup({
+function StepGroup({
   label,
   steps,
   ...passedOn

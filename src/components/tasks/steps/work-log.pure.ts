@@ -77,7 +77,7 @@ export function groupBy<T>(list: readonly T[], keyOf: (entry: T) => string): Map
 export const stepUnderWay = (steps: readonly ConversationStep[]): ConversationStep | undefined =>
   steps.findLast((step) => !isSettledStep(step));
 
-export const STEP_KINDS = [
+const STEP_KINDS = [
   'mcp',
   'skill',
   'reference',

@@ -4,7 +4,7 @@ import type { Runner, ThreadSubtask } from './types';
 
 /** When the manager's own work is worth a line, what runs now, and when a silence has gone on for too long. */
 
-export const STALL_AFTER_MS = 300_000;
+const STALL_AFTER_MS = 300_000;
 
 const SETTLED = new Set(['done', 'ready', 'accepted', 'archived', 'failed']);
 const AT_WORK = new Set(['working', 'checking']);
@@ -12,7 +12,7 @@ const AT_WORK = new Set(['working', 'checking']);
 type Steps = readonly ConversationStep[];
 type Active = ReadonlySet<string> | null | undefined;
 
-export const managerSteps = (steps: Steps): ConversationStep[] => steps.filter((step) => !step.subtask_id);
+const managerSteps = (steps: Steps): ConversationStep[] => steps.filter((step) => !step.subtask_id);
 
 interface TurnState {
   running: boolean;

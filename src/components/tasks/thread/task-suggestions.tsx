@@ -31,7 +31,7 @@ export interface SuggestionInput {
 }
 
 /** What an owner is likely to ask at this point. */
-export function suggestionsFor({ status, approvalState, subtaskCount, running }: SuggestionInput): string[] {
+function suggestionsFor({ status, approvalState, subtaskCount, running }: SuggestionInput): string[] {
   if (running) return [];
   if (approvalState === 'awaiting') return subtaskCount > 0 ? QUESTIONS.plan : QUESTIONS.unplanned;
   if (status === 'ready') return QUESTIONS.ready;

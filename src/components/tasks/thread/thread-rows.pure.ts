@@ -30,7 +30,7 @@ import {
 import type { ThreadSubtask } from './types';
 
 /** The rows that a thread draws: what somebody wrote, what the team answered, and the steps of a plan. */
-export interface PromptRow {
+interface PromptRow {
   kind: 'prompt';
   key: string;
   message: ConversationMessage;
@@ -65,7 +65,7 @@ export interface SubtaskRowData {
 }
 
 /** Questions put outside the text by whoever works on the plan, below its steps. */
-export interface AsksRow {
+interface AsksRow {
   kind: 'asks';
   key: string;
   pendingAsks: readonly AgentAsk[];

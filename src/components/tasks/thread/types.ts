@@ -46,7 +46,7 @@ export interface NewApp {
 }
 
 /** A local file in a set that a viewer beside the conversation can step through. */
-export interface ArtifactSetEntry {
+interface ArtifactSetEntry {
   id: string;
   title: string;
   path: string;

@@ -40,7 +40,7 @@ export interface NumberField extends Common {
   max?: number;
 }
 
-export interface ChoiceField extends Common {
+interface ChoiceField extends Common {
   kind: 'choice';
   options: readonly SelectOption[];
   initial: string;
@@ -48,7 +48,7 @@ export interface ChoiceField extends Common {
   numeric?: boolean;
 }
 
-export interface SwitchField extends Common {
+interface SwitchField extends Common {
   kind: 'switch';
 }
 
@@ -57,7 +57,7 @@ export interface HeadersField extends Common {
   none?: string;
 }
 
-export interface ListField extends Common {
+interface ListField extends Common {
   kind: 'list';
   add: string;
   none?: { title: string; note?: string; add?: string };
@@ -67,21 +67,21 @@ export interface ListField extends Common {
   fields: readonly PanelField[];
 }
 
-export interface CustomField {
+interface CustomField {
   kind: 'custom';
   key: string;
   draw: ComponentType<NodePanelProps>;
 }
 
 /** Several fields side by side. */
-export interface RowField {
+interface RowField {
   kind: 'row';
   key: string;
   columns: string;
   fields: readonly PanelField[];
 }
 
-export interface NoteField {
+interface NoteField {
   kind: 'note';
   key: string;
   text: string;
