@@ -1,7 +1,7 @@
 import { UserRound } from 'lucide-react';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
-import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import { cn } from '@/src/components/kit';
 
 const SIZES = {

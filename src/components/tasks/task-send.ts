@@ -2,7 +2,13 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { postChannelMessage } from '@/src/actions/project-channels';
-import type { Runner } from './thread/types';
+
+/** What works, or worked: a local agent with its model and effort. */
+export interface Runner {
+  agentType?: string | null;
+  model?: string | null;
+  effort?: string | null;
+}
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 

@@ -1,51 +1,12 @@
-import {
-  Activity,
-  ChartColumn,
-  ChartLine,
-  ClipboardList,
-  FlaskConical,
-  Globe,
-  LoaderCircle,
-  type LucideIcon,
-  Monitor,
-  Network,
-  Palette,
-  Rocket,
-  Server,
-  Shield,
-  Smartphone,
-  Workflow,
-} from 'lucide-react';
+import { LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { roleMeta } from '@/common/tasks/roles.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import type { Session } from '@/src/components/command-deck/guidance.pure';
 import { cn } from '@/src/components/kit';
 
 /** `notch`: under the pill of the main window. `deck`: the floating window, in larger type. */
 export type Variant = 'notch' | 'deck';
-
-const ROLE_ICONS: Record<string, LucideIcon> = {
-  Activity,
-  ChartColumn,
-  ChartLine,
-  ClipboardList,
-  FlaskConical,
-  Globe,
-  Monitor,
-  Network,
-  Palette,
-  Rocket,
-  Server,
-  Shield,
-  Smartphone,
-  Workflow,
-};
-
-export function RoleIcon({ role, size = 15 }: { role?: string | null; size?: number }) {
-  const Icon = ROLE_ICONS[roleMeta(role || 'pm')?.icon ?? ''];
-  return Icon ? <Icon aria-hidden="true" size={size} strokeWidth={1.75} className="shrink-0" /> : null;
-}
 
 /** A teammate's role with the agent that plays it. */
 export function RoleAgentMark({

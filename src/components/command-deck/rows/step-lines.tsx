@@ -2,11 +2,12 @@ import { Check, LoaderCircle } from 'lucide-react';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import type { Session } from '@/src/components/command-deck/guidance.pure';
 import { cn, ErrorNote } from '@/src/components/kit';
 import { RunnerLine, stepRunsOn } from '@/src/components/tasks/runner-line';
 import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
-import { RoleAgentMark, RoleIcon, type Variant } from './marks';
+import { RoleAgentMark, type Variant } from './marks';
 
 interface StepState {
   label: string;

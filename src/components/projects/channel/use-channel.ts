@@ -4,13 +4,13 @@ import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import type { AskReply } from '@/common/steps/conversation-records';
 import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
 import { isQueued, queueMessage } from '@/src/components/tasks/message-queue';
+import type { Runner } from '@/src/components/tasks/task-send';
 import {
   type ChannelMessageToSend,
   channelTurnPath,
   sendToChannel,
   toRunOn,
 } from '@/src/components/tasks/task-send';
-import type { Runner } from '@/src/components/tasks/thread/types';
 import { useSentMessages } from '@/src/components/tasks/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

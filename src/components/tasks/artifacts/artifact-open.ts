@@ -9,8 +9,8 @@ import {
 import { fileAddressOf, localArtifactPath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
 import { openExternalUrl, tellFailure } from '@/src/components/common/open-links';
+import type { Openers } from '@/src/components/tasks/artifacts/openers';
 import { isPanelTab } from '@/src/components/tasks/panel/panel-tabs.pure';
-import type { Openers } from '@/src/components/tasks/thread/types';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type Deliverable, fileNameFor } from './deliverables.pure';
 import type { PreviewedFile } from './preview-content';

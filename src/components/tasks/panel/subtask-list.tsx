@@ -5,7 +5,7 @@ import type { ConversationStep } from '@/common/steps/conversation-records';
 import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
-import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import { Button, EmptyState, type Status, StatusDot } from '@/src/components/kit';
 import { stepRunsOn } from '@/src/components/tasks/runner-line';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';

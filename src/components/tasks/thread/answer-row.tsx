@@ -11,6 +11,7 @@ import { CloudTaskCards } from '@/src/components/tasks/cloud/task-cards';
 import { TaskWorkLog } from '@/src/components/tasks/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/tasks/steps/turn-outcome';
 import type { WorkNote } from '@/src/components/tasks/steps/work-log.pure';
+import type { Runner } from '@/src/components/tasks/task-send';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageArtifacts } from './message-artifacts';
 import { AgentOutputCard } from './output-cards';
@@ -20,7 +21,6 @@ import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
 import { addresseeOf, cardsOf, carriesPlan, noteText, ranBy, visibleContent } from './turns.pure';
-import type { Runner } from './types';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
 export const TurnAnswer = memo(function TurnAnswer({

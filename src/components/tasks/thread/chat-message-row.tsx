@@ -14,7 +14,7 @@ import {
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { initialsFor } from '@/common/text/title-case.pure';
-import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import { Chip, cn, Skeleton, StatusPill } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { InlineMentionChip } from '@/src/components/mention/mention-chip';

@@ -1,6 +1,7 @@
 import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
 import { timeOf } from '@/src/components/tasks/steps/work-log.pure';
-import type { Runner, ThreadSubtask } from './types';
+import type { Runner } from '@/src/components/tasks/task-send';
+import type { ThreadSubtask } from './types';
 
 /** When the manager's own work is worth a line, what runs now, and when a silence has gone on for too long. */
 

@@ -2,7 +2,7 @@
 
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import { Modal } from '@/src/components/kit';
 import { timeOfDay } from './chat-message-row';
 import { MessageText } from './message-text';

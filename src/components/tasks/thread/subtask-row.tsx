@@ -7,7 +7,7 @@ import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { RoleIcon } from '@/src/components/command-deck/rows/marks';
+import { RoleIcon } from '@/src/components/agents/role-icon';
 import { Button, StatusDot } from '@/src/components/kit';
 import { isResult } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';

@@ -4,8 +4,10 @@ import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
+import type { Openers } from '@/src/components/tasks/artifacts/openers';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
-import type { Openers, Runner, TaskThreadProps, Viewer } from './types';
+import type { Runner } from '@/src/components/tasks/task-send';
+import type { TaskThreadProps, Viewer } from './types';
 
 /** What every row of a thread needs and no row owns. */
 export interface ThreadScope

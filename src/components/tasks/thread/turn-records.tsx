@@ -1,8 +1,8 @@
 import { ArrowRight, Lightbulb, ListTodo, type LucideIcon, ScrollText, Store } from 'lucide-react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { Button } from '@/src/components/kit';
+import type { RecordsPage } from '@/src/components/tasks/artifacts/openers';
 import { businessActionSentence, stepBusinessAction } from '@/src/components/tasks/steps/brimlet-steps.pure';
-import type { RecordsPage } from './types';
 
 interface RecordKind {
   icon: LucideIcon;

@@ -13,7 +13,8 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { answersInMessage } from '@/src/components/tasks/questionnaire/ask-questions.pure';
 import type { AskHistoryEntry, AskInMessage } from '@/src/components/tasks/steps/ask-history.pure';
 import { timeOf } from '@/src/components/tasks/steps/work-log.pure';
-import type { Runner, ThreadSubtask } from './types';
+import type { Runner } from '@/src/components/tasks/task-send';
+import type { ThreadSubtask } from './types';
 
 /** Messages as people read them: somebody asks, the team works and talks, one answer stands at the end. */
 export interface Turn {

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import type {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
 } from '@/common/steps/conversation-records';
+import type { Openers } from '@/src/components/tasks/artifacts/openers';
+import type { Runner } from '@/src/components/tasks/task-send';
 
 /** Who looks at the conversation. */
 export interface Viewer {
@@ -13,13 +14,6 @@ export interface Viewer {
   name?: string | null;
   avatarUrl?: string | null;
   initials?: string | null;
-}
-
-/** What works, or worked: a local agent with its model and effort. */
-export interface Runner {
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
 }
 
 /** A step of the plan, as its task lists it. */
@@ -45,34 +39,6 @@ export interface NewApp {
   framework?: string;
 }
 
-/** A local file in a set that a viewer beside the conversation can step through. */
-interface ArtifactSetEntry {
-  id: string;
-  title: string;
-  path: string;
-}
-
-/**
- * Where things open that lie outside the conversation. What is left out is not offered: a page without a
- * side panel shows files in a dialog.
- */
-export interface Openers {
-  /** Switches the task's side panel to a tab: "target", "docs", "memory", "checks", "files" ... */
-  onOpenTab?: (tab: string) => void;
-  /** Shows a local page in a tab beside the conversation. */
-  onOpenPage?: (address: string, title: string) => void;
-  onOpenArtifactSet?: (setId: string, title: string, entries: ArtifactSetEntry[], activeId?: string) => void;
-  onOpenApp?: (appId: string, name: string, kind?: string, options?: { focus: boolean }) => void;
-  /** A part of the project's view: "design", "cloud", "agent-cloud", "console", "files", "team", "work". */
-  onOpenProjectTab?: (kind: string, label: string, options?: { focus: boolean }) => void;
-  /** A record that a step left behind, such as a decision ("memory") or a document ("docs"). */
-  onOpenEntity?: (type: string, id: string) => void;
-  /** Where the records are that an agent made or changed; without it they only show among its steps. */
-  onOpenRecords?: (page: RecordsPage) => void;
-  /** A file, folder or address that a person attached. */
-  onOpenFile?: (mention: MessageMention) => void;
-}
-
 /**
  * An answer to an agent's question. A secret stays apart from texts on purpose: it goes where it is kept,
  * and the conversation hears only that it was given.
@@ -82,8 +48,6 @@ export type AskAnswer = {
   /** The message that asks; null for a question that an agent put outside its text. */
   sourceMessageId: string | null;
 } & ({ text: string } | { secret: string });
-
-export type RecordsPage = 'memory' | 'boards' | 'business';
 
 export interface TaskThreadProps extends Openers {
   /** All that has been read so far, oldest first; unchanged records stay the same objects. */

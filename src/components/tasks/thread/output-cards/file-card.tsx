@@ -14,10 +14,10 @@ import { previewOf } from '@/src/components/tasks/artifacts/artifact-content';
 import { previewedFile } from '@/src/components/tasks/artifacts/artifact-open';
 import { toDeliverable } from '@/src/components/tasks/artifacts/deliverables.pure';
 import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail';
+import type { Openers } from '@/src/components/tasks/artifacts/openers';
 import { PreviewPicture } from '@/src/components/tasks/artifacts/preview-card';
 import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
 import { MessageText } from '@/src/components/tasks/thread/message-text';
-import type { Openers } from '@/src/components/tasks/thread/types';
 import type { CardProps } from './result-cards';
 
 /** Something that was made, or a page to look at. The whole card opens it. */

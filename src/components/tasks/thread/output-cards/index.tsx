@@ -1,5 +1,5 @@
 import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
-import type { Openers } from '@/src/components/tasks/thread/types';
+import type { Openers } from '@/src/components/tasks/artifacts/openers';
 import { FileCard } from './file-card';
 import { ChecklistCard, OptionsCard, ScopeCard, StatsCard } from './list-cards';
 import { ErrorCard, ResultCard } from './result-cards';

@@ -12,8 +12,8 @@ import {
 } from 'lucide-react';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { Button } from '@/src/components/kit';
+import type { Openers } from '@/src/components/tasks/artifacts/openers';
 import { PROJECT_TABS } from '@/src/components/tasks/thread/project-tabs.pure';
-import type { Openers } from '@/src/components/tasks/thread/types';
 import { CardFrame } from './card-frame';
 import type { CardProps } from './result-cards';
 
