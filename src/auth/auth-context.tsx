@@ -2,7 +2,7 @@
 
 import type { Session } from '@supabase/supabase-js';
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
-import { resetAnalytics, trackUserSignedOut } from '@/src/components/common/analytics';
+import { resetAnalytics, trackUserSignedOut } from '@/src/analytics/analytics';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { followSession, forgetSession, restoreSession } from './browser-session';

@@ -5,8 +5,8 @@ import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
-import { tellUnsaved } from '@/src/components/common/unsaved-text';
 import { linesSince } from './log-lines.pure';
+import { tellUnsaved } from './unsaved-text';
 import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
 

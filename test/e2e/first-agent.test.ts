@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { QUESTIONNAIRE } from '@/src/components/shell/questionnaire-steps';
+import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
 import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 

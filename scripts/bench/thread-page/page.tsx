@@ -3,7 +3,7 @@ import '@fontsource-variable/jetbrains-mono/wght.css';
 import { useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { TaskThread } from '@/src/components/tasks/thread/task-thread';
+import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import { longTalk, makeStep } from './sample';
 
 declare global {

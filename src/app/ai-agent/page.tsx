@@ -1,4 +1,4 @@
-import { DesktopAgentTest } from '@/src/components/configuration/desktop-agent-test';
+import { DesktopAgentTest } from '@/src/components/settings/configuration/desktop-agent-test';
 
 export default function Page() {
   return <DesktopAgentTest />;

@@ -1,4 +1,4 @@
-import { BridgePage } from '@/src/components/bridge/bridge-page';
+import { BridgePage } from '@/src/components/settings/bridge/bridge-page';
 
 export default async function Page({ searchParams }: { searchParams: Promise<{ tab?: string }> }) {
   return <BridgePage tab={(await searchParams).tab} />;

@@ -1,5 +1,5 @@
+import { CloudTaskPage } from '@/src/components/ai-tasks/cloud-task-page';
 import { BrimletHome } from '@/src/components/home/brimlet-home';
-import { CloudTaskPage } from '@/src/components/tasks/cloud/cloud-task-page';
 
 export default async function Page({ searchParams }: { searchParams: Promise<{ taskId?: string }> }) {
   const { taskId } = await searchParams;

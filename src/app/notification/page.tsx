@@ -1,4 +1,4 @@
-import { NotificationBanner } from '@/src/components/notification/notification-banner';
+import { NotificationBanner } from '@/src/components/desktop-window/notification-banner';
 
 export default async function NotificationPage({
   searchParams,

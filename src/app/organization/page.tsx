@@ -1,4 +1,4 @@
-import { OrganizationsPage } from '@/src/components/dashboard/organizations-page';
+import { OrganizationsPage } from '@/src/components/organization/organizations-page';
 
 export default function Page() {
   return <OrganizationsPage />;

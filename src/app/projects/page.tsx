@@ -1,4 +1,4 @@
-import { ProjectsPage } from '@/src/components/dashboard/projects-page';
+import { ProjectsPage } from '@/src/components/organization/projects-page';
 
 export default function Page() {
   return <ProjectsPage />;

@@ -2,7 +2,7 @@
 
 import { ShieldAlert } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import { track } from '@/src/components/common/analytics';
+import { track } from '@/src/analytics/analytics';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { Spinner } from '@/src/components/kit/spinner';

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { cn } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { AppThumbnail } from './app-thumbnail';
 
 const nameOf = ({ name }: AppRecord) => name || 'Untitled app';

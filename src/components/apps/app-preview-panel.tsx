@@ -5,13 +5,13 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
+import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
-import { AppServer } from '@/src/components/studio/app-server';
-import { StudioPreview } from '@/src/components/studio/studio-preview';
-import { useAppFolder, useArrivingCode } from '@/src/components/studio/use-app-folder';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { startAppConversation } from './start-app-conversation';
+import { AppServer } from './running/app-server';
+import { StudioPreview } from './running/studio-preview';
+import { useAppFolder, useArrivingCode } from './running/use-app-folder';
 
 /** An app as it is now: on its test site, or as it runs on this computer. */
 export function AppPreviewPanel({ projectId, appId }: { projectId: string; appId: string }) {

@@ -3,8 +3,8 @@
 import { Check, ChevronDown, Layers, Plus } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { Button, Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 
 /** The app that a request is about, or the way to a new one. */
 export function AppTargetPicker({

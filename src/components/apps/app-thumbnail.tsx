@@ -3,9 +3,9 @@
 import type { AppRecord } from '@/common/apps/app-record';
 import { appServesAPage, appTypeMeta, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { AppThumb, pictureHint } from '@/src/components/common/app-thumb';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { cn } from '@/src/components/kit';
-import { hasSummary, SummaryChips, useAppSummary } from '@/src/components/projects/console/app-summary';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
+import { hasSummary, SummaryChips, useAppSummary } from './app-summary';
 
 interface AppThumbnailProps {
   app: AppRecord;

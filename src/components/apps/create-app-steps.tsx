@@ -2,8 +2,8 @@
 
 import { Check, CircleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { useTick } from '@/src/components/common/use-tick';
 import { cn, Spinner } from '@/src/components/kit';
-import { useTick } from '@/src/components/shell/use-tick';
 
 /** What takes its time on the way to an app; "agent" only where somebody asked for something along with it. */
 export type CreateAppStep = 'infra' | 'code' | 'agent';

@@ -2,13 +2,13 @@
 
 import { useState } from 'react';
 import { APP_TYPE_BLURB, appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import type { CreateAppState } from '@/src/components/conversation/use-create-app';
 import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type ManifestEntry, type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
 import { useAppTypeCatalog } from './use-app-type-catalog';
-import type { CreateAppState } from './use-create-app';
 
 /** Which stack the app starts from. A web app needs none. */
 interface AppManifestChoice {

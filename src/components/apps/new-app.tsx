@@ -3,12 +3,12 @@
 import { useRouter } from 'next/navigation';
 import { toast } from 'sonner';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
-import { keepDraft } from '@/src/components/tasks/composer/drafts';
+import { keepDraft } from '@/src/components/composer/drafts';
+import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
+import { useCreateApp } from '@/src/components/conversation/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NewAppDialog } from './new-app-dialog';
-import { startAppConversation } from './start-app-conversation';
-import { useCreateApp } from './use-create-app';
 
 /** From the wish for an app to the talk about it, or to its page. Show it while it is wanted. */
 export function NewApp({ projectId, onClose }: { projectId: string; onClose: () => void }) {

@@ -3,7 +3,7 @@
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { signUp } from '@/src/actions/auth';
-import { trackUserSignedUp } from '@/src/components/common/analytics';
+import { trackUserSignedUp } from '@/src/analytics/analytics';
 import {
   BackToEmail,
   checkEmail,

@@ -1,7 +1,7 @@
 import type { Session } from '@supabase/supabase-js';
 import { toast } from 'sonner';
+import { identifyUser, trackUserSignedIn } from '@/src/analytics/analytics';
 import { adoptSession } from '@/src/auth/browser-session';
-import { identifyUser, trackUserSignedIn } from '@/src/components/common/analytics';
 import { type BootstrapReason, useBootstrapStore } from '@/src/stores/bootstrap';
 
 /**

@@ -2,10 +2,10 @@
 
 import { CreditCard, RotateCw, ShieldAlert } from 'lucide-react';
 import { Button, Card, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { formatMoney } from '@/src/components/records/money.pure';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf } from './commerce/commerce-records';
-import { formatMoney } from './records/money.pure';
-import { businessPath } from './records/use-records';
 
 interface Overview {
   totals?: Partial<

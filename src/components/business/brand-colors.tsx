@@ -1,8 +1,8 @@
 'use client';
 
 import { Field, Input } from '@/src/components/kit';
+import { inWords } from '@/src/components/records/cell-format.pure';
 import { BRAND_COLORS } from './business-catalogue';
-import { inWords } from './records/cell-format.pure';
 
 const HEX = /^#[0-9a-f]{6}$/i;
 

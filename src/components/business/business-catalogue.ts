@@ -1,7 +1,7 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
+import { inWords } from '@/src/components/records/cell-format.pure';
+import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import type { BusinessFlag } from './business-records';
-import { inWords } from './records/cell-format.pure';
-import type { FieldSpec } from './records/record-body.pure';
 
 /** What the set-up offers to choose from. */
 

@@ -2,6 +2,7 @@
 
 import { Store, X } from 'lucide-react';
 import { type ComponentType, useEffect, useState } from 'react';
+import { BUSINESS_SECTIONS } from '@/src/components/common/navigation.pure';
 import {
   Badge,
   Button,
@@ -12,7 +13,6 @@ import {
   TabsList,
   TabsTrigger,
 } from '@/src/components/kit';
-import { BUSINESS_SECTIONS } from '@/src/components/shell/navigation.pure';
 import { BusinessAnalytics, PaymentsNotice } from './analytics';
 import { BusinessOverview } from './business-overview';
 import { CustomersTab } from './commerce/customers';

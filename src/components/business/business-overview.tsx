@@ -3,15 +3,15 @@
 import { ImageIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { textForm } from '@/src/components/records/cell-format.pure';
+import type { FieldSpec } from '@/src/components/records/record-body.pure';
+import { BusinessRecordEditor } from '@/src/components/records/record-editor';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES } from './business-catalogue';
 import type { BusinessSettings } from './business-records';
 import { BusinessSettingsForm } from './business-settings-form';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
-import { textForm } from './records/cell-format.pure';
-import type { FieldSpec } from './records/record-body.pure';
-import { BusinessRecordEditor } from './records/record-editor';
-import { businessPath } from './records/use-records';
 import { useBusinessConfig, useBusinessProfile } from './use-business-config';
 
 const BASICS: FieldSpec[] = [

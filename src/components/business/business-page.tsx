@@ -1,7 +1,7 @@
 'use client';
 
 import { useSearchParams } from 'next/navigation';
-import { BUSINESS_SECTIONS } from '@/src/components/shell/navigation.pure';
+import { BUSINESS_SECTIONS } from '@/src/components/common/navigation.pure';
 import { useProjectStore } from '@/src/stores/project';
 import { BusinessHub } from './business-hub';
 

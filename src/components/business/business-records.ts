@@ -1,5 +1,5 @@
 import type { BUSINESS_FLAGS } from '@/common/business/business-flags';
-import type { BusinessRecord } from './records/record-body.pure';
+import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 
 export type BusinessFlag = keyof typeof BUSINESS_FLAGS;
 

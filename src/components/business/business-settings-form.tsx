@@ -2,6 +2,12 @@
 
 import { type ReactNode, useState } from 'react';
 import { Field } from '@/src/components/kit';
+import { textForm } from '@/src/components/records/cell-format.pure';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import type { FieldSpec } from '@/src/components/records/record-body.pure';
+import { RecordFields } from '@/src/components/records/record-fields';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandColorFields } from './brand-colors';
 import { DESCRIPTION_FIELD, IDENTITY_FIELDS } from './business-catalogue';
@@ -9,12 +15,6 @@ import type { BusinessSettings } from './business-records';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
 import { settingsBody, withPart } from './profile-body.pure';
-import { textForm } from './records/cell-format.pure';
-import { EditorDialog } from './records/editor-dialog';
-import type { FieldSpec } from './records/record-body.pure';
-import { RecordFields } from './records/record-fields';
-import { businessPath } from './records/use-records';
-import { useWrite } from './records/use-write';
 
 const CONTACT: FieldSpec[] = [
   { key: 'business_name', placeholder: 'Acme Co., Ltd.' },

@@ -4,10 +4,10 @@ import { ImageIcon, Upload } from 'lucide-react';
 import { type DragEvent, useId, useRef, useState } from 'react';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn, ErrorNote, Input, Spinner } from '@/src/components/kit';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
+import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { businessPath } from './records/use-records';
-import { useWrite } from './records/use-write';
-import { WriteProblemNote } from './records/write-problem-note';
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const APPROVAL = 'Approval requested to write to storage — approve the prompt, then upload again.';

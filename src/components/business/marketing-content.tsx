@@ -2,11 +2,11 @@
 
 import { useState } from 'react';
 import { SegmentedTabs } from '@/src/components/kit';
-import { inWords } from './records/cell-format.pure';
-import { type FieldSpec, withJsonBody } from './records/record-body.pure';
-import type { ColumnSpec } from './records/record-list';
-import { type RecordKind, RecordTab } from './records/record-tab';
-import { statusColumn } from './records/status-badge';
+import { inWords } from '@/src/components/records/cell-format.pure';
+import { type FieldSpec, withJsonBody } from '@/src/components/records/record-body.pure';
+import type { ColumnSpec } from '@/src/components/records/record-list';
+import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { statusColumn } from '@/src/components/records/status-badge';
 
 /** What a business says to the world: eight kinds of records, each of them data for the same table and editor. */
 

@@ -1,5 +1,5 @@
+import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import type { BusinessSettings } from './business-records';
-import type { BusinessRecord } from './records/record-body.pure';
 
 const KEPT_BY_CLOUD = ['id', 'project_id', 'created_at', 'updated_at'];
 

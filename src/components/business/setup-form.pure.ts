@@ -1,6 +1,6 @@
+import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { businessType, CAPABILITIES } from './business-catalogue';
 import type { BusinessFlag } from './business-records';
-import type { BusinessRecord } from './records/record-body.pure';
 
 export interface SetupForm {
   business_type: string;

@@ -3,6 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { Button, Chip, cn, Field, Input } from '@/src/components/kit';
 import { Checkbox } from '@/src/components/kit/fields';
+import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
 import { BrandColorFields } from './brand-colors';
 import {
   BRAND_COLORS,
@@ -15,7 +16,6 @@ import {
   subtypeLabel,
 } from './business-catalogue';
 import { ImageUploadField } from './image-upload-field';
-import { ChoiceField, RecordFields } from './records/record-fields';
 import { chooseType, enabled, type SetupForm, toggleFlag } from './setup-form.pure';
 
 interface StepProps {

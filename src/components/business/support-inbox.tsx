@@ -2,13 +2,13 @@
 
 import { useState } from 'react';
 import { Button, Card, Field, Input } from '@/src/components/kit';
+import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
+import { statusColumn } from '@/src/components/records/status-badge';
+import { businessPath, usePage, useRecords } from '@/src/components/records/use-records';
+import type { WriteReply } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { BusinessActionRow, type RecordAction } from './records/action-row';
-import { EditorDialog } from './records/editor-dialog';
-import { BusinessRecordList, type ColumnSpec } from './records/record-list';
-import { statusColumn } from './records/status-badge';
-import { businessPath, usePage, useRecords } from './records/use-records';
-import type { WriteReply } from './records/use-write';
 
 interface Conversation {
   id: string;

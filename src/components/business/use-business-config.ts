@@ -1,9 +1,9 @@
 'use client';
 
 import { useState } from 'react';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { BusinessConfig, BusinessSettings } from './business-records';
-import { businessPath } from './records/use-records';
 
 /**
  * What the project was set up as; a project that never was has no record. `loading` tells of the first answer alone: what

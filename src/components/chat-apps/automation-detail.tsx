@@ -4,6 +4,7 @@ import { Plus, Webhook } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, type ChatWebhookTrigger, updateAiAutomation } from '@/src/actions/automations';
+import { keepDraft, readDraft } from '@/src/components/composer/drafts';
 import {
   Button,
   EmptyState,
@@ -16,7 +17,6 @@ import {
   TabsTrigger,
   Textarea,
 } from '@/src/components/kit';
-import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
 import { EditAutomationDialog } from './automation-dialog';
 import { TriggerHistory } from './trigger-history';
 import { WebhookTriggerCard } from './webhook-trigger-card';

@@ -2,8 +2,8 @@
 
 import { Sparkles } from 'lucide-react';
 import type { AgentModelOption } from '@/common/agents/detection';
-import { businessPath } from '@/src/components/business/records/use-records';
 import { Card, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** The models that a project's agents can use without a subscription of their owner's, and what is left to pay them. */

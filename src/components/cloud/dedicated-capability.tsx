@@ -2,10 +2,10 @@
 
 import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { businessPath } from '@/src/components/business/records/use-records';
 import { Button, Card, cn, ErrorNote, Spinner, Switch } from '@/src/components/kit';
+import { useToldChange } from '@/src/components/records/cloud-calls';
+import { businessPath } from '@/src/components/records/use-records';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { useToldChange } from './cloud-calls';
 
 export interface NeonBackendStatus {
   dedicated?: boolean;

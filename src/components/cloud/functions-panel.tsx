@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink, Zap } from 'lucide-react';
-import { businessPath } from '@/src/components/business/records/use-records';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DedicatedCapability } from './dedicated-capability';
 

@@ -3,8 +3,8 @@
 import { Boxes, ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { formatObjectSize } from '@/common/text/byte-size.pure';
-import { businessPath } from '@/src/components/business/records/use-records';
 import { Chip, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DedicatedCapability } from './dedicated-capability';
 

@@ -4,7 +4,7 @@ import {
   IDENTIFIER,
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
-import { inWords, textForm } from '@/src/components/business/records/cell-format.pure';
+import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
 

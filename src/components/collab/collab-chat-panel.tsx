@@ -5,21 +5,21 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { modelOfTask } from '@/src/components/ai-tasks/start-cloud-task';
+import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
+import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
+import type { ComposerHandle } from '@/src/components/composer/composer-field';
+import { PromptInputProvider } from '@/src/components/composer/prompt-input';
+import { isWorking, useCloudTask } from '@/src/components/conversation/use-cloud-task';
 import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
 import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
+import { useCollabStore } from '@/src/components/folders/collab-store';
 import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
-import { modelOfTask } from '@/src/components/tasks/cloud/start-cloud-task';
-import { ThreadLog } from '@/src/components/tasks/cloud/thread-log';
-import { isWorking, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
-import { useThreadActions } from '@/src/components/tasks/cloud/use-thread-actions';
-import type { ComposerHandle } from '@/src/components/tasks/composer/composer-field';
-import { PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
 import { VoiceConversationView } from '@/src/components/voice/voice-conversation-view';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useProjectStore } from '@/src/stores/project';
 import { CollabEmptyState } from './collab-empty-state';
 import { CollabHistory } from './collab-history';
-import { useCollabStore } from './collab-store';
 
 /** An agent that works on the open folder, and all it was asked before. */
 export function CollabChatPanel() {

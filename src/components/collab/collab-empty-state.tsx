@@ -1,9 +1,9 @@
 'use client';
 
 import { BookOpenText, Bug, FileText, FolderTree, type LucideIcon } from 'lucide-react';
-import { FolderGlyph } from '@/src/components/common/file-icons';
+import { FolderGlyph } from '@/src/components/files/file-icons';
+import { useCollabStore } from '@/src/components/folders/collab-store';
 import { BrimletMark } from '@/src/components/kit/brand';
-import { useCollabStore } from './collab-store';
 
 const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
   [BookOpenText, 'Explain this folder', 'Explain what is in this folder and how its parts belong together.'],

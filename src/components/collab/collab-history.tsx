@@ -6,6 +6,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useCollabStore } from '@/src/components/folders/collab-store';
 import {
   Button,
   cn,
@@ -17,7 +18,6 @@ import {
 } from '@/src/components/kit';
 import { useVoiceConversations, VoiceHistoryRow } from '@/src/components/voice/voice-history';
 import { useProjectStore } from '@/src/stores/project';
-import { useCollabStore } from './collab-store';
 import { TaskStatusIcon } from './task-status-icon';
 
 /** The tasks that were started here and the talks that were held here, to go back to them. */

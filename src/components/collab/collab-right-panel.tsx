@@ -1,12 +1,12 @@
 'use client';
 
 import { ExternalLink, X } from 'lucide-react';
-import { openArtifact } from '@/src/components/tasks/artifacts/artifact-open';
-import { activeFile, useCollabStore } from './collab-store';
-import { CollabFileTabs } from './file-tabs';
-import { CollabFileViewer } from './file-viewer';
+import { openArtifact } from '@/src/components/files/artifact-open';
+import { activeFile, useCollabStore } from '@/src/components/folders/collab-store';
+import { CollabFileTabs } from '@/src/components/folders/file-tabs';
+import { CollabFileViewer } from '@/src/components/folders/file-viewer';
+import { ToolButton } from '@/src/components/folders/tool-button';
 import { PreviewSummaryPanel } from './preview-summary';
-import { ToolButton } from './tool-button';
 
 /** Beside the talk: the open files, or what came of the tasks. */
 export function CollabRightPanel() {

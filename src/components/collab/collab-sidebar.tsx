@@ -2,13 +2,13 @@
 
 import { FolderOpen } from 'lucide-react';
 import { useMemo } from 'react';
-import { buildFileTree } from '@/src/components/common/file-tree';
+import { buildFileTree } from '@/src/components/files/file-tree';
+import { chooseFolder } from '@/src/components/folders/choose-folder';
+import { renameEntry, useOpenCollabFile } from '@/src/components/folders/collab-files';
+import { activeFile, useCollabStore } from '@/src/components/folders/collab-store';
+import { FolderTree } from '@/src/components/folders/folder-tree';
+import { useFolderListing } from '@/src/components/folders/use-folder-listing';
 import { Button, EmptyState } from '@/src/components/kit';
-import { chooseFolder } from './choose-folder';
-import { renameEntry, useOpenCollabFile } from './collab-files';
-import { activeFile, useCollabStore } from './collab-store';
-import { FolderTree } from './folder-tree';
-import { useFolderListing } from './use-folder-listing';
 
 /** The files of the open folder, to be opened, made, renamed and deleted. */
 export function CollabSidebar() {

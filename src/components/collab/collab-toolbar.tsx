@@ -3,14 +3,14 @@
 import { FolderOpen, FolderPlus, LayoutList, PanelLeft, SquareTerminal, X } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
 import { useState } from 'react';
-import { FolderGlyph } from '@/src/components/common/file-icons';
 import { closeTerminal } from '@/src/components/common/terminal-view';
+import { FolderGlyph } from '@/src/components/files/file-icons';
+import { chooseFolder } from '@/src/components/folders/choose-folder';
+import { type CollabTab, useCollabStore } from '@/src/components/folders/collab-store';
+import { closeFolder, switchFolder, unsavedIn } from '@/src/components/folders/folders';
+import { ToolButton } from '@/src/components/folders/tool-button';
 import { ConfirmDialog, cn, SegmentedTabs } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { chooseFolder } from './choose-folder';
-import { type CollabTab, useCollabStore } from './collab-store';
-import { closeFolder, switchFolder, unsavedIn } from './folders';
-import { ToolButton } from './tool-button';
 
 export function CollabToolbar({ onNewFolder }: { onNewFolder: () => void }) {
   const { collabTabs, showSidebar, showTerminal, rightPanelContent } = useCollabStore();

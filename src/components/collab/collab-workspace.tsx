@@ -1,15 +1,17 @@
 'use client';
 
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { tellUnsaved } from '@/src/components/common/unsaved-text';
+import { useOpenCollabFile } from '@/src/components/folders/collab-files';
+import { useCollabStore } from '@/src/components/folders/collab-store';
+import { hasUnsavedFiles } from '@/src/components/folders/folders';
+import { NewProjectFolderDialog } from '@/src/components/folders/new-project-folder-dialog';
+import { detectProjectType } from '@/src/components/folders/project-type.pure';
+import { QuickOpenDialog } from '@/src/components/folders/quick-open';
+import { tellUnsaved } from '@/src/quarn-client/unsaved-text';
 import { CollabChatPanel } from './collab-chat-panel';
-import { useOpenCollabFile } from './collab-files';
 import { CollabRightPanel } from './collab-right-panel';
 import { CollabSidebar } from './collab-sidebar';
-import { useCollabStore } from './collab-store';
 import { CollabToolbar } from './collab-toolbar';
-import { hasUnsavedFiles } from './folders';
-import { NewProjectFolderDialog } from './new-project-folder-dialog';
 import {
   draggedRight,
   draggedSidebar,
@@ -19,8 +21,6 @@ import {
   START_WIDTHS,
 } from './panel-sizes.pure';
 import { PanelSplitter } from './panel-splitter';
-import { detectProjectType } from './project-type.pure';
-import { QuickOpenDialog } from './quick-open';
 import { TerminalPanel } from './terminal-panel';
 
 /** One folder of this computer: its files, its shells, and an agent that works on it. */

@@ -7,9 +7,9 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getAppIcon } from '@/src/components/common/app-icons';
-import { getFileIcon } from '@/src/components/common/file-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn, EmptyState, ErrorNote, FoldMark, Spinner } from '@/src/components/kit';
+import { type ThreadEntry, useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import { getFileIcon } from '@/src/components/files/file-icons';
 import {
   deduplicateArtifacts,
   getActionButtonLabel,
@@ -17,12 +17,12 @@ import {
   isLocalArtifact,
   loadResolvedApps,
   openLocalArtifact,
-} from '@/src/components/tasks/artifacts/local-artifacts';
-import type { MergedArtifact } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
-import { TaskArtifactsDialog } from '@/src/components/tasks/artifacts/task-artifacts-dialog';
-import { type ThreadEntry, useCloudTask } from '@/src/components/tasks/cloud/use-cloud-task';
-import { useCollabStore } from './collab-store';
-import { ToolButton } from './tool-button';
+} from '@/src/components/files/local-artifacts';
+import type { MergedArtifact } from '@/src/components/files/merge-artifacts.pure';
+import { TaskArtifactsDialog } from '@/src/components/files/task-artifacts-dialog';
+import { useCollabStore } from '@/src/components/folders/collab-store';
+import { ToolButton } from '@/src/components/folders/tool-button';
+import { Button, cn, EmptyState, ErrorNote, FoldMark, Spinner } from '@/src/components/kit';
 
 /** What came of the shown task and of those that followed on it. */
 export function PreviewSummaryPanel() {

@@ -4,9 +4,9 @@ import { Plus, SquareTerminal, X } from 'lucide-react';
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { closeTerminal, openTerminal, TerminalView } from '@/src/components/common/terminal-view';
+import { useCollabStore } from '@/src/components/folders/collab-store';
+import { ToolButton } from '@/src/components/folders/tool-button';
 import { Button, cn, ErrorNote } from '@/src/components/kit';
-import { useCollabStore } from './collab-store';
-import { ToolButton } from './tool-button';
 
 /** Shells in the open folder. Hiding them ends none. */
 export function TerminalPanel() {

@@ -1,6 +1,6 @@
 import type { DeckLayout } from '@/common/channels/shell';
+import { ANCHOR_LABEL, DECK_ANCHORS, DECK_SIZES, SIZE_LABEL } from '@/src/components/console/guidance.pure';
 import { SegmentedTabs } from '@/src/components/kit';
-import { ANCHOR_LABEL, DECK_ANCHORS, DECK_SIZES, SIZE_LABEL } from './guidance.pure';
 
 /** Where the floating window stands, and how much of the screen it takes. */
 export function DeckLayoutControls({

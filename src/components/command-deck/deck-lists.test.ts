@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { deckToolCatalogue, findTools } from '@/src/components/console/deck-tools.pure';
 import { countTasks, shownTasks } from './deck-tasks.pure';
-import { deckToolCatalogue, findTools } from './deck-tools.pure';
 
 test('tools are found by name, by what they are for and by their group; a project’s only with a project', () => {
   const labels = (search: string, projectId: string | null = 'p/1') =>

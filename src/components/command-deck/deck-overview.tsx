@@ -3,9 +3,14 @@ import { AppWindow, ListChecks, MessageSquare, Sparkles, Users } from 'lucide-re
 import type { ReactNode } from 'react';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { plural } from '@/common/text/title-case.pure';
+import {
+  isLiveActivity,
+  needsYouCount,
+  recentHandovers,
+  type Session,
+} from '@/src/components/console/guidance.pure';
+import { SectionLabel } from '@/src/components/console/rows/marks';
 import { Button, Card } from '@/src/components/kit';
-import { isLiveActivity, needsYouCount, recentHandovers, type Session } from './guidance.pure';
-import { SectionLabel } from './rows/marks';
 import { ViewHeading } from './views/view-heading';
 
 type OverviewTarget = 'chat' | 'tasks' | 'apps' | 'team';

@@ -7,29 +7,29 @@ import type { CommandActivity, HandoverItem } from '@/common/daemon/console';
 import { plural } from '@/common/text/title-case.pure';
 import { ApprovalPrompts } from '@/src/components/approvals/approval-prompts';
 import { channelHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
-import { IconButton, Tabs, TabsList, TabsTrigger } from '@/src/components/kit';
-import { BrimletMark } from '@/src/components/kit/brand';
-import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { useOpenTask } from '@/src/components/shell/use-open-task';
-import { useTick } from '@/src/components/shell/use-tick';
-import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
-import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
-import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
-import { CommandRows, useFocusAfterRows } from './command-rows';
-import { DeckOverview } from './deck-overview';
-import { DeckSheet } from './deck-sheet';
-import { dashboardHref } from './deck-tools.pure';
+import { useTick } from '@/src/components/common/use-tick';
+import { keepDraft, readDraft } from '@/src/components/composer/drafts';
+import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
+import { dashboardHref } from '@/src/components/console/deck-tools.pure';
 import {
   actOnGuidance,
   commandCenterGuidance,
   needsYouCount,
   sessionsOf,
   type WorkPlace,
-} from './guidance.pure';
-import { FlowGuidance } from './rows/flow-guidance';
-import { DeckStatusPill } from './rows/marks';
-import { useStops } from './use-stops';
+} from '@/src/components/console/guidance.pure';
+import { FlowGuidance } from '@/src/components/console/rows/flow-guidance';
+import { DeckStatusPill } from '@/src/components/console/rows/marks';
+import { useOpenTask } from '@/src/components/console/use-open-task';
+import { useStops } from '@/src/components/console/use-stops';
+import { IconButton, Tabs, TabsList, TabsTrigger } from '@/src/components/kit';
+import { BrimletMark } from '@/src/components/kit/brand';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { DeckOverview } from './deck-overview';
+import { DeckSheet } from './deck-sheet';
 import { DeckAppsView } from './views/apps-view';
 import { DeckChatView } from './views/chat-view';
 import { DeckCloudView } from './views/cloud-view';

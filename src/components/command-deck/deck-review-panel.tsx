@@ -5,11 +5,11 @@ import { useRef } from 'react';
 import type { HandoverItem } from '@/common/daemon/console';
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { SectionLabel } from '@/src/components/console/rows/marks';
+import { useOpenTask } from '@/src/components/console/use-open-task';
 import { Button, IconButton } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
-import { useOpenTask } from '@/src/components/shell/use-open-task';
 import { DeckSheet } from './deck-sheet';
-import { SectionLabel } from './rows/marks';
 import { TaskDeliverables } from './task-deliverables';
 
 /** A look at finished work without leaving what one was doing. */

@@ -1,14 +1,10 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { getFileIcon } from '@/src/components/common/file-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { dedupeArtifacts, fileNameFor, toDeliverable } from '@/src/components/files/deliverables.pure';
+import { getFileIcon } from '@/src/components/files/file-icons';
 import { ErrorNote } from '@/src/components/kit';
-import {
-  dedupeArtifacts,
-  fileNameFor,
-  toDeliverable,
-} from '@/src/components/tasks/artifacts/deliverables.pure';
 import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
 /** What a task made. Pages open in the browser; what lies on this computer is looked at in the app. */

@@ -4,8 +4,8 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { cn } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { AppTypeIcon } from './app-type-icon';
 
 /** Pictures that the host takes only for those who are signed in there. */
 const ELSEWHERE = /^https:\/\/vercel\.com\/.*screenshot/;

@@ -3,9 +3,13 @@
 import { Check, Copy, Sparkles, Star } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
+import {
+  type GeneratedImage,
+  type ImageBrand,
+  promptWithBrand,
+} from '@/src/components/common/image-generation.pure';
 import { Button, Card, Checkbox, Spinner, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type GeneratedImage, type ImageBrand, promptWithBrand } from './image-generation.pure';
 import { Notice } from './notice';
 
 /** Makes pictures from a description, in the look of the brand. */

@@ -6,9 +6,9 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import { fileAddressOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { buildPreviewArtifact } from '@/src/components/files/preview-builders';
+import { readText } from '@/src/components/files/preview-content';
 import { Card, Chip, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
-import { buildPreviewArtifact } from '@/src/components/tasks/artifacts/preview-builders';
-import { readText } from '@/src/components/tasks/artifacts/preview-content';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { HANDED_OVER_MS } from './hand-over.pure';
 import {

@@ -2,8 +2,8 @@
 
 import { useState } from 'react';
 import type { DesignOptionsAnswer } from '@/common/design/design-records';
+import { DesignOptions } from '@/src/components/apps/design-options';
 import { SegmentedTabs } from '@/src/components/kit';
-import { DesignOptions } from '@/src/components/projects/apps/design-options';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DesignSurface } from './design-surface';
 import { HANDED_OVER_MS } from './hand-over.pure';

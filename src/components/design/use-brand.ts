@@ -2,8 +2,8 @@
 
 import { useMemo } from 'react';
 import type { BusinessSettings } from '@/src/components/business/business-records';
+import type { ImageBrand } from '@/src/components/common/image-generation.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { ImageBrand } from './image-generation.pure';
 
 /** A project's brand as its business details have it. */
 export function useBrand(projectId: string) {

@@ -3,9 +3,9 @@
 import { useMemo, useState } from 'react';
 import type { DesignPage, SavedAsset } from '@/common/design/design-records';
 import type { InspectedNode } from '@/common/design/frame-messages';
+import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import type { GeneratedImage } from './image-generation.pure';
 import type { PictureTools } from './picture-section';
 import { describeSelection } from './style-fields.pure';
 

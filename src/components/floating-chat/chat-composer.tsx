@@ -4,12 +4,12 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
-import { AttachmentPreviews } from '@/src/components/common/attachment-previews';
+import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
+import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
+import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
+import { PromptInput, usePromptInput } from '@/src/components/composer/prompt-input';
+import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
 import { Button, ErrorNote, Input } from '@/src/components/kit';
-import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
-import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
-import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
-import { PromptInput, usePromptInput } from '@/src/components/tasks/composer/prompt-input';
 import { type ChatSendOptions, useChatSend } from './use-chat-send';
 import type { TaskFiles } from './use-task-files';
 

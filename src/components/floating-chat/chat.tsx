@@ -3,9 +3,9 @@
 import { ListTodo } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import { PromptInputProvider } from '@/src/components/composer/prompt-input';
 import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import { Button, EmptyState } from '@/src/components/kit';
-import { PromptInputProvider } from '@/src/components/tasks/composer/prompt-input';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ChatComposer } from './chat-composer';
 import { ChatHeader } from './chat-header';

@@ -13,13 +13,13 @@ import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.p
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { promptOf } from '@/src/components/ai-tasks/start-cloud-task';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
-import { promptOf } from '@/src/components/tasks/cloud/start-cloud-task';
-import type { PromptFile } from '@/src/components/tasks/composer/prompt-files.pure';
-import { notifyLocalAgentStarted, useLocalAgentSend } from '@/src/components/tasks/use-local-agent-send';
+import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { notifyLocalAgentStarted, useLocalAgentSend } from './use-local-agent-send';
 import type { TaskFiles } from './use-task-files';
 
 export interface ChatSendOptions {

@@ -3,21 +3,17 @@
 import { useRouter } from 'next/navigation';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { trackIntentStarted } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
-import { trackIntentStarted } from '@/src/components/common/analytics';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
+import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
+import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
+import { keepDraft } from '@/src/components/composer/drafts';
+import { PromptInput, PromptInputProvider, useSharedPrompt } from '@/src/components/composer/prompt-input';
+import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote } from '@/src/components/kit';
-import { useRecentWork } from '@/src/components/shell/recent-work';
-import { ComposerField, type ComposerHandle } from '@/src/components/tasks/composer/composer-field';
-import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/tasks/composer/composer-toolbar';
-import { AddContext, ContextTags } from '@/src/components/tasks/composer/context-tag-input';
-import { keepDraft } from '@/src/components/tasks/composer/drafts';
-import {
-  PromptInput,
-  PromptInputProvider,
-  useSharedPrompt,
-} from '@/src/components/tasks/composer/prompt-input';
-import { type UploadedFile, useUpload } from '@/src/components/tasks/composer/use-upload';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';

@@ -3,12 +3,12 @@ import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { AppRecord } from '@/common/apps/app-record';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import { startAppConversation } from '@/src/components/apps/start-app-conversation';
-import { trackTaskCreated } from '@/src/components/common/analytics';
+import { trackTaskCreated } from '@/src/analytics/analytics';
+import { promptOf, startCloudTask } from '@/src/components/ai-tasks/start-cloud-task';
 import { cloudTaskHref } from '@/src/components/common/page-links.pure';
-import { promptOf, startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
-import { composeMessage } from '@/src/components/tasks/composer/send-target.pure';
-import type { SendCall } from '@/src/components/tasks/task-send';
+import { composeMessage } from '@/src/components/composer/send-target.pure';
+import type { SendCall } from '@/src/components/composer/task-send';
+import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { type AppWish, type IntentFile, stageWorkIntent, type WorkDestination } from './work-intent';
 
 /** The app that software work is about: one that is there, or one that is to be made first. */

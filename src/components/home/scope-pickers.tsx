@@ -3,11 +3,11 @@
 import { ChevronDown, FolderClosed, LayoutGrid, Plus, Users } from 'lucide-react';
 import { useState } from 'react';
 import { NewAppDialog } from '@/src/components/apps/new-app-dialog';
-import { CreateProjectDialog } from '@/src/components/dashboard/create-project-dialog';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { useRecentWork } from '@/src/components/common/recent-work';
 import { Menu, MenuCheckboxItem, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
-import { useOrganizationProjects } from '@/src/components/shell/project-switcher';
-import { useRecentWork } from '@/src/components/shell/recent-work';
+import { CreateProjectDialog } from '@/src/components/organization/create-project-dialog';
+import { useOrganizationProjects } from '@/src/components/organization/project-switcher';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { CHIP, ChipMenu } from './destination-picker';

@@ -1,9 +1,9 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { withoutPaths } from '@/common/tasks/cloud-task-record.pure';
 import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
-import { startAppConversation } from '@/src/components/apps/start-app-conversation';
-import { createApp } from '@/src/components/apps/use-create-app';
-import type { SendCall } from '@/src/components/tasks/task-send';
+import type { SendCall } from '@/src/components/composer/task-send';
+import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
+import { createApp } from '@/src/components/conversation/use-create-app';
 import { addNode, createWorkflow, deleteWorkflow } from '@/src/components/workflow/workflow-daemon-client';
 import { messageOf } from './home-send';
 import type { WorkIntent } from './work-intent';

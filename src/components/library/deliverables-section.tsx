@@ -2,7 +2,10 @@
 
 import { Check, ChevronDown, LayoutGrid, List, ListFilter, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { getFileIcon } from '@/src/components/common/file-icons';
+import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
+import { ArtifactItem } from '@/src/components/files/artifact-item';
+import { ArtifactPreviewGrid } from '@/src/components/files/artifact-preview-grid';
+import { getFileIcon } from '@/src/components/files/file-icons';
 import {
   Button,
   cn,
@@ -13,12 +16,6 @@ import {
   MenuTrigger,
   SegmentedTabs,
 } from '@/src/components/kit';
-import {
-  ARTIFACT_FILTERS,
-  type TaskArtifactFilter,
-} from '@/src/components/tasks/artifacts/artifact-days.pure';
-import { ArtifactItem } from '@/src/components/tasks/artifacts/artifact-item';
-import { ArtifactPreviewGrid } from '@/src/components/tasks/artifacts/artifact-preview-grid';
 import { deliverableSize, groupDate, type LibraryFile, narrowGroups } from './deliverables.pure';
 import type { Deliverables } from './use-deliverable-groups';
 

@@ -3,19 +3,16 @@ import { previewKindOf } from '@/common/files/preview-kind.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
-import {
-  ARTIFACT_FILTERS,
-  type TaskArtifactFilter,
-} from '@/src/components/tasks/artifacts/artifact-days.pure';
-import type { TaskFile } from '@/src/components/tasks/artifacts/artifact-item';
+import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
+import type { TaskFile } from '@/src/components/files/artifact-item';
 import {
   type Deliverable,
   dedupeArtifacts,
   fileNameFor,
   isFileBackedKind,
   toDeliverable,
-} from '@/src/components/tasks/artifacts/deliverables.pure';
-import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
+} from '@/src/components/files/deliverables.pure';
+import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 
 export type LibraryFile = TaskFile & { description: string | null };
 

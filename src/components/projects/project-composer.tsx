@@ -6,6 +6,11 @@ import { type Ref, useState } from 'react';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { listProjectChannels } from '@/src/actions/project-channels';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
+import { queueMessage } from '@/src/components/composer/message-queue';
+import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
+import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/composer/task-composer';
+import { sendToChannel, toRunOn } from '@/src/components/composer/task-send';
+import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import {
   Button,
   ErrorNote,
@@ -15,11 +20,6 @@ import {
   MenuItem,
   MenuTrigger,
 } from '@/src/components/kit';
-import { useProjectChannels } from '@/src/components/shell/use-project-channels';
-import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
-import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/tasks/composer/task-composer';
-import { queueMessage } from '@/src/components/tasks/message-queue';
-import { sendToChannel, toRunOn } from '@/src/components/tasks/task-send';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

@@ -2,6 +2,7 @@
 
 import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
+import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import {
   EmptyState,
   ErrorNote,
@@ -11,7 +12,6 @@ import {
   TabsList,
   TabsTrigger,
 } from '@/src/components/kit';
-import { ProjectOfPath } from '@/src/components/shell/project-of-path';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useProjectStore } from '@/src/stores/project';
 import { WORKSPACE_TABS, type WorkspaceTab, WorkspaceTabContent } from './workspace-tab-content';

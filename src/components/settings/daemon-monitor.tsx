@@ -7,14 +7,14 @@ import type { ActiveRunSummary, DaemonDiagnostics } from '@/common/channels/quar
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { useTick } from '@/src/components/common/use-tick';
+import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
 import { Button, EmptyState, InlineStatus, Mono, Spinner } from '@/src/components/kit';
-import { AgentUsageSection } from '@/src/components/shell/agent-usage-section';
-import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
-import { useTick } from '@/src/components/shell/use-tick';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction, useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
 function healthHint({ running, intervalMs, trackedTargets }: DaemonDiagnostics['healthWatch']) {
   const addresses = plural(trackedTargets, 'address', 'addresses');

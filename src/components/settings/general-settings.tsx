@@ -8,11 +8,11 @@ import { updateUser } from '@/src/actions/account';
 import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
-import { requestQuestionnaire } from '@/src/components/shell/first-run-questionnaire';
-import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
+import { requestQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
+import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
 export function GeneralSettings() {
   const inApp = useQuarnAvailable();

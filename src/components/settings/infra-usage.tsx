@@ -3,9 +3,9 @@
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
-import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
+import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
 interface InfraUsage {
   items: { key: string; value: number; unit: string; at: string; live: boolean }[];

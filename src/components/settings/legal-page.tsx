@@ -2,8 +2,8 @@
 
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button } from '@/src/components/kit';
-import { SettingsPage } from '@/src/components/shell/settings-frame';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
+import { SettingsPage } from './settings-frame';
 
 export function LegalPage() {
   return (

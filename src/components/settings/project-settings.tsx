@@ -14,9 +14,9 @@ import {
   Mono,
   Textarea,
 } from '@/src/components/kit';
-import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/shell/settings-frame';
 import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
+import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
 export function ProjectSettings() {
   const project = useProjectStore();

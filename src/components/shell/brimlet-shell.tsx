@@ -12,10 +12,15 @@ import {
   useState,
 } from 'react';
 import { ApprovalFallback } from '@/src/components/approvals/approval-fallback';
+import { pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
 import { projectHref } from '@/src/components/common/page-links.pure';
+import { ProjectOfPath } from '@/src/components/common/project-of-path';
+import { RecentWorkProvider } from '@/src/components/common/recent-work';
 import { cn } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
+import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
+import { ProjectSwitcher } from '@/src/components/organization/project-switcher';
 import { VoiceEntry } from '@/src/components/voice/voice-entry';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
@@ -24,12 +29,7 @@ import { useDesktopShellStore } from '@/src/stores/shell';
 import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
 import { CommandStrip } from './command-strip';
-import { FirstRunQuestionnaire } from './first-run-questionnaire';
-import { pushedPath, sidebarProject } from './navigation.pure';
-import { ProjectOfPath } from './project-of-path';
 import { ProjectSidebar } from './project-sidebar';
-import { ProjectSwitcher } from './project-switcher';
-import { RecentWorkProvider } from './recent-work';
 import { GlobalSidebar } from './sidebar';
 import { UpdateBanner } from './update-banner';
 

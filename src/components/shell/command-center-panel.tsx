@@ -5,26 +5,26 @@ import { useRouter } from 'next/navigation';
 import { useRef, useState } from 'react';
 import type { DeckLayout } from '@/common/channels/shell';
 import type { CommandActivity, ConsoleAsk } from '@/common/daemon/console';
-import { CommandRows, useFocusAfterRows } from '@/src/components/command-deck/command-rows';
 import { DeckLayoutControls } from '@/src/components/command-deck/deck-layout-controls';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { cloudTaskHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
+import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
 import {
   actOnGuidance,
   commandCenterGuidance,
   type GuidanceTarget,
   type Session,
   type WorkPlace,
-} from '@/src/components/command-deck/guidance.pure';
-import { FlowGuidance } from '@/src/components/command-deck/rows/flow-guidance';
-import { useStops } from '@/src/components/command-deck/use-stops';
-import { openExternalUrl } from '@/src/components/common/open-links';
-import { cloudTaskHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+} from '@/src/components/console/guidance.pure';
+import { FlowGuidance } from '@/src/components/console/rows/flow-guidance';
+import { useOpenTask } from '@/src/components/console/use-open-task';
+import { useStops } from '@/src/components/console/use-stops';
 import { Button } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import type { ConsoleFeed } from '@/src/quarn-client/use-console-feed';
-import { AgentUsageSection } from './agent-usage-section';
 import { TeamActivity } from './team-activity';
-import { useOpenTask } from './use-open-task';
 
 /** Everything the open project's team is doing and needs, under the strip. */
 export function CommandCenterPanel({

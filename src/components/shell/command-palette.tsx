@@ -5,9 +5,12 @@ import { useRouter } from 'next/navigation';
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { paletteAge } from '@/common/text/relative-time.pure';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, Kbd, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { passFocusToPage, useReturnFocus } from '@/src/components/kit/use-return-focus';
+import { useOrganizationProjects } from '@/src/components/organization/project-switcher';
 import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import {
@@ -21,9 +24,6 @@ import {
   taskGroups,
 } from './palette.pure';
 import { PaletteIcon } from './palette-icon';
-import { useOrganizationProjects } from './project-switcher';
-import { useRecentWork } from './recent-work';
-import { useProjectChannels } from './use-project-channels';
 import { useProjectWork } from './use-project-work';
 
 export type PaletteTab = 'search' | 'tasks';

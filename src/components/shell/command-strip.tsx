@@ -4,7 +4,9 @@ import { ChevronDown, LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import type { ConsolePayload } from '@/common/daemon/console';
+import { track } from '@/src/analytics/analytics';
 import { AgentMark } from '@/src/components/agents/agent-mark';
+import { useTick } from '@/src/components/common/use-tick';
 import {
   attentionTitle,
   commandCenterGuidance,
@@ -16,9 +18,8 @@ import {
   type Session,
   sessionsOf,
   sessionWorkLabel,
-} from '@/src/components/command-deck/guidance.pure';
-import { type DeckTone, SessionMarks, StatusDot } from '@/src/components/command-deck/rows/marks';
-import { track } from '@/src/components/common/analytics';
+} from '@/src/components/console/guidance.pure';
+import { type DeckTone, SessionMarks, StatusDot } from '@/src/components/console/rows/marks';
 import { cn } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
@@ -27,7 +28,6 @@ import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { AgentConsoleDialog } from './agent-console-dialog';
 import { CommandCenterPanel } from './command-center-panel';
-import { useTick } from './use-tick';
 
 /** The strip's words: the runs, else what the status card would say about an idle project. */
 export function stripSummary(

@@ -9,7 +9,7 @@ import {
   SlidersHorizontal,
   SquarePen,
 } from 'lucide-react';
-import { AppTypeIcon } from './app-type-icon';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { ShellIcon } from './shell-icon';
 
 const ICONS: Record<string, LucideIcon> = {

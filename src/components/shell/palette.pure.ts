@@ -3,7 +3,7 @@ import { appTypeMeta, resolveAppTypeKey, statusBadge } from '@/common/apps/app-t
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
-import { dashboardHref } from '@/src/components/command-deck/deck-tools.pure';
+import { BUSINESS_SECTIONS, PROJECT_SURFACES } from '@/src/components/common/navigation.pure';
 import {
   channelHref,
   cloudTaskHref,
@@ -11,9 +11,9 @@ import {
   quarnAppHref,
   taskHref,
 } from '@/src/components/common/page-links.pure';
+import { dashboardHref } from '@/src/components/console/deck-tools.pure';
+import { settingsSections } from '@/src/components/settings/settings-navigation.pure';
 import { QUARN_RESOURCES, type QuarnResource } from '@/src/constants/project-resources';
-import { BUSINESS_SECTIONS, PROJECT_SURFACES } from './navigation.pure';
-import { settingsSections } from './settings-navigation.pure';
 
 /** One line of the palette. `texts` are what it is found by, in lower case. */
 export interface PaletteEntry {

@@ -4,7 +4,11 @@ import { ArrowLeft, Plus } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { NewApp } from '@/src/components/apps/new-app';
+import { PROJECT_SURFACES, SETTINGS_PAGES } from '@/src/components/common/navigation.pure';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
+import { buildItem, useRecentWork } from '@/src/components/common/recent-work';
+import { useTick } from '@/src/components/common/use-tick';
+import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
@@ -12,13 +16,9 @@ import { AccountMenu } from './account-menu';
 import { ChannelDialog, ChannelRow, DeleteChannelDialog } from './channel-dialogs';
 import { itemActivity } from './item-activity.pure';
 import { FADING_LIST, NavHeading, NavItem } from './nav-item';
-import { PROJECT_SURFACES, SETTINGS_PAGES } from './navigation.pure';
-import { buildItem, useRecentWork } from './recent-work';
 import { ShellIcon } from './shell-icon';
 import { NewWork, RecentRow } from './sidebar';
 import { useNumberKeys } from './use-number-keys';
-import { useProjectChannels } from './use-project-channels';
-import { useTick } from './use-tick';
 
 /** The left column on a project's own pages: its surfaces, channels and apps. */
 export function ProjectSidebar({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {

@@ -2,9 +2,9 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getAiAgentTasksByProjectId, getTaskHeads, type TaskHead } from '@/src/actions/ai-agent-tasks';
+import { RecentWorkProvider, useRecentWork } from '@/src/components/common/recent-work';
+import { useOpenTask } from '@/src/components/console/use-open-task';
 import { useProjectStore } from '@/src/stores/project';
-import { RecentWorkProvider, useRecentWork } from './recent-work';
-import { useOpenTask } from './use-open-task';
 import { useProjectWork } from './use-project-work';
 
 vi.mock('@/src/actions/ai-agent-tasks');

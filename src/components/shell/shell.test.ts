@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { activeDestination, pushedPath, sidebarProject } from './navigation.pure';
+import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
 import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
 
 test.each([

@@ -5,30 +5,30 @@ import Link from 'next/link';
 import { usePathname, useSearchParams } from 'next/navigation';
 import { Suspense } from 'react';
 import type { ConsolePayload } from '@/common/daemon/console';
-import { projectHref } from '@/src/components/common/page-links.pure';
-import { cn, Skeleton, StatusDot } from '@/src/components/kit';
-import { Tooltip } from '@/src/components/kit/popover';
-import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { isQuarnVisible, isWorkflowsEnabled } from '@/src/constants/features';
-import { hasPage } from '@/src/constants/pages';
-import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
-import { useProjectStore } from '@/src/stores/project';
-import { AccountMenu } from './account-menu';
-import { AppTypeIcon } from './app-type-icon';
-import { type ItemActivity, itemActivity } from './item-activity.pure';
-import { FADING_LIST, NavHeading, NavItem } from './nav-item';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import {
   activeDestination,
   BOTTOM_ITEMS,
   BUSINESS_SECTIONS,
   DESTINATIONS,
   type Destination,
-} from './navigation.pure';
-import { OrganizationSwitcher } from './organization-switcher';
-import { type RecentItem, useRecentWork } from './recent-work';
+} from '@/src/components/common/navigation.pure';
+import { projectHref } from '@/src/components/common/page-links.pure';
+import { type RecentItem, useRecentWork } from '@/src/components/common/recent-work';
+import { useTick } from '@/src/components/common/use-tick';
+import { cn, Skeleton, StatusDot } from '@/src/components/kit';
+import { Tooltip } from '@/src/components/kit/popover';
+import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { OrganizationSwitcher } from '@/src/components/organization/organization-switcher';
+import { isQuarnVisible, isWorkflowsEnabled } from '@/src/constants/features';
+import { hasPage } from '@/src/constants/pages';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useProjectStore } from '@/src/stores/project';
+import { AccountMenu } from './account-menu';
+import { type ItemActivity, itemActivity } from './item-activity.pure';
+import { FADING_LIST, NavHeading, NavItem } from './nav-item';
 import { ShellIcon } from './shell-icon';
 import { useNumberKeys } from './use-number-keys';
-import { useTick } from './use-tick';
 
 /** The left column while no project's own pages are open. */
 export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {

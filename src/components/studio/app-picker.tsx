@@ -3,8 +3,8 @@
 import { Boxes, Check } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { Button, Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger, Tooltip } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 
 /** Which of the project's apps the next messages are about. Until one is chosen, it is the app one looks at. */
 export function StudioAppPicker({

@@ -1,6 +1,6 @@
 import { Activity, Database, Hammer, type LucideIcon, Rocket, ScanSearch } from 'lucide-react';
+import { type AreaId, LIFECYCLE } from '@/src/components/apps/lifecycle.pure';
 import { cn } from '@/src/components/kit';
-import { type AreaId, LIFECYCLE } from './lifecycle.pure';
 
 const ICONS: Record<AreaId, LucideIcon> = {
   build: Hammer,

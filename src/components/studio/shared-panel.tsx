@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import type { PanelId } from '@/src/components/apps/lifecycle.pure';
 import { AiGatewayPanel } from '@/src/components/cloud/ai-gateway-panel';
 import { CloudAuthPanel } from '@/src/components/cloud/auth';
 import { CloudDatabasePanel } from '@/src/components/cloud/database';
@@ -6,7 +7,6 @@ import { CloudFunctionsPanel } from '@/src/components/cloud/functions-panel';
 import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { CloudStoragePanel } from '@/src/components/cloud/storage';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
-import type { PanelId } from './lifecycle.pure';
 
 const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string; isAdvanced?: boolean }>>> = {
   database: CloudDatabasePanel,

@@ -5,6 +5,7 @@ import Link from 'next/link';
 import type { ReactNode } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import {
   Button,
@@ -16,7 +17,6 @@ import {
   MenuTrigger,
   QuietAction,
 } from '@/src/components/kit';
-import { AppTypeIcon } from '@/src/components/shell/app-type-icon';
 import { useProjectStore } from '@/src/stores/project';
 import type { PublishState } from './publish-state.pure';
 

@@ -7,13 +7,13 @@ import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { AppTaskNotes } from '@/src/components/apps/app-task-notes';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
 import { EarlierStates } from '@/src/components/apps/earlier-states';
+import type { LifecycleArea, PanelId } from '@/src/components/apps/lifecycle.pure';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
+import { AppServer } from '@/src/components/apps/running/app-server';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { JobSchedulePanel } from '@/src/components/cloud/job-schedule-panel';
 import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
 import { cn, SegmentedTabs, Spinner } from '@/src/components/kit';
-import { AppServer } from './app-server';
-import type { LifecycleArea, PanelId } from './lifecycle.pure';
 import type { PublishStep } from './publish-state.pure';
 
 const opening = () => <Spinner label="Opening…" />;
@@ -30,15 +30,15 @@ const DeploymentHistoryPanel = dynamic(
   { loading: opening },
 );
 const ApiExplorer = dynamic(
-  () => import('@/src/components/projects/apps/api-explorer').then((module) => module.ApiExplorer),
+  () => import('@/src/components/apps/api-explorer').then((module) => module.ApiExplorer),
   { loading: opening },
 );
 const ReportPanel = dynamic(
-  () => import('@/src/components/projects/apps/report-panel').then((module) => module.ReportPanel),
+  () => import('@/src/components/apps/report-panel').then((module) => module.ReportPanel),
   { loading: opening },
 );
 const WalkthroughPanel = dynamic(
-  () => import('@/src/components/projects/apps/walkthrough-panel').then((module) => module.WalkthroughPanel),
+  () => import('@/src/components/apps/walkthrough-panel').then((module) => module.WalkthroughPanel),
   { loading: opening },
 );
 const AgentCapabilitiesPanel = dynamic(
@@ -50,7 +50,10 @@ const AgentChannelsPanel = dynamic(
   () => import('@/src/components/apps/agent-channels-panel').then((module) => module.AgentChannelsPanel),
   { loading: opening },
 );
-const AppPhone = dynamic(() => import('./app-phone').then((module) => module.AppPhone), { loading: opening });
+const AppPhone = dynamic(
+  () => import('@/src/components/apps/running/app-phone').then((module) => module.AppPhone),
+  { loading: opening },
+);
 const MobilePublishWizard = dynamic(
   () =>
     import('@/src/components/apps/mobile-publish/mobile-publish-wizard').then(
@@ -63,7 +66,7 @@ const DesktopInstallers = dynamic(
   { loading: opening },
 );
 const DesignOptions = dynamic(
-  () => import('@/src/components/projects/apps/design-options').then((module) => module.DesignOptions),
+  () => import('@/src/components/apps/design-options').then((module) => module.DesignOptions),
   { loading: opening },
 );
 

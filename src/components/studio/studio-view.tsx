@@ -3,23 +3,23 @@
 import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useEffect, useState } from 'react';
+import { track } from '@/src/analytics/analytics';
+import type { StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { NewApp } from '@/src/components/apps/new-app';
-import { track } from '@/src/components/common/analytics';
+import { useAppFolder } from '@/src/components/apps/running/use-app-folder';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { ProjectOfPath } from '@/src/components/common/project-of-path';
+import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
 import { Button, EmptyState, ErrorNote } from '@/src/components/kit';
-import { ProjectOfPath } from '@/src/components/shell/project-of-path';
-import { CanvasSelectionProvider } from '@/src/components/tasks/composer/canvas-selection';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { AppStudio, NARROW } from './app-studio';
-import type { StudioPlace } from './lifecycle.pure';
 import { NextStep } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
 import { ReleaseDialog } from './release-dialog';
 import { StudioHeader } from './studio-header';
 import { useAdvanced } from './use-advanced';
-import { useAppFolder } from './use-app-folder';
 import { useAppPublishing } from './use-app-publishing';
 
 /** One app of a project at a time: how it looks, and the agent that works on it. */

@@ -3,20 +3,20 @@
 import { useCallback } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
-import type { ComposedMessage } from '@/src/components/tasks/composer/send-target.pure';
-import { isQueued, queueMessage } from '@/src/components/tasks/message-queue';
-import {
-  type ConversationRecord,
-  currentAgentType,
-} from '@/src/components/tasks/steps/conversation-helpers.pure';
+import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
+import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import {
   conversationTurnPath,
   refusalText,
   startConversationTurn,
   type TurnOptions,
-} from '@/src/components/tasks/task-send';
+} from '@/src/components/composer/task-send';
+import { useSentMessages } from '@/src/components/composer/use-sent-messages';
+import {
+  type ConversationRecord,
+  currentAgentType,
+} from '@/src/components/conversation/steps/conversation-helpers.pure';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
-import { useSentMessages } from '@/src/components/tasks/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';

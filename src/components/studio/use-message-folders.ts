@@ -7,7 +7,7 @@ import {
   type MessageMention,
   parseQuarnAppMentionValue,
 } from '@/common/mentions/mention-tokens.pure';
-import { prepareAppFolder } from '@/src/components/apps/use-create-app';
+import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { SendTarget } from './send-target.pure';
 import { findWorkspaceRefs } from './workspace-refs.pure';

@@ -1,10 +1,10 @@
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
-import { stepFilePath } from '@/src/components/tasks/steps/step-files.pure';
-import { displayStepTitle } from '@/src/components/tasks/steps/step-reading.pure';
-import { stepSubagent } from '@/src/components/tasks/steps/subagents.pure';
-import { troublesOf } from '@/src/components/tasks/steps/work-log.pure';
+import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
+import { displayStepTitle } from '@/src/components/conversation/steps/step-reading.pure';
+import { stepSubagent } from '@/src/components/conversation/steps/subagents.pure';
+import { troublesOf } from '@/src/components/conversation/steps/work-log.pure';
 
 /** What some steps did for the app, as its owner would put it: "Made 3 changes, checked it works". */
 export function wordWork(steps: readonly ConversationStep[]): string {

@@ -7,7 +7,7 @@ import ModelPicker, {
   localEffortFromModel,
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
-import { RunnerLine } from './runner-line';
+import { RunnerLine } from '@/src/components/conversation/thread/runner-line';
 
 /** What a step runs on; a choice of it for as long as that can still be changed. */
 export function StepRunOn({

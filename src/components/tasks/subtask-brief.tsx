@@ -1,7 +1,7 @@
 'use client';
 
 import { Link2 } from 'lucide-react';
-import { getFileIcon } from '@/src/components/common/file-icons';
+import { getFileIcon } from '@/src/components/files/file-icons';
 import { PathText } from '@/src/components/kit';
 
 export interface BriefItem {

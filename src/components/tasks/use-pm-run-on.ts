@@ -5,8 +5,8 @@ import { toast } from 'sonner';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { newRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
+import type { SendCall } from '@/src/components/composer/task-send';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { SendCall } from './task-send';
 
 const DEFAULT_AGENT = 'claude_code';
 

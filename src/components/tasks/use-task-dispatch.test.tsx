@@ -2,8 +2,8 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { TaskDetail } from '@/common/tasks/project-task';
-import { describeHeld } from './dispatch-outcome.pure';
-import { useAppWorkspaces } from './use-app-workspaces';
+import { describeHeld } from '@/src/components/composer/dispatch-outcome.pure';
+import { useAppWorkspaces } from '@/src/components/task-page/use-app-workspaces';
 import { useTaskDispatch } from './use-task-dispatch';
 
 type Request = { path: string; method?: string };

@@ -2,9 +2,13 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
+import {
+  type DispatchOutcome,
+  describeHeld,
+  dispatchOutcome,
+} from '@/src/components/composer/dispatch-outcome.pure';
+import type { SendCall } from '@/src/components/composer/task-send';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type DispatchOutcome, describeHeld, dispatchOutcome } from './dispatch-outcome.pure';
-import type { SendCall } from './task-send';
 
 /** How long a start may take until an agent shows up. */
 export const STARTING_TIMEOUT_MS = 45_000;

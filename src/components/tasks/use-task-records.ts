@@ -4,11 +4,11 @@ import { useEffect, useMemo } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { readProjectTask } from '@/common/tasks/project-task';
+import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { isResult } from './artifacts/deliverables.pure';
-import type { Attempt } from './panel/delivery-evidence.pure';
+import type { Attempt } from './delivery-evidence.pure';
 
 export { useSharedTaskDetail as useTaskDetail } from './task-detail-store';
 

@@ -1,8 +1,13 @@
 'use client';
 
 import { useCallback } from 'react';
+import {
+  conversationTurnPath,
+  startConversationTurn,
+  type TurnOptions,
+  type TurnResult,
+} from '@/src/components/composer/task-send';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { conversationTurnPath, startConversationTurn, type TurnOptions, type TurnResult } from './task-send';
 import { useTurnWatch } from './use-turn-watch';
 
 /** Starts an agent on the owner's message, stops it, and tells whether one answers now. */

@@ -5,8 +5,8 @@ import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { useDefaultComputerAgent } from '@/src/components/agents/use-default-model';
+import type { CloudAgent, Teammates } from '@/src/components/composer/send-target.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { CloudAgent, Teammates } from './composer/send-target.pure';
 
 /**
  * Who can be addressed in a project: its teammates on this computer, and where `hosted` says that they answer there,

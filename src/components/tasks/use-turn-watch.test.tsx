@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { renderHook, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import { queueMessage } from './message-queue';
+import { queueMessage } from '@/src/components/composer/message-queue';
 import { useTurnWatch } from './use-turn-watch';
 
 test('what was said is read again, also when the turn was over before anybody looked', async () => {

@@ -3,9 +3,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
+import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { onConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { useWaitingMessages } from './message-queue';
 
 const FIRST_POLL_MS = 400;
 const POLL_MS = 2_000;

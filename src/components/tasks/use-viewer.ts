@@ -2,8 +2,8 @@
 
 import { useMemo } from 'react';
 import { initialsFor } from '@/common/text/title-case.pure';
+import type { Viewer } from '@/src/components/conversation/thread/types';
 import { useBrimletUserStore } from '@/src/stores/user';
-import type { Viewer } from './thread/types';
 
 /** The signed-in user, as conversations show them. */
 export function useViewer(): Viewer {

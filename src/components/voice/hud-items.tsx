@@ -14,7 +14,7 @@ import { type HudRecord, hudWords } from './hud-words.pure';
 /** Only a step of a cloud task needs it, and the bar has to be there at once. */
 const HudStep = lazy(() => import('./hud-step'));
 const SentTags = lazy(() =>
-  import('@/src/components/tasks/composer/sent-prompt').then((module) => ({ default: module.SentTags })),
+  import('@/src/components/composer/sent-prompt').then((module) => ({ default: module.SentTags })),
 );
 
 /** Told on the window when something of the feed got its height after it was drawn. */

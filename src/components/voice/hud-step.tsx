@@ -2,7 +2,7 @@
 
 import { useEffect, useMemo } from 'react';
 import type { TaskStep } from '@/src/actions/task-records';
-import { AiAgentTaskChatStep } from '@/src/components/tasks/cloud/cloud-step-row';
+import { AiAgentTaskChatStep } from '@/src/components/ai-tasks/cloud-step-row';
 import type { HudRecord } from './hud-words.pure';
 
 /** A step as the pages of tasks show it. */

@@ -6,16 +6,16 @@ import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-blo
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { isAtHand } from '@/src/components/ai-tasks/cloud-artifact-tile';
+import { CloudTaskSteps, closingWords } from '@/src/components/ai-tasks/cloud-task-steps';
 import { MarkdownView } from '@/src/components/common/markdown-view';
+import { SentTags } from '@/src/components/composer/sent-prompt';
+import { isWorking } from '@/src/components/conversation/use-cloud-task';
+import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
+import { TaskArtifactsDialog } from '@/src/components/files/task-artifacts-dialog';
+import { TaskArtifactsStorySection } from '@/src/components/files/task-artifacts-story';
+import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
 import { Button, Spinner, type Status, StatusDot } from '@/src/components/kit';
-import { LocalArtifactGrid } from '@/src/components/tasks/artifacts/local-artifact-card';
-import { deduplicateArtifacts } from '@/src/components/tasks/artifacts/merge-artifacts.pure';
-import { TaskArtifactsDialog } from '@/src/components/tasks/artifacts/task-artifacts-dialog';
-import { TaskArtifactsStorySection } from '@/src/components/tasks/artifacts/task-artifacts-story';
-import { isAtHand } from '@/src/components/tasks/cloud/cloud-artifact-tile';
-import { CloudTaskSteps, closingWords } from '@/src/components/tasks/cloud/cloud-task-steps';
-import { isWorking } from '@/src/components/tasks/cloud/use-cloud-task';
-import { SentTags } from '@/src/components/tasks/composer/sent-prompt';
 
 export interface VoiceTask {
   task: AiAgentTask;

@@ -3,7 +3,7 @@ import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { CloudTaskRequest } from '@/common/tasks/cloud-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
-import type { RequestOutcome } from '@/src/components/tasks/ai-requests/request-routing';
+import type { RequestOutcome } from '@/src/components/conversation/questions/requests/request-routing';
 
 /** The page around a conversation, as it is at the moment of a call. */
 export interface VoiceHost {

@@ -11,12 +11,15 @@ import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
-import { useCollabStore } from '@/src/components/collab/collab-store';
+import { closingWords } from '@/src/components/ai-tasks/cloud-task-steps';
+import { startCloudTask } from '@/src/components/ai-tasks/start-cloud-task';
+import { stopCloudTask } from '@/src/components/ai-tasks/use-thread-actions';
+import {
+  readTaskRequests,
+  respondToRequest,
+} from '@/src/components/conversation/questions/requests/request-routing';
+import { useCollabStore } from '@/src/components/folders/collab-store';
 import { Button, Select } from '@/src/components/kit';
-import { readTaskRequests, respondToRequest } from '@/src/components/tasks/ai-requests/request-routing';
-import { closingWords } from '@/src/components/tasks/cloud/cloud-task-steps';
-import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
-import { stopCloudTask } from '@/src/components/tasks/cloud/use-thread-actions';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

@@ -2,8 +2,8 @@ import { connectionName } from '@/common/connections/toolkits.pure';
 import { CONTEXT_ELEMENTS, type ContextTagType, contextBlock } from '@/common/mentions/context-block.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { saveAppIcon } from '@/src/components/common/app-icon-cache';
-import { isWebAddress, readSkills } from '@/src/components/mention/mention-sources';
-import { getNodeIcon } from '@/src/constants/node-types';
+import { isWebAddress, readSkills } from '@/src/components/composer/mention/mention-sources';
+import { getNodeIcon } from '@/src/components/connections/node-types';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** What is open on this computer or connected to the project, as the voice agent names it: by short ids. */

@@ -2,8 +2,8 @@
 
 import { MicOff } from 'lucide-react';
 import { useEffect, useRef } from 'react';
+import { SentTags } from '@/src/components/composer/sent-prompt';
 import { Button } from '@/src/components/kit';
-import { SentTags } from '@/src/components/tasks/composer/sent-prompt';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type VoiceTask, VoiceTaskCard } from './task-card';
 import { inOrder, type VoiceTranscriptEntry } from './transcript.pure';

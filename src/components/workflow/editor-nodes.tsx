@@ -29,8 +29,8 @@ import {
   Zap,
 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
+import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/components/connections/node-types';
 import { cn, IconRenderer } from '@/src/components/kit';
-import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/constants/node-types';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { triggerLogo } from './trigger-logo';
 import { scheduleSummary } from './trigger-schedule.pure';

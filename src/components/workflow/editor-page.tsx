@@ -3,8 +3,8 @@
 import dynamic from 'next/dynamic';
 import Link from 'next/link';
 import { useEffect, useState } from 'react';
+import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { Button, EmptyState, Spinner } from '@/src/components/kit';
-import { ProjectOfPath } from '@/src/components/shell/project-of-path';
 import { useProjectStore } from '@/src/stores/project';
 import { allSaved } from './unsaved-work';
 import { getWorkflowById, type Workflow } from './workflow-daemon-client';

@@ -3,8 +3,13 @@
 import { Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
+import {
+  getNodeColors,
+  getNodeIcon,
+  getNodeTypeDisplayName,
+  isAppNode,
+} from '@/src/components/connections/node-types';
 import { Button, cn, IconRenderer, Input, Switch } from '@/src/components/kit';
-import { getNodeColors, getNodeIcon, getNodeTypeDisplayName, isAppNode } from '@/src/constants/node-types';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { APP_PANEL, NODE_PANELS } from './panels';
 import { ParametersField } from './parameters-field';

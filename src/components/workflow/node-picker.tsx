@@ -2,14 +2,14 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button, cn, ErrorNote, IconRenderer, Input, Modal, Spinner } from '@/src/components/kit';
 import {
   getNodeColors,
   getNodeIcon,
   NODE_CATEGORIES,
   type NodeColors,
   nodeCategory,
-} from '@/src/constants/node-types';
+} from '@/src/components/connections/node-types';
+import { Button, cn, ErrorNote, IconRenderer, Input, Modal, Spinner } from '@/src/components/kit';
 import { getAllNodeTypes, type NodeType } from './workflow-daemon-client';
 
 /** Read once; a failed read is tried again at the next opening. */

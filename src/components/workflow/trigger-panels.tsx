@@ -5,6 +5,8 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { parseJson, parseRecord } from '@/common/daemon/json.pure';
+import { keepDraft, readDraft } from '@/src/components/composer/drafts';
+import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import {
   Button,
   ConfirmDialog,
@@ -21,8 +23,6 @@ import {
   Switch,
   Textarea,
 } from '@/src/components/kit';
-import { keepDraft, readDraft } from '@/src/components/tasks/composer/drafts';
-import { getNodeColors, getNodeIcon } from '@/src/constants/node-types';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
 import { HTTP_METHODS } from './panels/http-request';

@@ -14,6 +14,7 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import {
   Button,
   cn,
@@ -24,7 +25,6 @@ import {
   PopoverTrigger,
   Spinner,
 } from '@/src/components/kit';
-import { getNodeColors, getNodeIcon } from '@/src/constants/node-types';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { triggerConfiguration } from './trigger-configuration.pure';

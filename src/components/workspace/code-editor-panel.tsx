@@ -5,8 +5,8 @@ import { useEffect, useMemo, useState } from 'react';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
-import { getFileIcon } from '@/src/components/common/file-icons';
-import { buildFileTree, type FileTreeNode } from '@/src/components/common/file-tree';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { buildFileTree, type FileTreeNode } from '@/src/components/files/file-tree';
 import { cn, EmptyState, FoldMark, IconButton, Mono, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 

@@ -2,10 +2,10 @@
 
 import { useState } from 'react';
 import { SegmentedTabs } from '@/src/components/kit';
-import { WorkspaceGate } from '@/src/components/shell/workspace-gate';
 import { useProjectStore } from '@/src/stores/project';
 import { CronJobs } from './cron-jobs';
 import { Goals } from './goals';
+import { WorkspaceGate } from './workspace-gate';
 
 const VIEWS = [
   { value: 'goals', label: 'Goals' },

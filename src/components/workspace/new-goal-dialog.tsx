@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useRecentWork } from '@/src/components/common/recent-work';
 import { Field, Input, Textarea } from '@/src/components/kit';
-import { useRecentWork } from '@/src/components/shell/recent-work';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ModelField } from './model-field';

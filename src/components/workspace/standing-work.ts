@@ -2,9 +2,9 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
-import { useRecentWork } from '@/src/components/shell/recent-work';
-import { startCloudTask } from '@/src/components/tasks/cloud/start-cloud-task';
-import type { SendCall } from '@/src/components/tasks/task-send';
+import { startCloudTask } from '@/src/components/ai-tasks/start-cloud-task';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import type { SendCall } from '@/src/components/composer/task-send';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** Goals and jobs lie in the project's workspace; this computer begins their tasks when they are due. */

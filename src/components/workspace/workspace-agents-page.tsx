@@ -16,7 +16,6 @@ import {
   Skeleton,
   Switch,
 } from '@/src/components/kit';
-import { WorkspaceGate } from '@/src/components/shell/workspace-gate';
 import { useProjectStore } from '@/src/stores/project';
 import { AgentSkills } from './agent-skills';
 import { DEFAULT_AGENT, DefaultAgentPanel } from './default-agent-panel';
@@ -25,6 +24,7 @@ import { NewSubAgentDialog } from './new-sub-agent-dialog';
 import { SubAgentAvatar } from './sub-agent-fields';
 import { SubAgentForm } from './sub-agent-form';
 import { deleteSubAgent, listSubAgents, saveSubAgent } from './sub-agents';
+import { WorkspaceGate } from './workspace-gate';
 
 /** The specialists that work in the open project's workspace on this computer. */
 export function WorkspaceAgentsPage() {

@@ -1,4 +1,4 @@
-import { BrowserConfigurationPage } from '@/src/components/configuration/browser-configuration';
+import { BrowserConfigurationPage } from '@/src/components/settings/configuration/browser-configuration';
 
 export default function Page() {
   return <BrowserConfigurationPage />;

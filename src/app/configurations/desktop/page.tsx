@@ -1,4 +1,4 @@
-import { DesktopConfigurationPage } from '@/src/components/configuration/desktop-configuration';
+import { DesktopConfigurationPage } from '@/src/components/settings/configuration/desktop-configuration';
 
 export default function Page() {
   return <DesktopConfigurationPage />;

@@ -1,4 +1,4 @@
-import { FilesystemConfigurationPage } from '@/src/components/configuration/filesystem-configuration';
+import { FilesystemConfigurationPage } from '@/src/components/settings/configuration/filesystem-configuration';
 
 export default function Page() {
   return <FilesystemConfigurationPage />;

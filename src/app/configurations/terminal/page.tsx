@@ -1,4 +1,4 @@
-import { TerminalConfigurationPage } from '@/src/components/configuration/terminal-configuration';
+import { TerminalConfigurationPage } from '@/src/components/settings/configuration/terminal-configuration';
 
 export default function Page() {
   return <TerminalConfigurationPage />;

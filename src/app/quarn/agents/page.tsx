@@ -1,4 +1,4 @@
-import { AgentsPage } from '@/src/components/agents/org-chart';
+import { AgentsPage } from '@/src/components/team/org-chart';
 
 export default function Page() {
   return <AgentsPage />;

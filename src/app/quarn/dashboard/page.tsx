@@ -1,4 +1,4 @@
-import { QuarnDashboardPage } from '@/src/components/apps/quarn-dashboard';
+import { QuarnDashboardPage } from '@/src/components/projects/quarn-dashboard';
 
 export default async function Page({
   searchParams,

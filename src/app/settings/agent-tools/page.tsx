@@ -1,4 +1,4 @@
-import { AgentToolsPage } from '@/src/components/shell/agent-tools-page';
+import { AgentToolsPage } from '@/src/components/settings/agent-tools-page';
 
 export default function Page() {
   return <AgentToolsPage />;

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { tellUnsaved } from '@/src/components/common/unsaved-text';
+import { tellUnsaved } from '@/src/quarn-client/unsaved-text';
 
 /** A text as it is being written, and what the file held when somebody began to write. */
 export interface CodeDraft {

@@ -6,10 +6,10 @@ import type { FolderSearchResult } from '@/common/channels/files';
 import { fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { ToolButton } from '@/src/components/collab/tool-button';
-import { getFileIcon } from '@/src/components/common/file-icons';
+import { groupBy } from '@/src/components/conversation/steps/work-log.pure';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { ToolButton } from '@/src/components/folders/tool-button';
 import { Input } from '@/src/components/kit';
-import { groupBy } from '@/src/components/tasks/steps/work-log.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import type { Place } from './file-editor';
 

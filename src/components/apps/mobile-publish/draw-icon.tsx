@@ -4,7 +4,7 @@ import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import type { GeneratedImage } from '@/src/components/design/image-generation.pure';
+import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
 import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { useToldChange } from '@/src/components/cloud/cloud-calls';
+import { useToldChange } from '@/src/components/records/cloud-calls';
 
 export interface LiveTarget {
   webAppId: string;

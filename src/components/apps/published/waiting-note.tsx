@@ -1,7 +1,7 @@
 'use client';
 
+import { useTick } from '@/src/components/common/use-tick';
 import { InlineStatus } from '@/src/components/kit';
-import { useTick } from '@/src/components/shell/use-tick';
 
 /** Apps are published once a minute at most: what was asked for sooner begins by itself. */
 export function WaitingNote({ until, what }: { until: number; what: string }) {

@@ -1,4 +1,4 @@
-import type { StoredRecord } from '@/src/components/business/records/record-tab';
+import type { StoredRecord } from '@/src/components/records/record-tab';
 
 /** What the cloud keeps of a shop. Amounts are whole hundredths, currencies lower-case codes. */
 export interface Product extends StoredRecord {

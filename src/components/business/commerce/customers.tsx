@@ -1,5 +1,5 @@
-import { type RecordKind, RecordTab } from '@/src/components/business/records/record-tab';
-import { statusColumn } from '@/src/components/business/records/status-badge';
+import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { statusColumn } from '@/src/components/records/status-badge';
 import { type Customer, customerName } from './commerce-records';
 
 const CUSTOMERS: RecordKind<Customer> = {

@@ -1,19 +1,15 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
-import { textForm } from '@/src/components/business/records/cell-format.pure';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import { formatMoney } from '@/src/components/business/records/money.pure';
-import {
-  type FieldSpec,
-  initialValues,
-  recordBody,
-} from '@/src/components/business/records/record-body.pure';
-import { ChoiceField, RecordFields } from '@/src/components/business/records/record-fields';
-import { businessPath, useRecords } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
-import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
 import { Button, Field, Input, Spinner } from '@/src/components/kit';
+import { textForm } from '@/src/components/records/cell-format.pure';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { formatMoney } from '@/src/components/records/money.pure';
+import { type FieldSpec, initialValues, recordBody } from '@/src/components/records/record-body.pure';
+import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
+import { businessPath, useRecords } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
+import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type Customer, currencyOf, customerName, type Deal, type PipelineStage } from './commerce-records';
 

@@ -1,9 +1,9 @@
 'use client';
 
-import { formatMoney } from '@/src/components/business/records/money.pure';
-import { type RecordKind, RecordTab } from '@/src/components/business/records/record-tab';
-import { statusColumn } from '@/src/components/business/records/status-badge';
-import { businessPath, useRecords } from '@/src/components/business/records/use-records';
+import { formatMoney } from '@/src/components/records/money.pure';
+import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { statusColumn } from '@/src/components/records/status-badge';
+import { businessPath, useRecords } from '@/src/components/records/use-records';
 import { currencyOf, type Deal, type Pipeline, type PipelineStage } from './commerce-records';
 import { DealEditor } from './deal-editor';
 

@@ -1,12 +1,12 @@
 'use client';
 
 import type { ReactNode } from 'react';
-import { BusinessActionRow, type RecordAction } from '@/src/components/business/records/action-row';
-import { formatCellValue } from '@/src/components/business/records/cell-format.pure';
-import { formatMoney } from '@/src/components/business/records/money.pure';
-import { StatusBadge } from '@/src/components/business/records/status-badge';
-import { businessPath, useRecords } from '@/src/components/business/records/use-records';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
+import { formatCellValue } from '@/src/components/records/cell-format.pure';
+import { formatMoney } from '@/src/components/records/money.pure';
+import { StatusBadge } from '@/src/components/records/status-badge';
+import { businessPath, useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type Customer, currencyOf, customerName, type Order } from './commerce-records';
 import { DetailRow } from './detail-row';

@@ -2,13 +2,13 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import { amountText, formatMoney } from '@/src/components/business/records/money.pure';
-import type { FieldSpec } from '@/src/components/business/records/record-body.pure';
-import { RecordFields } from '@/src/components/business/records/record-fields';
-import { businessPath, useRecords } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
 import { Button, Input } from '@/src/components/kit';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { amountText, formatMoney } from '@/src/components/records/money.pure';
+import type { FieldSpec } from '@/src/components/records/record-body.pure';
+import { RecordFields } from '@/src/components/records/record-fields';
+import { businessPath, useRecords } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import {
   type Customer,

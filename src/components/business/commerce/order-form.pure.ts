@@ -1,6 +1,6 @@
-import { textForm } from '@/src/components/business/records/cell-format.pure';
-import { amountText, toMinorUnits, wholeAmount } from '@/src/components/business/records/money.pure';
-import type { BusinessRecord, Values } from '@/src/components/business/records/record-body.pure';
+import { textForm } from '@/src/components/records/cell-format.pure';
+import { amountText, toMinorUnits, wholeAmount } from '@/src/components/records/money.pure';
+import type { BusinessRecord, Values } from '@/src/components/records/record-body.pure';
 import type { LineItem, Order, OrderMode } from './commerce-records';
 
 /** What an order costs besides its goods, by the field that holds it. */

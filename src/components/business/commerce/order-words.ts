@@ -1,4 +1,4 @@
-import { inWords } from '@/src/components/business/records/cell-format.pure';
+import { inWords } from '@/src/components/records/cell-format.pure';
 
 export const ORDER_TYPES = ['online', 'in_person', 'phone', 'wholesale'];
 export const ORDER_STATUSES = ['pending', 'confirmed', 'processing', 'shipped', 'completed', 'cancelled'];

@@ -2,13 +2,13 @@
 
 import { Search } from 'lucide-react';
 import { useState } from 'react';
-import { formatMoney } from '@/src/components/business/records/money.pure';
-import { ChoiceField } from '@/src/components/business/records/record-fields';
-import { BusinessRecordList, type ColumnSpec } from '@/src/components/business/records/record-list';
-import { statusColumn } from '@/src/components/business/records/status-badge';
-import { businessPath, usePage, useRecords } from '@/src/components/business/records/use-records';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { Input } from '@/src/components/kit';
+import { formatMoney } from '@/src/components/records/money.pure';
+import { ChoiceField } from '@/src/components/records/record-fields';
+import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
+import { statusColumn } from '@/src/components/records/status-badge';
+import { businessPath, usePage, useRecords } from '@/src/components/records/use-records';
 import { type Customer, currencyOf, customerName, type Order } from './commerce-records';
 import { OrderDetail } from './order-detail';
 import { OrderEditor } from './order-editor';

@@ -4,12 +4,12 @@ import { Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { BusinessConfig } from '@/src/components/business/business-records';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import type { FieldSpec } from '@/src/components/business/records/record-body.pure';
-import { RecordFields } from '@/src/components/business/records/record-fields';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
 import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import type { FieldSpec } from '@/src/components/records/record-body.pure';
+import { RecordFields } from '@/src/components/records/record-fields';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { Product, ProductVariant } from './commerce-records';
 import {

@@ -1,7 +1,7 @@
-import { textForm } from '@/src/components/business/records/cell-format.pure';
-import { amountText, toMinorUnits } from '@/src/components/business/records/money.pure';
-import type { BusinessRecord } from '@/src/components/business/records/record-body.pure';
-import type { WriteReply } from '@/src/components/business/records/use-write';
+import { textForm } from '@/src/components/records/cell-format.pure';
+import { amountText, toMinorUnits } from '@/src/components/records/money.pure';
+import type { BusinessRecord } from '@/src/components/records/record-body.pure';
+import type { WriteReply } from '@/src/components/records/use-write';
 import type { Product, ProductVariant } from './commerce-records';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */

@@ -1,10 +1,10 @@
 'use client';
 
 import { ImageIcon } from 'lucide-react';
-import { formatMoney } from '@/src/components/business/records/money.pure';
-import { type RecordKind, RecordTab } from '@/src/components/business/records/record-tab';
-import { statusColumn } from '@/src/components/business/records/status-badge';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
+import { formatMoney } from '@/src/components/records/money.pure';
+import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { statusColumn } from '@/src/components/records/status-badge';
 import { currencyOf, type Product } from './commerce-records';
 import { ProductEditor } from './product-editor';
 

@@ -3,13 +3,13 @@
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useToldChange } from '@/src/components/cloud/cloud-calls';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
 import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ConfirmDialog, cn, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import { useToldChange } from '@/src/components/records/cloud-calls';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AuthMode, EndUser } from './auth-text.pure';
 import { SignInProvidersList } from './sign-in-providers';

@@ -3,10 +3,6 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
-import { RETRY_NOTE, useToldChange } from '@/src/components/cloud/cloud-calls';
 import {
   Button,
   Card,
@@ -18,6 +14,10 @@ import {
   Spinner,
   StatusPill,
 } from '@/src/components/kit';
+import { RETRY_NOTE, useToldChange } from '@/src/components/records/cloud-calls';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
   type ProvidersReply,

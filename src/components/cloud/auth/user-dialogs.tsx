@@ -2,11 +2,11 @@
 
 import { useState } from 'react';
 import { toast } from 'sonner';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
-import { RETRY_NOTE } from '@/src/components/cloud/cloud-calls';
 import { Checkbox, Field, Input } from '@/src/components/kit';
+import { RETRY_NOTE } from '@/src/components/records/cloud-calls';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type EndUser, trimmed } from './auth-text.pure';
 

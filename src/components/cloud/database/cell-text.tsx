@@ -1,7 +1,7 @@
 import { cutText } from '@/common/text/text-clamp.pure';
-import { formatCellValue, textForm } from '@/src/components/business/records/cell-format.pure';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
 import { cn } from '@/src/components/kit';
+import { formatCellValue, textForm } from '@/src/components/records/cell-format.pure';
 
 const MAX_LENGTH = 120;
 

@@ -2,9 +2,6 @@
 
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
 import {
   FIRST_COLUMNS,
   holdsTime,
@@ -14,6 +11,9 @@ import {
   TYPE_CHOICES,
 } from '@/src/components/cloud/table-schema.pure';
 import { Button, Checkbox, Field, Input, Select } from '@/src/components/kit';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const ADDED: NewColumn = { name: '', type: 'text', nullable: true, primary_key: false };

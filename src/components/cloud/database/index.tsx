@@ -3,10 +3,6 @@
 import { ChevronDown, Database, Plus, RotateCw, SquareTerminal, TableProperties } from 'lucide-react';
 import { useState } from 'react';
 import { type Notice, NoticeLine } from '@/src/components/apps/notice-line';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
-import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
-import { useToldChange } from '@/src/components/cloud/cloud-calls';
 import {
   ownFirst,
   rowIdOf,
@@ -28,6 +24,10 @@ import {
   Modal,
   Spinner,
 } from '@/src/components/kit';
+import { useToldChange } from '@/src/components/records/cloud-calls';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
+import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CreateTableDialog } from './create-table-dialog';
 import { RowEditorDialog } from './row-editor-dialog';

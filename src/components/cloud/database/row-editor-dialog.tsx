@@ -1,9 +1,6 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
-import { EditorDialog } from '@/src/components/business/records/editor-dialog';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
 import {
   columnLabel,
   formColumns,
@@ -15,6 +12,9 @@ import {
   type ViewMode,
 } from '@/src/components/cloud/table-schema.pure';
 import { ErrorNote, Field, Input, Textarea } from '@/src/components/kit';
+import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Adds a row, or changes what differs in one. */

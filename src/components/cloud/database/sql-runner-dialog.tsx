@@ -2,11 +2,11 @@
 
 import { Play } from 'lucide-react';
 import { useState } from 'react';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useWrite } from '@/src/components/business/records/use-write';
-import { WriteProblemNote } from '@/src/components/business/records/write-problem-note';
 import { resultColumns, rowsOf, type TableRow } from '@/src/components/cloud/table-schema.pure';
 import { Button, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { businessPath } from '@/src/components/records/use-records';
+import { useWrite } from '@/src/components/records/use-write';
+import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { CellText } from './cell-text';
 import { BLOCK, DataGrid, GridRow } from './data-grid';

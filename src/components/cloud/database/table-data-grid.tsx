@@ -2,7 +2,6 @@
 
 import { ArrowDown, ArrowUp, ChevronsUpDown, Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
-import { businessPath } from '@/src/components/business/records/use-records';
 import {
   columnLabel,
   isKey,
@@ -12,6 +11,7 @@ import {
   type ViewMode,
 } from '@/src/components/cloud/table-schema.pure';
 import { Button, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CellText } from './cell-text';
 import { BLOCK, DataGrid, type GridColumn, GridRow } from './data-grid';

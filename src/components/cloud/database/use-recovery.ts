@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
-import { businessPath } from '@/src/components/business/records/use-records';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The ways to mend the connection between a project's apps and their database. */

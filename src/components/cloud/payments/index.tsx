@@ -5,7 +5,6 @@ import { useState } from 'react';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
-import { businessPath } from '@/src/components/business/records/use-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -18,6 +17,7 @@ import {
   Select,
   Spinner,
 } from '@/src/components/kit';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PaymentResourceTable } from './payment-resource-table';
 import { PAYMENT_COLUMNS, type PaymentRecord, type PaymentResource } from './payment-rows.pure';

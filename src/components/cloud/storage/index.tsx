@@ -7,14 +7,12 @@ import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { objectAge } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { businessPath } from '@/src/components/business/records/use-records';
-import { useToldChange } from '@/src/components/cloud/cloud-calls';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
 import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
-import { FolderGlyph, getFileIcon } from '@/src/components/common/file-icons';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
 import {
   Button,
   ConfirmDialog,
@@ -29,6 +27,8 @@ import {
   Mono,
   Spinner,
 } from '@/src/components/kit';
+import { useToldChange } from '@/src/components/records/cloud-calls';
+import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { listFolder, objectFolder, objectName, type StoredObject } from './objects.pure';
 

@@ -17,7 +17,15 @@ import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
+import { useChannel } from '@/src/components/channel/use-channel';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
+import { WaitingMessages } from '@/src/components/composer/composer-notices';
+import { useWaitingMessages } from '@/src/components/composer/message-queue';
+import { channelTurnPath } from '@/src/components/composer/task-send';
+import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
+import { MessageText } from '@/src/components/conversation/thread/message-text';
+import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
+import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import {
   Button,
   cn,
@@ -28,14 +36,6 @@ import {
   Spinner,
   Textarea,
 } from '@/src/components/kit';
-import { useChannel } from '@/src/components/projects/channel/use-channel';
-import { useProjectChannels } from '@/src/components/shell/use-project-channels';
-import { WaitingMessages } from '@/src/components/tasks/composer/composer-notices';
-import { useWaitingMessages } from '@/src/components/tasks/message-queue';
-import { questionFromAsk } from '@/src/components/tasks/questionnaire/ask-questions.pure';
-import { channelTurnPath } from '@/src/components/tasks/task-send';
-import { MessageText } from '@/src/components/tasks/thread/message-text';
-import { visibleContent } from '@/src/components/tasks/thread/turns.pure';
 
 interface Draft {
   draft: string;

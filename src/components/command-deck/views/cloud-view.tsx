@@ -1,7 +1,7 @@
 import { ArrowUpRight, Cloud, Database, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { dashboardHref, deckToolCatalogue } from '@/src/components/command-deck/deck-tools.pure';
-import { SectionLabel } from '@/src/components/command-deck/rows/marks';
+import { dashboardHref, deckToolCatalogue } from '@/src/components/console/deck-tools.pure';
+import { SectionLabel } from '@/src/components/console/rows/marks';
 import { cn, IconButton } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';

@@ -12,8 +12,9 @@ import {
   TASK_BUCKETS,
   type TaskBucket,
 } from '@/src/components/command-deck/deck-tasks.pure';
-import { SectionLabel } from '@/src/components/command-deck/rows/marks';
 import { TaskDeliverables } from '@/src/components/command-deck/task-deliverables';
+import { SectionLabel } from '@/src/components/console/rows/marks';
+import { RunnerLine, stepRunsOn } from '@/src/components/conversation/thread/runner-line';
 import {
   Button,
   ErrorNote,
@@ -23,7 +24,6 @@ import {
   Spinner,
   StatusPill,
 } from '@/src/components/kit';
-import { RunnerLine, stepRunsOn } from '@/src/components/tasks/runner-line';
 import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';

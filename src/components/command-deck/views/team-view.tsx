@@ -3,11 +3,11 @@ import { useMemo } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { ROLES, roleMeta } from '@/common/tasks/roles.pure';
-import type { Session } from '@/src/components/command-deck/guidance.pure';
-import { RoleAgentMark } from '@/src/components/command-deck/rows/marks';
 import { projectHref } from '@/src/components/common/page-links.pure';
+import type { Session } from '@/src/components/console/guidance.pure';
+import { RoleAgentMark } from '@/src/components/console/rows/marks';
 import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
-import { buildTeam } from '@/src/components/projects/team/teamSettings.pure';
+import { buildTeam } from '@/src/components/team/teamSettings.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ViewHeading } from './view-heading';
 

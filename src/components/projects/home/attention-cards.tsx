@@ -5,9 +5,9 @@ import Link from 'next/link';
 import type { ReactNode } from 'react';
 import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
 import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote } from '@/src/components/kit';
-import { usePlanDecision } from '@/src/components/projects/use-plan-decision';
-import { useProjectChannels } from '@/src/components/shell/use-project-channels';
+import { usePlanDecision } from '@/src/components/tasks/use-plan-decision';
 
 const KIND = {
   ask: { icon: CircleQuestionMark, tone: 'text-warning', word: 'Question', action: 'Answer' },

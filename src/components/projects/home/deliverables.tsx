@@ -4,21 +4,21 @@ import { Download, ExternalLink } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
-import { getFileIcon } from '@/src/components/common/file-icons';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
-import { Button, Chip, Mono } from '@/src/components/kit';
-import { previewedFile, revealArtifact } from '@/src/components/tasks/artifacts/artifact-open';
+import { previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
 import {
   type Deliverable,
   fileNameFor,
   isFileBackedKind,
   orderDeliverables,
   toDeliverable,
-} from '@/src/components/tasks/artifacts/deliverables.pure';
-import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail';
-import { readBeginning } from '@/src/components/tasks/artifacts/preview-content';
-import { artifactKindIcon } from '@/src/components/tasks/artifacts/subtask-artifacts';
-import { useArtifactChoice } from '@/src/components/tasks/artifacts/use-artifact-choice';
+} from '@/src/components/files/deliverables.pure';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
+import { readBeginning } from '@/src/components/files/preview-content';
+import { artifactKindIcon } from '@/src/components/files/subtask-artifacts';
+import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
+import { Button, Chip, Mono } from '@/src/components/kit';
 
 /** What was handed over for one task, the most important first. */
 export function Deliverables({

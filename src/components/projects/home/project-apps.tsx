@@ -5,9 +5,9 @@ import { useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import { Section } from '@/src/components/common/section';
 import { Button, Skeleton } from '@/src/components/kit';
-import { useRecentWork } from '@/src/components/shell/recent-work';
-import { Section } from './section';
 
 /** Each page that is shown alive runs. */
 const MOST_LIVE = 4;

@@ -7,16 +7,16 @@ import { useEffect, useRef, useState } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { buildQuarnAppMentionValue, writeMention } from '@/common/mentions/mention-tokens.pure';
 import { channelGoalHref, projectHref } from '@/src/components/common/page-links.pure';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import { Section } from '@/src/components/common/section';
+import type { ComposerHandle } from '@/src/components/composer/task-composer';
 import { IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
-import { useRecentWork } from '@/src/components/shell/recent-work';
-import type { ComposerHandle } from '@/src/components/tasks/composer/task-composer';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import { isOpenGoal } from '@/src/components/tasks/goals/goal-sentences.pure';
 import { useProjectGoals } from '@/src/components/tasks/goals/use-project-goals';
 import { useProjectStore } from '@/src/stores/project';
 import { ProjectApps } from './project-apps';
-import { Section } from './section';
 import { WorkTabs } from './work-tabs';
 
 const AppPreviewPanel = dynamic(

@@ -6,20 +6,20 @@ import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { getFileIcon } from '@/src/components/common/file-icons';
-import { Button, cn, FoldMark, StatusDot } from '@/src/components/kit';
-import { ArtifactDialog } from '@/src/components/tasks/artifacts/artifact-dialog';
-import type { ArtifactOpeners } from '@/src/components/tasks/artifacts/artifact-open';
-import { ArtifactActions } from '@/src/components/tasks/artifacts/artifact-open-dialog';
+import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
+import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
+import { ArtifactActions } from '@/src/components/files/artifact-open-dialog';
 import {
   type Deliverable,
   fileNameFor,
   isFileBackedKind,
   toDeliverable,
-} from '@/src/components/tasks/artifacts/deliverables.pure';
-import { LocalThumbnail } from '@/src/components/tasks/artifacts/local-thumbnail';
-import { artifactKindIcon } from '@/src/components/tasks/artifacts/subtask-artifacts';
-import { openingOf } from '@/src/components/tasks/artifacts/use-artifact-choice';
+} from '@/src/components/files/deliverables.pure';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
+import { artifactKindIcon } from '@/src/components/files/subtask-artifacts';
+import { openingOf } from '@/src/components/files/use-artifact-choice';
+import { Button, cn, FoldMark, StatusDot } from '@/src/components/kit';
 import {
   checkSentence,
   type Goal,

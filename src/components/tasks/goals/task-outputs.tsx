@@ -2,8 +2,8 @@
 
 import Link from 'next/link';
 import { type ReactNode, useState } from 'react';
+import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, FoldMark, Skeleton } from '@/src/components/kit';
-import { SubtaskArtifacts } from '@/src/components/tasks/artifacts/subtask-artifacts';
 import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
 const LIVE = ['running', 'in_progress', 'working'];

@@ -8,9 +8,9 @@ import {
   getAllComposioToolsForToolkit,
 } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { getNodeTypeDisplayName } from '@/src/components/connections/node-types';
 import { Button, Field, FoldMark, Input } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
-import { getNodeTypeDisplayName } from '@/src/constants/node-types';
 import { PanelFields, type TextField } from './panel-form';
 import { shownText, withValue } from './panel-values.pure';
 

@@ -1,4 +1,4 @@
-import { ProjectsPage } from '@/src/components/dashboard/projects-page';
+import { ProjectsPage } from '@/src/components/organization/projects-page';
 
 export default async function Page({ params }: { params: Promise<{ organizationId: string }> }) {
   return <ProjectsPage organizationId={(await params).organizationId} />;

@@ -1,4 +1,4 @@
-import { BoardPage } from '@/src/components/projects/board/board-page';
+import { BoardPage } from '@/src/components/board/board-page';
 
 export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
   return <BoardPage {...(await params)} />;

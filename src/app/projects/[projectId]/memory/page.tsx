@@ -1,4 +1,4 @@
-import { ProjectMemory } from '@/src/components/projects/records/project-memory';
+import { ProjectMemory } from '@/src/components/memory/project-memory';
 
 export default async function Page({
   params,

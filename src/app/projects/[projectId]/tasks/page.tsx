@@ -1,4 +1,4 @@
-import { TasksPage } from '@/src/components/tasks/tasks-page';
+import { TasksPage } from '@/src/components/task-page/tasks-page';
 
 export default async function Page({
   params,

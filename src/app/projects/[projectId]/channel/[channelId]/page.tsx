@@ -1,4 +1,4 @@
-import { ChannelPage } from '@/src/components/projects/channel/channel-page';
+import { ChannelPage } from '@/src/components/channel/channel-page';
 
 export default async function Page({
   params,

@@ -1,0 +1,153 @@
+'use client';
+
+import type { ReactNode } from 'react';
+import {
+  formatModelName,
+  getProviderImageFromGatewayModelId,
+  getProviderSlugFromGatewayModelId,
+  prettyModelName,
+} from '@/common/agents/model-names.pure';
+import type { AiRequest } from '@/common/cards/ai-request';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import { describeTaskRun } from '@/src/components/agents/agent-identity';
+import { AgentMark } from '@/src/components/agents/agent-mark';
+import { ProviderAvatar } from '@/src/components/agents/provider-avatar';
+import { KeepsState } from '@/src/components/common/kept-state';
+import {
+  Conversation,
+  ConversationContent,
+  ProjectChatNewActivityButton,
+} from '@/src/components/conversation/thread/conversation';
+import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { CloudTaskComposer, type CloudTaskComposerProps } from './cloud-task-composer';
+import { CloudTaskEntry, type CloudTaskEntryProps, isLive, type TaskRecords } from './cloud-task-entry';
+import { modelOfTask } from './start-cloud-task';
+
+export interface AIAgentTaskViewProps
+  extends Omit<CloudTaskEntryProps, 'requests'>,
+    Pick<CloudTaskComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
+  isLoadingSteps?: boolean;
+  /** Why there are no steps to show. */
+  stepsError?: string;
+  followUpTasks?: readonly TaskRecords[];
+  isLoadingFollowUps?: boolean;
+  aiRequests?: readonly AiRequest[];
+  hideInput?: boolean;
+}
+
+/** Where the thread of a cloud task stands, in one word. */
+export function threadState(
+  task: Pick<AiAgentTask, 'status'>,
+  followUps: readonly Pick<AiAgentTask, 'status'>[],
+): { label: string; tone: Tone } {
+  if (task.status === 'failed') return { label: 'Failed', tone: 'danger' };
+  if (task.status === 'waiting_human') return { label: 'Waiting for you', tone: 'warning' };
+  if ([task, ...followUps].some(isLive)) return { label: 'In Progress', tone: 'accent' };
+  if (task.status === 'cancelled') return { label: 'Stopped', tone: 'neutral' };
+  if (task.status === 'pending') return { label: 'Queued', tone: 'neutral' };
+  return { label: 'Completed', tone: 'success' };
+}
+
+const day = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' });
+const NOTHING: readonly never[] = [];
+
+/** One cloud task and what followed on it: who did what, what came of it, and what is still asked. */
+export function AIAgentTaskView({
+  task,
+  steps,
+  artifacts,
+  isLoadingSteps = false,
+  stepsError,
+  followUpTasks = NOTHING,
+  isLoadingFollowUps = false,
+  aiRequests = NOTHING,
+  onRespondToRequest,
+  onCancelRequest,
+  hideInput = false,
+  onOpenArtifact,
+  activeArtifactId,
+  onAnswered,
+  ...composer
+}: AIAgentTaskViewProps) {
+  const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
+  const state = threadState(
+    task,
+    followUpTasks.map((followUp) => followUp.task),
+  );
+  const records = (entry: TaskRecords): ReactNode => (
+    <CloudTaskEntry
+      key={entry.task.id}
+      {...entry}
+      requests={aiRequests.filter((request) => request.task_id === entry.task.id)}
+      onRespondToRequest={onRespondToRequest}
+      onCancelRequest={onCancelRequest}
+      onOpenArtifact={onOpenArtifact}
+      activeArtifactId={activeArtifactId}
+      onAnswered={onAnswered}
+    />
+  );
+  return (
+    <div className="flex h-full min-h-0 flex-col bg-surface">
+      {/* The frame has its own controls on the left and in the middle of this line; in a narrow window above it. */}
+      <header className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-x-4 border-b px-4 pt-11 pb-2 xl:h-11 xl:grid-cols-[minmax(0,1fr)_24rem_minmax(0,1fr)] xl:py-0 xl:pr-4 xl:pl-12">
+        <h1 title={taskTitle(task)} className="truncate font-semibold text-base">
+          {taskTitle(task)}
+        </h1>
+        <span className="hidden xl:block" />
+        <div className="flex min-w-0 items-center justify-end gap-3 whitespace-nowrap">
+          <RunsOn task={task} />
+          <time dateTime={task.created_at} className="text-faint text-xs">
+            {day.format(new Date(task.created_at))}
+          </time>
+          <StatusPill {...state} />
+        </div>
+      </header>
+      <Conversation label="What happened">
+        <ConversationContent className="space-y-8 pt-6">
+          <KeepsState>
+            {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
+            {stepsError ? <ErrorNote reason={stepsError} /> : null}
+            {followUpTasks.map(records)}
+          </KeepsState>
+          {isLoadingFollowUps && !isLive(task) ? <Spinner label="Loading updates..." /> : null}
+        </ConversationContent>
+        <ProjectChatNewActivityButton />
+      </Conversation>
+      {hideInput ? null : (
+        <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
+          <CloudTaskComposer
+            taskId={task.id}
+            projectId={task.project_id}
+            running={live}
+            usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
+            {...composer}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function RunsOn({ task }: { task: AiAgentTask }) {
+  if (!task.model) return null;
+  const { agent, model, effort } = describeTaskRun(task);
+  return (
+    <span className="flex items-center gap-1.5 text-muted-foreground text-xs">
+      {agent.isLocal ? (
+        <>
+          <AgentMark agent={agent.id} size={14} />
+          {[agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')}
+        </>
+      ) : (
+        <>
+          <ProviderAvatar
+            size={14}
+            src={getProviderImageFromGatewayModelId(task.model)}
+            providerSlug={getProviderSlugFromGatewayModelId(task.model)}
+          />
+          {formatModelName(task.model)}
+        </>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,113 @@
+'use client';
+
+import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
+import { useState } from 'react';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
+import type { TaskStep } from '@/src/actions/task-records';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
+import { formatStepResults } from '@/src/components/conversation/steps/step-results.pure';
+import { StepResultsBlock } from '@/src/components/conversation/steps/step-results-block';
+import { toolCategoryOf } from '@/src/components/conversation/steps/tool-category.pure';
+import { TOOL_ICON } from '@/src/components/conversation/steps/tool-icons';
+import { cn, FoldMark, Spinner } from '@/src/components/kit';
+import { stepToTimelineItem } from './task-timeline.pure';
+
+interface StepProps {
+  step: TaskStep;
+  /** An answer to its card was recorded. */
+  onAnswered?: () => void;
+}
+
+/** One step of a cloud task: its card, or what was done. */
+export function AiAgentTaskChatStep({ step, onAnswered }: StepProps) {
+  if (!cardOf(step)) return <PlainStep step={step} />;
+  return (
+    <li>
+      <GenUIRenderer step={step} taskId={step.ai_agent_task_id} onActionComplete={onAnswered} />
+    </li>
+  );
+}
+
+/** What a step gave back, or why it failed, is one press away. */
+function PlainStep({ step }: Pick<StepProps, 'step'>) {
+  const [open, setOpen] = useState(false);
+  const item = stepToTimelineItem(step);
+  const { title, summary, detail, technical, status } = item;
+  const reason = detail?.kind === 'error' && detail.message !== 'Step failed' ? detail.message : null;
+  const address =
+    detail?.kind === 'browser' && /^https?:\/\//i.test(detail.url ?? '') ? detail.url : undefined;
+  const picture = detail?.kind === 'browser' || detail?.kind === 'desktop' ? detail.screenshotUrl : undefined;
+  const answer = answerGiven(step);
+  const results = formatStepResults(picture || answer ? null : step.results);
+  const more = answer ?? summary;
+  const row = (
+    <>
+      <StepMark step={step} />
+      <span className="min-w-0 flex-1">
+        <span className={cn('block', technical && status !== 'failed' && 'text-faint')}>{title}</span>
+        {more && more !== title ? (
+          <span className="line-clamp-2 block break-words text-muted-foreground text-xs">{more}</span>
+        ) : null}
+      </span>
+    </>
+  );
+  if (!results.body && !reason && !picture && !address) {
+    return <li className="flex items-start gap-2 px-2 py-1.5">{row}</li>;
+  }
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="bm-focus flex w-full items-start gap-2 rounded-md px-2 py-1.5 text-left hover:bg-accent"
+      >
+        {row}
+        <FoldMark open={open} className="mt-0.5 size-4 shrink-0 text-faint" />
+      </button>
+      {open ? (
+        <div className="mt-1 mb-2 ml-8 space-y-2">
+          {address ? (
+            <button
+              type="button"
+              onClick={() => openExternalUrl(address)}
+              className="bm-focus flex max-w-full items-center gap-1.5 rounded-sm text-link text-xs hover:underline"
+            >
+              <span className="truncate">{address}</span>
+              <ExternalLink aria-hidden="true" className="size-3 shrink-0" />
+            </button>
+          ) : null}
+          {picture ? (
+            // biome-ignore lint/performance/noImgElement: what the agent saw
+            <img src={picture} alt="What the agent saw" className="max-h-80 rounded-md border" />
+          ) : null}
+          {reason ? <p className="whitespace-pre-wrap break-words text-danger text-xs">{reason}</p> : null}
+          {results.body && results.body !== reason ? <StepResultsBlock {...results} /> : null}
+        </div>
+      ) : null}
+    </li>
+  );
+}
+
+/** What came of a question that an agent on this computer put to the owner. */
+function answerGiven({ metadata, results }: TaskStep): string | undefined {
+  if (metadata?.ref_type !== 'local_ask' || !isRecord(results)) return undefined;
+  if (results.resolution === 'timeout') return 'This request timed out.';
+  if (results.resolution === 'cancelled') return 'This request was cancelled.';
+  return firstText(results.output);
+}
+
+function StepMark({ step: { status, type } }: Pick<StepProps, 'step'>) {
+  const look = 'mt-0.5 size-4 shrink-0';
+  if (status === 'in_progress') return <Spinner className="mt-0.5 [&_svg]:size-4" />;
+  if (status === 'failed') return <CircleX aria-label="Failed" className={cn(look, 'text-danger')} />;
+  if (status === 'cancelled') return <CircleSlash aria-label="Stopped" className={cn(look, 'text-faint')} />;
+  if (status === 'completed') {
+    const category = toolCategoryOf(type);
+    const Icon = TOOL_ICON[category] ?? TOOL_ICON.default!;
+    const tone = category === 'default' ? 'text-success' : 'text-muted-foreground';
+    return <Icon aria-label="Done" className={cn(look, tone)} />;
+  }
+  return <span aria-hidden="true" className="m-1 mt-1.5 size-2 shrink-0 rounded-full border border-input" />;
+}

@@ -1,0 +1,164 @@
+'use client';
+
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { type AttachedFile, withoutPaths } from '@/common/tasks/cloud-task-record.pure';
+import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
+import { trackTaskCreated } from '@/src/analytics/analytics';
+import ModelPicker from '@/src/components/agents/local-agent-models';
+import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
+import { ComposerField } from '@/src/components/composer/composer-field';
+import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
+import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
+import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
+import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
+import { ErrorNote } from '@/src/components/kit';
+import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useBrimletUserStore } from '@/src/stores/user';
+import { promptOf, startCloudTask } from './start-cloud-task';
+
+const LONGEST = 10_000;
+
+export interface CloudTaskComposerProps {
+  /** The first task of the thread; without one, what is sent begins a thread. */
+  taskId?: string;
+  projectId: string;
+  running?: boolean;
+  /** What the thread runs on; without one the team's own choice. */
+  usualModel?: string | null;
+  onSubtaskCreated?: (task: AiAgentTask) => void;
+  onCancelTask?: () => unknown;
+  /** The hosted employee whose thread this is; it then does the follow-up too. */
+  employeeAiAgentId?: string;
+  env?: string;
+}
+
+/** Asks for a task in the cloud, or for more in the thread of one, done by whoever is chosen. */
+export function CloudTaskComposer({
+  taskId,
+  projectId,
+  running = false,
+  usualModel,
+  onSubtaskCreated,
+  onCancelTask,
+  employeeAiAgentId,
+  env,
+}: CloudTaskComposerProps) {
+  const call = useQuarnAction();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const offered = useDefaultModel(chosen ?? usualModel);
+  const knownModel = useOnceKnown(offered);
+  const [tags, setTags] = useState<readonly ContextTag[]>([]);
+  const [error, setError] = useState<string | null>(null);
+  const { status: bridge } = useBridgeStatus();
+
+  const upload = useUpload('subtask_file', 'Failed to upload');
+
+  const start = async (text: string, files: AttachedFile[], model: string): Promise<AiAgentTask> => {
+    const written = promptOf(text, tags);
+    if (employeeAiAgentId) {
+      const task = await sendEmployeeAiAgentMessage({
+        content: written.prompt,
+        user_id: userId,
+        agent_type: 'employee',
+        env,
+        employee_ai_agent_id: employeeAiAgentId,
+        primary_task_id: taskId,
+        files: withoutPaths(files),
+      });
+      return task as unknown as AiAgentTask;
+    }
+    const request = {
+      ...written,
+      projectId,
+      model,
+      files,
+      primaryTaskId: taskId,
+      ...(!taskId && { deviceId: bridge?.deviceId }),
+    };
+    let created: AiAgentTask | undefined;
+    try {
+      return await startCloudTask(call, request, (task) => {
+        created = task;
+      });
+    } catch (failure) {
+      if (!created) throw failure;
+      // The task stands, and says itself that nobody works on it yet.
+      toast.error((failure as Error).message);
+      return created;
+    }
+  };
+
+  const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {
+    setError(null);
+    try {
+      const prompt = text.trim();
+      if (prompt.length > LONGEST) {
+        const most = LONGEST.toLocaleString('en-US');
+        throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
+      }
+      const given = files.map(({ url, path, filename, note }) => ({
+        url,
+        path,
+        description: note || filename,
+        name: filename,
+      }));
+      // An employee works on its own one, whatever this computer has.
+      const model = employeeAiAgentId ? (offered ?? '') : await knownModel();
+      const task = await start(prompt, given, model);
+      trackTaskCreated({
+        task_id: task.id,
+        project_id: projectId,
+        is_followup: taskId !== undefined,
+        has_files: files.length > 0,
+        has_context_tags: tags.length > 0,
+        model,
+      });
+      if (taskId && (!isLocalAgentModel(model) || employeeAiAgentId))
+        toast.success('Follow-up task created!');
+      setTags([]);
+      onSubtaskCreated?.(task);
+    } catch (failure) {
+      setError((failure as Error).message || 'Failed to create task');
+      throw failure;
+    }
+  };
+  return (
+    <PromptInputProvider draft={taskId ? `cloud-task:${taskId}` : `tasks:${projectId}`}>
+      <PromptInput
+        early
+        globalDrop
+        convert={upload}
+        onSubmit={send}
+        onError={({ message }) => setError(message)}
+        onInput={() => setError(null)}
+        aria-label={taskId ? 'Follow-up' : 'New task'}
+        className={COMPOSER_BOX}
+      >
+        <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
+        <ComposerField
+          projectId={projectId}
+          contextTags={tags}
+          running={running}
+          placeholder={
+            taskId
+              ? 'Ask for a change, or for what comes next'
+              : 'Describe a task for an agent to do right away'
+          }
+        />
+        {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
+        <ComposerToolbar running={running} onStop={onCancelTask}>
+          <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
+          {employeeAiAgentId ? null : (
+            <ModelPicker compact selectedModel={offered ?? ''} onModelChange={setChosen} />
+          )}
+        </ComposerToolbar>
+      </PromptInput>
+    </PromptInputProvider>
+  );
+}

@@ -1,0 +1,197 @@
+'use client';
+
+import { Paperclip } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import { isImageMention } from '@/common/mentions/mention-tokens.pure';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { SentPrompt } from '@/src/components/composer/sent-prompt';
+import {
+  AiRequestCard,
+  type AiRequestCardProps,
+} from '@/src/components/conversation/questions/requests/ai-request-card';
+import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
+import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
+import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
+import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
+import { cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
+import { CloudTaskSteps } from './cloud-task-steps';
+import type { PreviewedFile } from './file-preview-drawer';
+import { isRecording, RecordingCard } from './recording-card';
+import { WorkflowNodeCard } from './workflow-node-card';
+
+export interface TaskRecords {
+  task: AiAgentTask;
+  steps: readonly TaskStep[];
+  artifacts?: readonly TaskArtifact[];
+}
+
+export interface CloudTaskEntryProps extends TaskRecords {
+  requests: readonly AiRequest[];
+  onRespondToRequest?: AiRequestCardProps['onRespond'];
+  onCancelRequest?: AiRequestCardProps['onCancel'];
+  onOpenArtifact?: (artifact: PreviewedFile) => void;
+  activeArtifactId?: string | null;
+  /** An answer to an agent's card was recorded. */
+  onAnswered?: () => void;
+}
+
+const LIVE = ['in_progress', 'waiting_human'];
+export const isLive = ({ status }: Pick<AiAgentTask, 'status'>) => LIVE.includes(status);
+
+const NOTHING: readonly never[] = [];
+
+/** One task of a thread: what was asked, what its agents did and made, and what they still want to know. */
+export function CloudTaskEntry({
+  task,
+  steps,
+  artifacts = NOTHING,
+  requests,
+  onRespondToRequest,
+  onCancelRequest,
+  onOpenArtifact,
+  activeArtifactId,
+  onAnswered,
+}: CloudTaskEntryProps) {
+  const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
+  const others = made.filter((item) => !isAtHand(item));
+  const showLocal =
+    onOpenArtifact && ((artifact: TaskArtifact, copy?: string) => onOpenArtifact({ ...artifact, copy }));
+  return (
+    <section aria-label={taskTitle(task)} className="space-y-4">
+      {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
+      <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
+        <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
+        <GivenFiles task={task} onOpen={onOpenArtifact} />
+      </div>
+      <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
+      <Standing task={task} steps={steps} />
+      <LocalArtifactGrid artifacts={made.filter(isAtHand)} onArtifactClick={showLocal} />
+      {others.length > 0 ? (
+        <div className="grid items-start gap-2 sm:grid-cols-2">
+          {others.map(({ artifact, r2Url }) => (
+            <CloudArtifactTile
+              key={artifact.id}
+              artifact={artifact}
+              copy={r2Url}
+              active={artifact.id === activeArtifactId}
+              onOpen={onOpenArtifact}
+            />
+          ))}
+        </div>
+      ) : null}
+      {onRespondToRequest
+        ? requests.map((request) =>
+            request.type === 'create_app' ? (
+              <AskedApp
+                key={request.id}
+                request={request}
+                projectId={task.project_id}
+                onRespond={onRespondToRequest}
+              />
+            ) : (
+              <AiRequestCard
+                key={request.id}
+                request={request}
+                onRespond={onRespondToRequest}
+                onCancel={onCancelRequest}
+              />
+            ),
+          )
+        : null}
+    </section>
+  );
+}
+
+/** An agent on this computer can't add an app to the project; the owner's yes does. */
+function AskedApp({
+  request,
+  projectId,
+  onRespond,
+}: Pick<AiRequestCardProps, 'request' | 'onRespond'> & { projectId: string }) {
+  const onCreateApp = useCreateAskedApp(projectId);
+  const ask = toAgentAsk(request)!;
+  return (
+    <AskCreateAppCard
+      ask={ask}
+      onCreateApp={onCreateApp}
+      onAnswer={(response) => onRespond(ask.id, { response })}
+    />
+  );
+}
+
+/** Where a task stands, as far as its steps don't show it. */
+function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
+  const { status, error_message: reason } = task;
+  switch (status) {
+    case 'failed':
+      return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
+    case 'cancelled':
+      return <p className="text-muted-foreground">Stopped</p>;
+    case 'in_progress':
+      return steps.some((step) => step.status === 'in_progress') ? null : <Spinner label="Working…" />;
+    case 'pending':
+      return <p className="text-muted-foreground">Waiting for an agent</p>;
+  }
+  return null;
+}
+
+/** What came with the request. */
+function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: PreviewedFile) => void }) {
+  const files = task.files ?? [];
+  if (files.length === 0) return null;
+  const showsWorkflow = isLive(task) && /\bworkflow/i.test(task.task);
+  const recordings = files.filter(isRecording);
+  const others = files.filter((file) => !isRecording(file));
+  return (
+    <>
+      {recordings.map((file) => (
+        <RecordingCard key={file.url} file={file} showsWorkflow={showsWorkflow} />
+      ))}
+      <ul className="flex flex-wrap gap-1.5 empty:hidden">
+        {others.map((file) => (
+          <GivenFile key={file.url} file={file} onOpen={onOpen} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function GivenFile({
+  file: { url, name, description },
+  onOpen,
+}: {
+  file: NonNullable<AiAgentTask['files']>[number];
+  onOpen?: (file: PreviewedFile) => void;
+}) {
+  const [broken, setBroken] = useState(false);
+  const title = name || description || fileNameOf(url) || 'File';
+  const isPicture = !broken && isImageMention({ type: 'file', value: name || url });
+  return (
+    <li className="min-w-0 max-w-full">
+      <button
+        type="button"
+        disabled={!onOpen}
+        title={description || title}
+        onClick={() => onOpen?.({ id: url, name: title, url })}
+        className={cn(
+          'bm-focus flex max-w-full items-center gap-1.5 overflow-hidden rounded-md border bg-surface text-xs enabled:hover:border-input',
+          !isPicture && 'px-2 py-1',
+        )}
+      >
+        {isPicture ? (
+          // biome-ignore lint/performance/noImgElement: a picture that was sent
+          <img src={url} alt={title} onError={() => setBroken(true)} className="h-32 max-w-50 object-cover" />
+        ) : (
+          <>
+            <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />
+            <span className="truncate">{title}</span>
+          </>
+        )}
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,116 @@
+'use client';
+
+import { useRouter } from 'next/navigation';
+import { useEffect, useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import type { TaskStep } from '@/src/actions/task-records';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
+import { useProjectStore } from '@/src/stores/project';
+import { useShellLook } from '@/src/stores/shell';
+import { AIAgentTaskView } from './ai-agent-task-view';
+import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-drawer';
+import { useThreadActions } from './use-thread-actions';
+
+/** A task of a cloud agent, from wherever it was opened. */
+export function CloudTaskPage({ taskId }: { taskId: string }) {
+  const router = useRouter();
+  const projectId = useProjectStore(({ id }) => id);
+  useShellLook({ hideHeader: true, hideBloom: true });
+  useEffect(() => {
+    if (!projectId) router.replace('/home');
+  }, [projectId, router]);
+  if (!projectId) return <Waiting />;
+  return <CloudTask key={taskId} taskId={taskId} />;
+}
+
+const Waiting = () => (
+  <div className="grid h-full place-items-center">
+    <Spinner label="Loading..." />
+  </div>
+);
+
+function CloudTask({ taskId }: { taskId: string }) {
+  const router = useRouter();
+  const thread = useCloudTask(taskId);
+  const { task, entries, error, reload } = thread;
+  const actions = useThreadActions(reload);
+  const [file, setFile] = useState<PreviewedFile | null>(null);
+  useNewsOnly(taskId, entries);
+  const { reloadTasks } = useRecentWork();
+  const status = task?.status;
+  // The list beside this page says of the task what the page says.
+  useEffect(() => {
+    if (status) reloadTasks();
+  }, [status, reloadTasks]);
+
+  if (!task) {
+    if (!error) return <Waiting />;
+    const gone = error.status === 404 || error.status === 403;
+    return (
+      <div className="grid h-full place-items-center p-8">
+        <div className="w-full max-w-md space-y-3">
+          <h1 className="font-semibold text-lg">
+            {gone ? 'There is no such task' : 'Couldn’t load the task'}
+          </h1>
+          {gone ? (
+            <p className="text-muted-foreground">It may have been deleted, or belong to another account.</p>
+          ) : (
+            <ErrorNote reason={error.message} onRetry={reload} />
+          )}
+          <Button size="sm" variant="outline" onClick={() => router.push('/home')}>
+            Go home
+          </Button>
+        </div>
+      </div>
+    );
+  }
+
+  const cancel = async () => {
+    const working = entries.map((entry) => entry.task).filter(isWorking);
+    const stopped = await Promise.all(working.map(actions.stop));
+    if (stopped.includes(false)) toast.error('The task couldn’t be stopped. Try again.');
+    reload();
+  };
+  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
+
+  return (
+    <>
+      <AIAgentTaskView
+        task={task}
+        steps={thread.steps}
+        stepsError={thread.stepsError?.message}
+        isLoadingSteps={thread.isLoadingSteps}
+        artifacts={thread.artifacts}
+        followUpTasks={thread.followUps}
+        isLoadingFollowUps={thread.isLoadingFollowUps}
+        aiRequests={thread.requests}
+        employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
+        onRespondToRequest={actions.respond}
+        onCancelRequest={actions.dismiss}
+        onCancelTask={cancel}
+        onSubtaskCreated={reload}
+        onAnswered={reload}
+        onOpenArtifact={open}
+        activeArtifactId={file?.id}
+      />
+      <FilePreviewDrawer file={file} onClose={() => setFile(null)} />
+    </>
+  );
+}
+
+const NOTHING: readonly TaskStep[] = [];
+
+/** Calls the owner for what is asked from now on; what an old task once asked was answered long ago. */
+function useNewsOnly(taskId: string, entries: readonly ThreadEntry[]): void {
+  const [openedAt] = useState(() => Date.now());
+  const all = useMemo(() => {
+    const isNews = ({ status, created_at }: TaskStep) =>
+      status === 'in_progress' || Date.parse(created_at) >= openedAt;
+    return entries.flatMap((entry) => entry.steps).filter(isNews);
+  }, [entries, openedAt]);
+  useTaskNotifications(taskId, all.length > 0 ? all : NOTHING);
+}

@@ -1,0 +1,132 @@
+'use client';
+
+import { useState } from 'react';
+import { initialsFor, plural } from '@/common/text/title-case.pure';
+import type { TaskStep } from '@/src/actions/task-records';
+import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import { cardOf, isWaitingCard } from '@/src/components/conversation/cards/genui-renderer';
+import { Button, cn, StatusDot } from '@/src/components/kit';
+import { AiAgentTaskChatStep } from './cloud-step-row';
+
+export interface StepGroup {
+  agent: string | null;
+  steps: TaskStep[];
+}
+
+/** Who worked when: an agent that others took over from, and that came back, has a group for each time. */
+export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
+  const groups: StepGroup[] = [];
+  for (const step of steps) {
+    const agent = step.agent_id ?? null;
+    const last = groups.at(-1);
+    if (last?.agent === agent) last.steps.push(step);
+    else groups.push({ agent, steps: [step] });
+  }
+  return groups;
+}
+
+/** Cloud tasks have no messages: what an agent says is a step too. */
+const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
+  type === 'ai-message' && Boolean(description?.trim());
+
+/** What this app notes down after a run: without a failed check the list of what was made tells it better. */
+export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
+  metadata?.ref_type === 'change_summary' && status !== 'failed';
+
+/** The steps, and apart from them the words that an agent closed with. */
+export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {
+  const own = steps.filter((step) => !isNote(step));
+  const last = own.at(-1);
+  return last && isSaid(last) ? { done: own.slice(0, -1), closing: last } : { done: own, closing: null };
+}
+
+/** Cards stand by themselves between the lists of what was done. */
+function besideCards(steps: readonly TaskStep[]): TaskStep[][] {
+  const blocks: TaskStep[][] = [];
+  for (const step of steps) {
+    const last = blocks.at(-1);
+    if (last && !cardOf(step) && !cardOf(last[0]!)) last.push(step);
+    else blocks.push([step]);
+  }
+  return blocks;
+}
+
+interface StepsProps {
+  steps: readonly TaskStep[];
+  settled: boolean;
+  /** An answer to a card was recorded. */
+  onAnswered?: () => void;
+}
+
+/** What the agents of a cloud task did, each with its own steps. */
+export function CloudTaskSteps({
+  task,
+  steps,
+  ...rest
+}: StepsProps & { task: Parameters<typeof resolveTaskAgent>[0] }) {
+  return groupByAgent(steps).map(({ agent, steps: own }) => (
+    <AgentSteps key={own[0]!.id} {...resolveTaskAgent(task, agent)} steps={own} {...rest} />
+  ));
+}
+
+const FOLDS_FROM = 4;
+
+function AgentSteps({ name, icon, steps, settled, onAnswered }: StepsProps & { name: string; icon: string }) {
+  const [open, setOpen] = useState(true);
+  const { done: rows, closing } = closingWords(steps);
+  const work = rows.filter((step) => !isSaid(step));
+  const done = work.filter(({ status }) => status === 'completed').length;
+  const works = !settled && work.some(({ status }) => status === 'in_progress');
+  const folds = work.length >= FOLDS_FROM;
+  const shown = open || !folds ? rows : rows.filter(isWaitingCard);
+  return (
+    <section aria-label={name} className="space-y-2">
+      <header className="flex h-7 items-center gap-2">
+        {icon ? (
+          // biome-ignore lint/performance/noImgElement: a small file of this page server
+          <img src={icon} alt="" className="size-6 rounded-full object-cover" />
+        ) : (
+          <span className="grid size-6 place-items-center rounded-full bg-muted text-xs">
+            {initialsFor(name)}
+          </span>
+        )}
+        <h3 className="font-medium">{name}</h3>
+        {work.length > 0 ? (
+          <span
+            className="text-faint text-xs tabular-nums"
+            title={`${done} of ${plural(work.length, 'step')} done`}
+          >
+            {done}/{work.length}
+          </span>
+        ) : null}
+        {works ? <StatusDot status="working" size={6} /> : null}
+        {folds ? (
+          <Button
+            variant="ghost"
+            size="xs"
+            className="ml-auto"
+            aria-expanded={open}
+            onClick={() => setOpen(!open)}
+          >
+            {open ? 'Hide' : 'Show'} {plural(work.length, 'step')}
+          </Button>
+        ) : null}
+      </header>
+      {besideCards(shown).map((block) => (
+        <ol key={block[0]!.id} className={cn(!cardOf(block[0]!) && 'rounded-lg border bg-surface p-1.5')}>
+          {block.map((step) =>
+            isSaid(step) ? (
+              <li key={step.id} className="px-2 py-1.5">
+                <MarkdownView compact isAssistantContent content={step.description!} />
+              </li>
+            ) : (
+              <AiAgentTaskChatStep key={step.id} step={step} onAnswered={onAnswered} />
+            ),
+          )}
+        </ol>
+      ))}
+      {closing ? <MarkdownView isAssistantContent content={closing.description!} /> : null}
+    </section>
+  );
+}

@@ -1,0 +1,135 @@
+'use client';
+
+import { ArrowLeft, Download, ExternalLink, FolderOpen, X } from 'lucide-react';
+import { toast } from 'sonner';
+import { type ArtifactViewer, artifactViewer, viewerRenders } from '@/common/files/open-rules.pure';
+import { pathOfFileAddress } from '@/common/files/path-text.pure';
+import { previewKindOf } from '@/common/files/preview-kind.pure';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
+import { ArtifactContent } from '@/src/components/files/artifact-content';
+import { revealArtifact, typeOfViewer } from '@/src/components/files/artifact-open';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { openLocalArtifact } from '@/src/components/files/local-artifacts';
+import type { PreviewedFile as PreviewContent } from '@/src/components/files/preview-content';
+import { InsteadOfPreview } from '@/src/components/files/preview-state';
+import { Button, cn, OverlayDrawer } from '@/src/components/kit';
+
+export type PreviewedFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
+  Partial<Pick<TaskArtifact, 'kind' | 'type'>> &
+  Pick<PreviewContent, 'copy'>;
+
+/** Which of the viewers shows a file; what a task calls "other" is told by its name. */
+export function viewerOf({ name, url, kind, type }: PreviewedFile): ArtifactViewer {
+  const said = [kind, type].find((word) => word && word !== 'other' && word !== 'url');
+  const byAddress = artifactViewer(said, url);
+  const byName = viewerRenders(byAddress) ? byAddress : artifactViewer(said, name);
+  return viewerRenders(byName) ? byName : byAddress;
+}
+
+const previewed = (file: PreviewedFile): PreviewContent => ({
+  name: file.name,
+  url: file.url,
+  copy: file.copy,
+  ...typeOfViewer(viewerOf(file)),
+});
+
+/** Whether a press on it leads out of the app: there is nothing of it to show here. */
+export const isLink = (file: PreviewedFile) =>
+  pathOfFileAddress(file.url) === null &&
+  !viewerRenders(viewerOf(file)) &&
+  previewKindOf({ name: file.name }) !== 'pptx';
+
+/** A thing that a task made, beside the task; with `within`, in place of all that is there. */
+export function FilePreviewDrawer({
+  file,
+  onClose,
+  within,
+}: {
+  file: PreviewedFile | null;
+  onClose: () => void;
+  within?: HTMLElement | null;
+}) {
+  if (!file) return null;
+  const path = pathOfFileAddress(file.url);
+  const openOutside = async () => {
+    if (path === null) return openExternalUrl(file.url);
+    const answer = await openLocalArtifact({ type: 'other', ...file });
+    if (!answer.success) toast.error(answer.error);
+  };
+  return (
+    <OverlayDrawer
+      open
+      onClose={onClose}
+      label={`Preview of ${file.name}`}
+      width={within ? '100%' : 640}
+      within={within}
+    >
+      <header
+        className={cn(
+          'sticky top-0 z-10 flex h-11 shrink-0 items-center gap-1 border-b bg-surface pr-2',
+          within ? 'pl-2' : 'pl-4',
+        )}
+      >
+        {within ? <HeaderButton label="Back" icon={ArrowLeft} onClick={onClose} /> : null}
+        {getFileIcon(file.name)}
+        <h2 className="ml-1.5 min-w-0 flex-1 truncate font-medium" title={file.name}>
+          {file.name}
+        </h2>
+        <HeaderButton label="Open externally" icon={ExternalLink} onClick={openOutside} />
+        {path ? (
+          <HeaderButton
+            label="Show in folder"
+            icon={FolderOpen}
+            onClick={() => void revealArtifact({ href: path, local: true })}
+          />
+        ) : (
+          <HeaderButton
+            label="Download"
+            icon={Download}
+            onClick={() => void downloadFile(file.url, file.name)}
+          />
+        )}
+        <HeaderButton label="Close" icon={X} onClick={onClose} />
+      </header>
+      <div className="p-4">
+        <InsteadOfPreview value={(reason) => <Unshown reason={reason} onOpenOutside={openOutside} />}>
+          <ArtifactContent key={file.id} artifact={previewed(file)} asked />
+        </InsteadOfPreview>
+      </div>
+    </OverlayDrawer>
+  );
+}
+
+const Unshown = ({ reason, onOpenOutside }: { reason: string; onOpenOutside: () => void }) => (
+  <div className="space-y-1 py-16 text-center text-muted-foreground">
+    <p>This file couldn’t be previewed here.</p>
+    <p className="text-faint text-xs">{reason}</p>
+    <button type="button" onClick={onOpenOutside} className="bm-focus rounded-sm text-link hover:underline">
+      Open it externally
+    </button>
+  </div>
+);
+
+function HeaderButton({
+  label,
+  icon: Icon,
+  onClick,
+}: {
+  label: string;
+  icon: typeof X;
+  onClick: () => void;
+}) {
+  return (
+    <Button
+      variant="ghost"
+      size="icon-xs"
+      className="size-7"
+      aria-label={label}
+      title={label}
+      onClick={onClick}
+    >
+      <Icon aria-hidden="true" className="size-4" />
+    </Button>
+  );
+}

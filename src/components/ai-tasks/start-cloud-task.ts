@@ -1,0 +1,81 @@
+import { isLocalAgentModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { type ContextTag, formatTagsForPrompt, tagsToMetadata } from '@/common/mentions/context-block.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { type CloudTaskRequest, cloudTaskRecord, localTaskRun } from '@/common/tasks/cloud-task-record.pure';
+import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
+import type { SendCall } from '@/src/components/composer/task-send';
+import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
+
+/** What was written and pointed at, as the cloud's agents get it, and what the task's record keeps of it. */
+export function promptOf(
+  written: string,
+  tags: readonly ContextTag[] = [],
+): Pick<CloudTaskRequest, 'prompt' | 'metadata'> {
+  const text = written.trim();
+  const icons = extractMentionIcons(text);
+  return {
+    prompt: formatTagsForPrompt(tags, text),
+    metadata: { ...tagsToMetadata(tags), ...(icons && { inline_icons: icons }) },
+  };
+}
+
+/** The cloud refused a task, with what it said about it. */
+class CloudTaskError extends Error {
+  constructor(
+    message: string,
+    readonly status: number | null = null,
+    readonly code?: string,
+  ) {
+    super(message);
+  }
+}
+
+/** What a task ran on, as the model picker names it. What failed there isn't offered again. */
+export function modelOfTask({ status, model, metadata }: AiAgentTask): string | null {
+  if (status === 'failed') return null;
+  const { local_agent_type: agent, local_agent_model, local_agent_effort } = metadata ?? {};
+  if (typeof agent !== 'string') return model;
+  const [ownModel, effort] = [local_agent_model, local_agent_effort].map((part) =>
+    typeof part === 'string' ? part : null,
+  );
+  return localAgentModelValue(agent, ownModel, effort);
+}
+
+async function createCloudTask(request: CloudTaskRequest): Promise<AiAgentTask> {
+  const { success, data, error } = await createAiAgentTask(cloudTaskRecord(request));
+  if (success && data) return data;
+  throw new CloudTaskError(error?.message || 'Failed to create task', error?.status, error?.code);
+}
+
+/** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */
+async function runTaskLocally(
+  call: SendCall,
+  task: Pick<AiAgentTask, 'id'>,
+  request: CloudTaskRequest,
+  cwd: string,
+): Promise<void> {
+  const reply = await call<{ supported?: boolean }>(localTaskRun(task.id, request, cwd));
+  if (!reply.ok) throw new Error(reply.error?.message || 'Failed to start the local agent.');
+  if (reply.data?.supported === false) {
+    throw new Error("This agent can't run headless yet — open it in Brimlet Code's Native mode instead.");
+  }
+}
+
+/**
+ * Creates a task and has it worked on. `onCreated` hears of it before a local agent starts, so that the page can
+ * move on; when that start fails, the task stands and the reason is thrown.
+ */
+export async function startCloudTask(
+  call: SendCall,
+  request: CloudTaskRequest,
+  onCreated: (task: AiAgentTask) => void = () => {},
+): Promise<AiAgentTask> {
+  const local = isLocalAgentModel(request.model);
+  const cwd = local ? await getOrCreateProjectWorkspacePath(call, request.projectId) : null;
+  if (local && !cwd) throw new Error('Could not set up a local workspace for this project.');
+  const task = await createCloudTask(request);
+  onCreated(task);
+  if (cwd) await runTaskLocally(call, task, request, cwd);
+  return task;
+}

@@ -1,0 +1,162 @@
+import { useEffect, useState } from 'react';
+import type {
+  AnalysisDraft,
+  AnalysisRunRecord,
+  AnalysisWorkflow,
+  RuntimeDescription,
+} from '@/common/apps/analysis';
+import { BLANK, firstValues, missingInput } from '@/src/components/apps/analysis-draft.pure';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+export type AnalysisTab = 'run' | 'results' | 'history' | 'workflows';
+type Busy = 'saving' | 'running' | null;
+
+/** What was changed and not saved, by app, for whoever comes back to it. */
+const unfinished = new Map<string, Unfinished>();
+
+interface Unfinished {
+  draft: AnalysisDraft;
+  /** What the draft began as or was last saved as. */
+  kept: AnalysisDraft;
+  savedId: string | null;
+  values: Record<string, string>;
+}
+
+/** What the panel knows of an app's analyses and the one that is being composed. */
+export function useAnalysis(appId: string) {
+  const path = `/apps/${encodeURIComponent(appId)}/analysis`;
+  const call = useQuarnAction();
+  const runtime = useQuarnFetch<RuntimeDescription>(`${path}/runtime`);
+  const scripts = useQuarnFetch<{ scripts: string[] }>(`${path}/scripts`);
+  const workflows = useQuarnFetch<{ workflows: AnalysisWorkflow[] }>(`${path}/workflows`);
+  const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(`${path}/runs`, {
+    // Whoever comes back while one is under way sees how it ends.
+    refreshMs: (known) => (known?.runs.some(({ status }) => status === 'running') ? 5_000 : undefined),
+  });
+
+  const [tab, setTab] = useState<AnalysisTab>('run');
+  const left = unfinished.get(appId);
+  const [draft, setDraft] = useState(left?.draft ?? BLANK);
+  const [kept, setKept] = useState(left?.kept ?? BLANK);
+  const [savedId, setSavedId] = useState(left?.savedId ?? null);
+  const [values, setValues] = useState(left?.values ?? {});
+  const [naming, setNaming] = useState(false);
+  const [busy, setBusy] = useState<Busy>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [selectedRun, setSelectedRun] = useState<string | null>(null);
+  const [lastRun, setLastRun] = useState<AnalysisRunRecord | null>(null);
+
+  const change = (next: AnalysisDraft) => {
+    setDraft(next);
+    setProblem(null);
+  };
+  const begin = (next: AnalysisDraft, id: string | null) => {
+    // What is saved now would be taken for the next one.
+    if (busy === 'saving') return;
+    setDraft(next);
+    setKept(next);
+    setSavedId(id);
+    setValues(firstValues(next));
+    setNaming(false);
+    setProblem(null);
+    setTab('run');
+  };
+
+  const save = async (asNew = false) => {
+    if (!draft.name.trim()) {
+      setNaming(true);
+      return setProblem('Give this workflow a name before saving it.');
+    }
+    if (draft.steps.length === 0) return setProblem('Add at least one script before saving this workflow.');
+    setBusy('saving');
+    setProblem(null);
+    const body = { ...draft, id: (!asNew && savedId) || undefined };
+    const reply = await call<AnalysisWorkflow>({ path: `${path}/workflows`, method: 'POST', body });
+    setBusy(null);
+    if (!reply.ok || !reply.data)
+      return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be saved.');
+    const saved = reply.data;
+    // What was changed meanwhile stays, and waits to be saved.
+    setDraft((known) => (known === draft ? saved : known));
+    setKept(saved);
+    setSavedId(saved.id);
+    setNaming(false);
+    workflows.reload();
+  };
+
+  const run = async () => {
+    if (!runtime.data?.available || busy || draft.steps.length === 0) return;
+    const missing = missingInput(draft, values);
+    if (missing) return setProblem(`Choose a value for ${missing.label} before running.`);
+    setBusy('running');
+    setProblem(null);
+    const workflow = { ...draft, name: draft.name.trim() || 'Untitled workflow' };
+    const body = { workflow, inputs: values, savedWorkflowId: savedId };
+    const reply = await call<AnalysisRunRecord>({ path: `${path}/workflow-runs`, method: 'POST', body });
+    setBusy(null);
+    if (!reply.ok || !reply.data)
+      return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be started.');
+    setLastRun(reply.data);
+    setSelectedRun(reply.data.id);
+    setTab('results');
+    runs.reload();
+  };
+
+  /** Why it failed, or null. */
+  const remove = async ({ id }: AnalysisWorkflow): Promise<string | null> => {
+    const reply = await call({ path: `${path}/workflows/${encodeURIComponent(id)}`, method: 'DELETE' });
+    if (!reply.ok) return reply.error?.message || 'The workflow could not be deleted.';
+    if (id === savedId) begin(BLANK, null);
+    workflows.reload();
+    return null;
+  };
+
+  const dirty = draft !== kept;
+  useEffect(() => {
+    if (dirty) unfinished.set(appId, { draft, kept, savedId, values });
+    else unfinished.delete(appId);
+  }, [appId, dirty, draft, kept, savedId, values]);
+
+  const known = runs.data?.runs ?? [];
+  return {
+    runtime,
+    workflows,
+    runs: known,
+    scripts: scripts.data?.scripts ?? [],
+    scriptsRead: scripts.data !== null,
+    readError: scripts.error?.message ?? null,
+    lookForScripts: scripts.reload,
+    tab,
+    setTab,
+    draft,
+    change,
+    savedId,
+    values,
+    dirty,
+    naming,
+    setNaming,
+    busy,
+    problem,
+    setProblem,
+    setValue: (id: string, value: string) => {
+      setValues((all) => ({ ...all, [id]: value }));
+      setProblem(null);
+    },
+    save,
+    run,
+    remove,
+    open: (workflow: AnalysisWorkflow) => begin(workflow, workflow.id),
+    startBlank: () => begin(BLANK, null),
+    shownRun:
+      known.find(({ id }) => id === selectedRun) ??
+      (lastRun?.id === selectedRun ? lastRun : undefined) ??
+      known[0] ??
+      null,
+    showRun: (id: string) => {
+      setSelectedRun(id);
+      setTab('results');
+    },
+  };
+}
+
+export type Analysis = ReturnType<typeof useAnalysis>;

@@ -1,0 +1,167 @@
+'use client';
+
+import { Play, Webhook } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type {
+  ApiCallRequest,
+  ApiCallResult,
+  ApiCatalogAnswer,
+  ApiEnvironment,
+  SavedRequestsAnswer,
+} from '@/common/apps/api-calls';
+import { defaultEnvironment, environmentOptions } from '@/src/components/apps/api-call.pure';
+import { useDevServer } from '@/src/components/apps/running/use-dev-server';
+import { Button, EmptyState, ErrorNote, Mono, Select, Spinner } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { CallList, type Chosen } from './call-list';
+import { CallResult } from './call-result';
+import { type Filled, OperationForm } from './operation-form';
+import { SavedCall } from './saved-call';
+
+/** A service has no screen. Here its owner asks it something and sees what comes back. */
+export function ApiExplorer({ projectId, appId }: { projectId: string; appId: string }) {
+  const path = `/apps/${encodeURIComponent(appId)}/api`;
+  const call = useQuarnAction();
+  const dev = useDevServer(projectId, { id: appId, type: 'api' });
+  const saved = useQuarnFetch<SavedRequestsAnswer>(`${path}/requests`);
+  const urls = { ...saved.data?.environments, local: dev.server?.url ?? null };
+  const [wanted, setWanted] = useState<ApiEnvironment | null>(null);
+  const environment = wanted ?? defaultEnvironment(urls);
+  const base = urls[environment] ?? null;
+  const catalog = useQuarnFetch<ApiCatalogAnswer>(
+    saved.data && !dev.loading ? `/projects/${encodeURIComponent(projectId)}/api-catalog` : null,
+    { query: { appId, environment: environment === 'production' ? 'live' : environment } },
+  );
+  const [chosen, setChosen] = useState<Chosen | null>(null);
+  const [filled, setFilled] = useState<Filled>({ values: {}, typed: {}, bodies: {} });
+  const [sending, setSending] = useState(false);
+  const [result, setResult] = useState<ApiCallResult | null>(null);
+
+  // A service that has just been started describes itself better than its files do.
+  const { reload } = catalog;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its start and its end are what to look again for
+  useEffect(reload, [dev.server?.url, reload]);
+
+  const service = catalog.data?.services[0];
+  const operations = service?.operations ?? [];
+  const requests = saved.data?.requests ?? [];
+  const first: Chosen | null = requests[0]
+    ? { saved: requests[0].id }
+    : operations[0]
+      ? { operation: operations[0].id }
+      : null;
+  // Another place may not offer what was chosen.
+  const isThere =
+    operations.some(({ id }) => id === chosen?.operation) || requests.some(({ id }) => id === chosen?.saved);
+  const shown = chosen && (isThere || catalog.loading) ? chosen : first;
+  const operation = operations.find(({ id }) => id === shown?.operation);
+  const request = requests.find(({ id }) => id === shown?.saved);
+
+  const send = async (wish: Omit<ApiCallRequest, 'projectId' | 'environment'>) => {
+    setSending(true);
+    setResult(null);
+    const body = { ...wish, projectId, environment } satisfies ApiCallRequest;
+    const reply = await call<ApiCallResult>({ path: `${path}/call`, method: 'POST', body });
+    setSending(false);
+    setResult(reply.ok && reply.data ? reply.data : unsent(wish.path, reply.ok ? undefined : reply.error));
+  };
+
+  if (!saved.data) {
+    return saved.error ? (
+      <ErrorNote reason={saved.error.message || 'This service couldn’t be read.'} onRetry={saved.reload} />
+    ) : (
+      <Spinner label="Looking at the service…" />
+    );
+  }
+  const places = environmentOptions(urls);
+  const isStopped = environment === 'local' && !base;
+  const sender = {
+    sending,
+    base,
+    onSend: send,
+    answer: sending || result ? <CallResult result={result} /> : null,
+  };
+  return (
+    <div className="@container space-y-3">
+      <div className="flex flex-wrap items-center gap-2">
+        <Select
+          aria-label="Where to send it"
+          className="w-44"
+          value={environment}
+          onChange={(id) => {
+            setWanted(id as ApiEnvironment);
+            setResult(null);
+          }}
+          options={places.map(({ id, label, reason }) => ({
+            value: id,
+            label,
+            hint: reason,
+            // One can always come here to start it.
+            disabled: reason !== null && id !== 'local',
+          }))}
+        />
+        {base ? <Mono className="min-w-0 truncate text-muted-foreground text-xs">{base}</Mono> : null}
+        {isStopped && saved.data.folder ? (
+          <Button size="sm" variant="outline" disabled={dev.busy !== null} onClick={() => dev.start()}>
+            {dev.busy ? <Spinner /> : <Play aria-hidden="true" />}
+            {dev.busy ? 'Starting…' : 'Run the service'}
+          </Button>
+        ) : null}
+      </div>
+      {dev.error ? <ErrorNote className="whitespace-pre-wrap" reason={dev.error} /> : null}
+      {saved.data.notes.map((note) => (
+        <p key={note} className="text-sm text-warning">
+          {note}
+        </p>
+      ))}
+      {operation || request ? (
+        <div className="grid items-start gap-4 @xl:grid-cols-[12rem_minmax(0,1fr)] @3xl:grid-cols-[15rem_minmax(0,1fr)]">
+          <CallList
+            operations={operations}
+            requests={requests}
+            chosen={shown}
+            note={service?.note}
+            onChoose={(next) => {
+              setChosen(next);
+              setResult(null);
+            }}
+          />
+          <div className="min-w-0">
+            {operation ? (
+              <OperationForm
+                key={operation.id}
+                operation={operation}
+                environment={environment}
+                filled={filled}
+                {...sender}
+                onFill={setFilled}
+                envKeys={service?.credentials ?? {}}
+              />
+            ) : request ? (
+              <SavedCall key={request.id} request={request} service={service} {...sender} />
+            ) : null}
+          </div>
+        </div>
+      ) : catalog.loading ? (
+        <Spinner label="Reading what it offers…" />
+      ) : (
+        <EmptyState icon={<Webhook />} title="Nothing to call yet">
+          {catalog.error?.message ?? service?.note ?? 'This app doesn’t say what it can be asked for.'}
+        </EmptyState>
+      )}
+    </div>
+  );
+}
+
+/** The daemon has refused to send it; that is said where an answer would be. */
+const unsent = (url: string, error?: { message?: string }): ApiCallResult => ({
+  ok: false,
+  status: null,
+  statusText: null,
+  durationMs: 0,
+  headers: {},
+  body: '',
+  truncated: false,
+  url,
+  error: error?.message || 'The request could not be sent.',
+});

@@ -1,0 +1,130 @@
+'use client';
+
+import { Undo2 } from 'lucide-react';
+import { useRouter } from 'next/navigation';
+import { useState } from 'react';
+import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import ModelPicker from '@/src/components/agents/local-agent-models';
+import { AskToFix } from '@/src/components/apps/ask-to-fix';
+import { useEarlierStates } from '@/src/components/apps/earlier-states';
+import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
+import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { explainPreviewError } from './preview-error.pure';
+import type { DevServerHandle, MissingRuntime } from './use-dev-server';
+
+/** Why an app doesn't start on this computer, and what can be done about it. */
+export function StartProblem({
+  projectId,
+  failure,
+  cwd,
+  onAsk,
+  onRestored,
+}: {
+  projectId: string;
+  failure: DevServerHandle['failure'];
+  /** The app's folder. */
+  cwd: string | null;
+  /** Asks the agent that works on the app. */
+  onAsk: (text: string) => void;
+  /** The app is as it was before. */
+  onRestored: () => void;
+}) {
+  const { message, remedies, detail } = explainPreviewError(failure?.message ?? '');
+  const canUndo = remedies.includes('undo');
+  const { last, returning, goTo } = useEarlierStates(canUndo ? cwd : null, onRestored);
+  if (!failure) return null;
+  if (failure.missingRuntime) {
+    return (
+      <>
+        <ErrorNote className="w-full" reason={message} />
+        <RuntimeInstallCard projectId={projectId} runtime={failure.missingRuntime} />
+      </>
+    );
+  }
+  const before = canUndo ? last : undefined;
+  return (
+    <div className="flex w-full flex-col gap-2">
+      <ErrorNote reason={message} />
+      {detail ? (
+        <pre className="max-h-40 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs">
+          {detail}
+        </pre>
+      ) : null}
+      {remedies.length > 0 ? (
+        <div className="flex justify-center gap-2">
+          {before ? (
+            <Button
+              size="sm"
+              variant="outline"
+              disabled={returning !== null}
+              title={`Back to before “${before.label}”`}
+              onClick={() => void goTo(before.ref)}
+            >
+              {returning ? <Spinner /> : <Undo2 aria-hidden="true" />}
+              Undo the last change
+            </Button>
+          ) : null}
+          <AskToFix problem="This app doesn’t start on this computer." said={detail} onAsk={onAsk} />
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+const RUNTIMES: Record<MissingRuntime, { label: string; request: string }> = {
+  node: {
+    label: 'Node.js',
+    request:
+      "This computer doesn't have Node.js (and npm) installed, so this app's dev server can't run yet. Detect the operating system and install Node.js using whatever is the right method for it — e.g. Homebrew on macOS, winget on Windows, apt on Linux — then confirm `node -v` and `npm -v` both work.",
+  },
+  python: {
+    label: 'Python',
+    request:
+      "This computer doesn't have Python 3 installed, so this app's dev server can't run yet. Detect the operating system and install Python 3 using whatever is the right method for it — e.g. Homebrew on macOS, the official installer or winget on Windows, apt on Linux — then confirm `python3 -V` and `python3 -m pip --version` both work.",
+  },
+};
+
+/** Has an agent install what an app needs to run, and goes where it tells how that went. */
+export function RuntimeInstallCard({ projectId, runtime }: { projectId: string; runtime: MissingRuntime }) {
+  const call = useQuarnAction();
+  const router = useRouter();
+  const { agentType, model, effort } = usePmRunOn(projectId);
+  const [picked, pick] = useState<string | null>(null);
+  const [sending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const { label, request } = RUNTIMES[runtime];
+  const runOn = picked ?? (agentType ? localAgentModelValue(agentType, model, effort) : '');
+
+  const send = async () => {
+    setSending(true);
+    setError(null);
+    const href = await startAppConversation(call, { projectId, task: request, model: runOn });
+    if (href) return router.push(href);
+    setError("Couldn't send that. Check your connection, then try again.");
+    setSending(false);
+  };
+  return (
+    <Card className="flex w-full flex-col items-start gap-3 p-4">
+      <p>
+        Want an AI agent to install {label} for you? It checks this computer's OS and uses the right command.
+      </p>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button size="sm" disabled={sending} onClick={send}>
+          {sending ? <Spinner className="text-inherit" /> : null}
+          {sending ? 'Sending…' : `Ask AI agent to install ${label}`}
+        </Button>
+        <ModelPicker
+          compact
+          withCloud={false}
+          label="Who installs it"
+          selectedModel={runOn}
+          disabled={sending}
+          onModelChange={pick}
+        />
+      </div>
+      {error ? <ErrorNote compact reason={error} /> : null}
+    </Card>
+  );
+}

@@ -1,0 +1,236 @@
+'use client';
+
+import { AppWindow, ExternalLink, Play, RotateCw, Square } from 'lucide-react';
+import dynamic from 'next/dynamic';
+import { type ReactNode, useState } from 'react';
+import type { AppFolder } from '@/common/apps/app-folder';
+import type { AppRecord } from '@/common/apps/app-record';
+import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { Environment } from '@/common/apps/ship-status';
+import { AgentTryOut } from '@/src/components/apps/agent-try-out';
+import type { AreaId } from '@/src/components/apps/lifecycle.pure';
+import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
+import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
+import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+import { framedAddress } from './preview-address.pure';
+import { PreviewFrame } from './preview-frame';
+import { StartProblem } from './start-problem';
+import type { ArrivingCode } from './use-app-folder';
+import { type DevServerHandle, useDevServer } from './use-dev-server';
+
+const AnalysisPanel = dynamic(
+  () => import('@/src/components/apps/analysis-panel').then((module) => module.AnalysisPanel),
+  { loading: () => <Spinner label="Opening…" className="p-4" /> },
+);
+
+type Site = 'here' | Environment;
+
+const SITES = [
+  { value: 'here', label: 'This computer' },
+  { value: 'preview', label: 'Preview' },
+  { value: 'production', label: 'Production' },
+] as const;
+
+/** What one wants to look at where, the first that there is. */
+const FIRST: Record<AreaId, readonly Site[]> = {
+  build: ['here'],
+  data: ['here'],
+  review: ['here'],
+  release: ['preview', 'here'],
+  operate: ['production', 'preview', 'here'],
+};
+
+/** The app itself: as it runs on this computer, on its test site, or for its customers. */
+export function StudioPreview({
+  projectId,
+  app,
+  folder,
+  code,
+  area,
+  deployments,
+  quiet,
+  onAsk,
+  onRestored,
+}: {
+  projectId: string;
+  app: AppRecord;
+  folder: AppFolder | null;
+  code: ArrivingCode;
+  area: AreaId;
+  deployments: readonly DeploymentRow[] | null;
+  /** Something else on the page is more likely what comes next than starting the app. */
+  quiet: boolean;
+  /** Asks the agent that works on the app. */
+  onAsk: (text: string) => void;
+  /** The app is as it was before. */
+  onRestored: () => void;
+}) {
+  const dev = useDevServer(projectId, app);
+  const [chosen, setChosen] = useState<{ area: AreaId; site: Site } | null>(null);
+  const [shows, setShows] = useState(0);
+  const addresses: Record<Site, string | undefined> = {
+    here: dev.server?.url,
+    preview: resolveAppIframeUrl(app, 'preview'),
+    production: resolveAppIframeUrl(app, 'production'),
+  };
+  const sites = SITES.filter(({ value }) => value === 'here' || addresses[value]);
+  const wanted = chosen?.area === area ? [chosen.site] : FIRST[area];
+  const site = wanted.find((one) => sites.some(({ value }) => value === one)) ?? 'here';
+  const address = addresses[site];
+  // An agent has no page: its work is the conversation it has.
+  const talks = app.type === 'ai-agent';
+  const framed = address && framedAddress(address, app.id);
+  const { setFrame, ...point } = usePointing(framed);
+  // An address stays when something new is published there.
+  const build = deployments?.find((row) => row.environment === site && isReadyStatus(row.status))?.id;
+
+  return (
+    <section aria-label="Preview" className="flex h-full min-w-0 flex-col">
+      <div
+        className={cn(
+          'flex h-10 shrink-0 items-center gap-1 border-b px-3',
+          !address && sites.length === 1 && 'hidden',
+        )}
+      >
+        {sites.length > 1 ? (
+          <SegmentedTabs
+            size="sm"
+            label="Environment"
+            value={site}
+            onChange={(next) => setChosen({ area, site: next })}
+            options={sites}
+            className="mr-2"
+          />
+        ) : null}
+        <PreviewAddress pointing={point.pointing} address={address} />
+        {site === 'production' ? <ProductionHealthBadge appId={app.id} /> : null}
+        {address && !talks ? (
+          <>
+            <PointButton {...point} />
+            <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
+            <Tool
+              label="Open in your browser"
+              icon={<ExternalLink />}
+              onClick={() => openExternalUrl(address)}
+            />
+          </>
+        ) : null}
+        {dev.server && site === 'here' ? (
+          <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
+        ) : null}
+      </div>
+      {app.type === 'python-script-flow' && folder?.has_source ? (
+        // Scripts have no page either: one runs them and reads what they found out.
+        <div className="min-h-0 flex-1 overflow-y-auto p-4">
+          <AnalysisPanel key={app.id} appId={app.id} />
+        </div>
+      ) : talks && address ? (
+        <AgentTryOut key={app.id} appId={app.id} name={app.name} />
+      ) : framed ? (
+        <PreviewFrame
+          ref={setFrame}
+          key={`${address} ${build} ${shows}`}
+          url={framed}
+          title={app.name}
+          className="min-h-0 flex-1"
+        />
+      ) : (
+        <NotRunning
+          projectId={projectId}
+          app={app}
+          folder={folder}
+          code={code}
+          quiet={quiet}
+          dev={dev}
+          onAsk={onAsk}
+          onRestored={onRestored}
+        />
+      )}
+    </section>
+  );
+}
+
+function Tool({
+  label,
+  icon,
+  disabled,
+  onClick,
+}: {
+  label: string;
+  icon: ReactNode;
+  disabled?: boolean;
+  onClick: () => void;
+}) {
+  return (
+    <IconButton size="md" className="size-7" label={label} disabled={disabled} onClick={onClick}>
+      {icon}
+    </IconButton>
+  );
+}
+
+/** So much of what a starting app prints is worth reading. */
+const LAST_LINES = 8;
+
+function NotRunning({
+  projectId,
+  app,
+  folder,
+  code,
+  quiet,
+  dev,
+  onAsk,
+  onRestored,
+}: Omit<Parameters<typeof StudioPreview>[0], 'area' | 'deployments'> & { dev: DevServerHandle }) {
+  if (dev.loading) return null;
+  const starting = dev.busy === 'starting';
+  const lines = dev.output.trimEnd().split('\n').slice(-LAST_LINES).join('\n');
+  if (!folder?.has_source && !starting) {
+    return (
+      <Middle>
+        {code.arriving ? (
+          <Spinner label={`Bringing ${app.name} to this computer…`} />
+        ) : (
+          <div className="flex w-full max-w-md flex-col items-center gap-4">
+            {code.error ? <ErrorNote className="w-full" reason={code.error} onRetry={code.retry} /> : null}
+            <EmptyState icon={<AppWindow />} title="Nothing to see yet">
+              Once {app.name} has code, you run it here.
+            </EmptyState>
+          </div>
+        )}
+      </Middle>
+    );
+  }
+  return (
+    <Middle>
+      <div className="flex w-full max-w-md flex-col items-center gap-4">
+        <StartProblem
+          projectId={projectId}
+          onAsk={onAsk}
+          onRestored={onRestored}
+          failure={dev.failure}
+          cwd={folder?.local_path ?? null}
+        />
+        {starting ? (
+          <Spinner label={`Starting ${app.name}…`} />
+        ) : (
+          <Button variant={quiet ? 'outline' : 'default'} onClick={() => dev.start()}>
+            <Play aria-hidden="true" />
+            {dev.error ? 'Try again' : `Run ${app.name}`}
+          </Button>
+        )}
+        {starting && lines ? (
+          <pre className="w-full overflow-hidden rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs">
+            {lines}
+          </pre>
+        ) : null}
+      </div>
+    </Middle>
+  );
+}
+
+const Middle = ({ children }: { children: ReactNode }) => (
+  <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto p-8">{children}</div>
+);

@@ -1,0 +1,50 @@
+'use client';
+
+import { useCallback, useEffect, useState } from 'react';
+import type { AppFolder } from '@/common/apps/app-folder';
+import type { AppRecord } from '@/common/apps/app-record';
+import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+const LOOK_MS = 5_000;
+
+/** Where an app's code lies on this computer, and whether there is any yet; agents write it meanwhile. */
+export function useAppFolder(projectId: string, appId: string | null) {
+  const { data, reload } = useQuarnFetch<AppFolder[]>(appId ? '/app-folders' : null, {
+    query: { project: projectId, webAppId: appId },
+    refreshMs: LOOK_MS,
+  });
+  const folder = data?.find(({ web_app_id }) => web_app_id === appId) ?? null;
+  return { folder, isWithoutCode: data !== null && !folder?.has_source, reload };
+}
+
+export interface ArrivingCode {
+  arriving: boolean;
+  error: string | null;
+  retry: () => void;
+}
+
+/** Brings the code of an app that was built elsewhere to this computer, once somebody looks at the app here. */
+export function useArrivingCode(
+  projectId: string,
+  { id: webAppId, name: appName }: AppRecord,
+  isWithoutCode: boolean,
+  onArrived: () => void,
+): ArrivingCode {
+  const call = useQuarnAction();
+  const [arriving, setArriving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const bring = useCallback(async () => {
+    setArriving(true);
+    setError(null);
+    const end = await prepareAppFolder(call, { projectId, webAppId, appName }, true);
+    if ('error' in end) setError(end.error);
+    onArrived();
+    setArriving(false);
+  }, [call, projectId, webAppId, appName, onArrived]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new name brings no new code
+  useEffect(() => {
+    if (isWithoutCode) void bring();
+  }, [isWithoutCode]);
+  return { arriving, error, retry: bring };
+}

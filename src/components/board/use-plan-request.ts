@@ -1,0 +1,36 @@
+'use client';
+
+import { toast } from 'sonner';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { refusalText, startConversationTurn } from '@/src/components/composer/task-send';
+import { planningRequest } from '@/src/components/tasks/planning-request.pure';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** Has the project's manager plan a task that was just filed. Nothing of the plan starts before the owner agrees. */
+export function usePlanRequest(projectId: string): (task: ProjectTask) => Promise<void> {
+  const call = useQuarnAction();
+  const { agentType, model, effort } = usePmRunOn(projectId);
+  return async (task) => {
+    const options = {
+      projectId,
+      projectTaskId: task.id,
+      autonomy: 'plan',
+      verify: false,
+      cwd: (await getOrCreateProjectWorkspacePath(call, projectId)) ?? '',
+      agentType: agentType ?? 'claude_code',
+      model: model ?? undefined,
+      effort: effort ?? undefined,
+    };
+    const started = await startConversationTurn(call, {
+      to: 'conversation',
+      conversationId: task.conversationId ?? '',
+      prompt: planningRequest({ ...task, subtasks: [], detailVersion: null }),
+      options,
+    });
+    if (started.ok) return;
+    const description = started.message ?? refusalText(started.reason);
+    toast.warning('The task is filed, but nobody plans it yet', { description });
+  };
+}

@@ -1,0 +1,47 @@
+'use client';
+
+import { useId } from 'react';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { WorkItemRow } from '@/common/tasks/work-items.pure';
+import { MessageText } from '@/src/components/conversation/thread/message-text';
+import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+
+const LOOK_MS = 5_000;
+
+interface Talk {
+  id: string;
+  /** The card that it is about, if any. */
+  metadata: { workItemId?: string } | null;
+}
+
+/** What the agent that was handed a card has to say about it. */
+export function CardReport({ projectId, item }: { projectId: string; item: WorkItemRow }) {
+  const heading = useId();
+  const talks = useQuarnFetch<Talk[]>('/conversations', {
+    query: { project: projectId, scope: 'project', limit: '200' },
+    refreshMs: LOOK_MS,
+  });
+  const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
+  const path = talk ? `/conversations/${encodeURIComponent(talk.id)}/messages` : null;
+  const { data: messages } = useQuarnFetch<ConversationMessage[]>(path, { refreshMs: LOOK_MS });
+  if (!messages) return null;
+  const said = messages.findLast(
+    ({ role, message_type, content }) =>
+      role !== 'user' && message_type !== 'status' && visibleContent(content),
+  );
+  return (
+    <section aria-labelledby={heading} className="mt-4">
+      <h3 id={heading} className="mb-1.5 font-medium text-sm">
+        What the agent says
+      </h3>
+      <div className="max-h-56 overflow-y-auto rounded-md bg-muted p-3">
+        {said ? (
+          <MessageText compact content={visibleContent(said.content)} />
+        ) : (
+          <p className="text-muted-foreground">An agent is working on it.</p>
+        )}
+      </div>
+    </section>
+  );
+}

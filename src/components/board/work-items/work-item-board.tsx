@@ -1,0 +1,258 @@
+'use client';
+
+import {
+  DndContext,
+  DragOverlay,
+  KeyboardSensor,
+  PointerSensor,
+  useDraggable,
+  useDroppable,
+  useSensor,
+  useSensors,
+} from '@dnd-kit/core';
+import { Circle, CircleCheck, CircleDot, Eye, type LucideIcon, Plus } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import {
+  isStatus,
+  STATUS_META,
+  WORK_ITEM_STATUSES,
+  type WorkItemRow,
+  type WorkItemStatus,
+} from '@/common/tasks/work-items.pure';
+import { columnByColumn, columnUnder, KEYS } from '@/src/components/board/drag-keys';
+import {
+  Button,
+  cn,
+  ErrorNote,
+  PanelCaption,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+} from '@/src/components/kit';
+import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { WorkItemCard } from './work-item-card';
+import { WorkItemDialog } from './work-item-dialog';
+
+/** The daemon lists no more. */
+const LISTED = 200;
+/** Agents move cards too. */
+const LOOK_MS = 10_000;
+
+const LOOK: Record<WorkItemStatus, [icon: LucideIcon, colour: string]> = {
+  backlog: [Circle, 'text-faint'],
+  'in-progress': [CircleDot, 'text-link'],
+  'in-review': [Eye, 'text-warning'],
+  done: [CircleCheck, 'text-success'],
+};
+
+const nameOf = (status: string | number | undefined) =>
+  isStatus(status) ? STATUS_META[status].label : 'no column';
+const ACCESSIBILITY = {
+  screenReaderInstructions: {
+    draggable:
+      'Press Space to move this card to another column, then the left and right arrow keys. Space puts it down, Escape leaves it where it was.',
+  },
+  announcements: {
+    onDragStart: () => 'Card picked up.',
+    onDragOver: ({ over }: { over: { id: string | number } | null }) => `Over ${nameOf(over?.id)}.`,
+    onDragEnd: ({ over }: { over: { id: string | number } | null }) =>
+      over ? `Card moved to ${nameOf(over.id)}.` : 'Card left where it was.',
+    onDragCancel: () => 'Card left where it was.',
+  },
+};
+
+/** The cards of a project: what people and agents noted to be done, by how far it is. */
+export function WorkItemBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
+  const path = `/projects/${encodeURIComponent(projectId)}/work-items`;
+  const call = useQuarnAction();
+  const [trying, setTrying] = useState(() => isLocalBoardMode(projectId));
+  const { data, error, loading, reload } = useQuarnFetch<WorkItemRow[]>(path, { refreshMs: LOOK_MS });
+  /** Holds until the card is read as it was changed, by whomever. */
+  const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
+    new Map(),
+  );
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const [carried, setCarried] = useState<WorkItemRow | null>(null);
+  const [open, setOpen] = useState<{ item?: WorkItemRow; status?: WorkItemStatus } | null>(null);
+  const sensors = useSensors(
+    useSensor(PointerSensor, { activationConstraint: { distance: 6 } }),
+    useSensor(KeyboardSensor, { keyboardCodes: KEYS, coordinateGetter: columnByColumn }),
+  );
+  const items = (data ?? []).map((item) => {
+    const own = moved.get(item.id);
+    return own && own.updatedAt === item.updatedAt ? { ...item, status: own.status } : item;
+  });
+  const failure = data ? null : panelFailure(error);
+
+  const tryOut = (on: boolean) => {
+    setLocalBoardMode(projectId, on);
+    if (!on) resetLocalBoard(projectId);
+    setTrying(on);
+    reload();
+  };
+  const move = async ({ id, status: before, updatedAt }: WorkItemRow, status: WorkItemStatus) => {
+    if (status === before) return;
+    setRefusal(null);
+    setMoved((known) => new Map(known).set(id, { status, updatedAt }));
+    const reply = await call({
+      path: `${path}/${encodeURIComponent(id)}`,
+      method: 'PATCH',
+      body: { status },
+    });
+    if (!reply.ok) {
+      setMoved((known) => new Map(known).set(id, { status: before, updatedAt }));
+      setRefusal(reply.error.message || "Couldn't move this work item.");
+    } else reload();
+  };
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex h-17 shrink-0 items-center gap-4 px-6 pt-1">
+        <h1 className="font-semibold text-2xl">Board</h1>
+        {views}
+        {data && data.length >= LISTED ? <PanelCaption>The {LISTED} newest cards</PanelCaption> : null}
+        <span className="flex-1" />
+        {!trying && data?.length === 0 ? (
+          <Button size="sm" variant="ghost" onClick={() => tryOut(true)}>
+            Try it with sample cards
+          </Button>
+        ) : null}
+        <Button size="sm" onClick={() => setOpen({})}>
+          <Plus aria-hidden="true" />
+          New card
+        </Button>
+      </header>
+      {trying ? (
+        <p role="status" className="mx-6 mb-3 flex items-center gap-3 rounded-md bg-primary-soft px-3 py-2">
+          <span className="min-w-0 flex-1">
+            You are trying the board out. These cards are kept in this window’s storage only: your team
+            doesn’t see them, and no agent works on them.
+          </span>
+          <Button size="xs" variant="outline" onClick={() => tryOut(false)}>
+            Throw them away
+          </Button>
+        </p>
+      ) : null}
+      {refusal ? <ErrorNote className="mx-6 mb-3" reason={refusal} /> : null}
+      {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+      {loading ? <Skeleton className="mx-6 h-72 rounded-lg" /> : null}
+      {data ? (
+        <DndContext
+          id="cards"
+          sensors={sensors}
+          collisionDetection={columnUnder}
+          accessibility={ACCESSIBILITY}
+          onDragStart={({ active }) => setCarried(active.data.current as WorkItemRow)}
+          onDragCancel={() => setCarried(null)}
+          onDragEnd={({ active, over }) => {
+            setCarried(null);
+            if (isStatus(over?.id)) void move(active.data.current as WorkItemRow, over.id);
+          }}
+        >
+          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-6 pb-4">
+            {WORK_ITEM_STATUSES.map((status) => (
+              <WorkItemColumn
+                key={status}
+                status={status}
+                items={items.filter((item) => item.status === status)}
+                carried={carried}
+                onOpenItem={(item) => setOpen({ item })}
+                onCreateItem={() => setOpen({ status })}
+              />
+            ))}
+          </div>
+          <DragOverlay dropAnimation={null}>
+            {carried ? <WorkItemCard item={carried} className="rotate-1 shadow-lg" /> : null}
+          </DragOverlay>
+        </DndContext>
+      ) : null}
+      {open ? (
+        <WorkItemDialog
+          {...open}
+          path={path}
+          dispatches={!trying}
+          onSaved={reload}
+          onClose={() => setOpen(null)}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function WorkItemColumn({
+  status,
+  items,
+  carried,
+  onOpenItem,
+  onCreateItem,
+}: {
+  status: WorkItemStatus;
+  items: readonly WorkItemRow[];
+  carried: WorkItemRow | null;
+  onOpenItem: (item: WorkItemRow) => void;
+  onCreateItem: () => void;
+}) {
+  const { setNodeRef, isOver } = useDroppable({ id: status });
+  const [Icon, colour] = LOOK[status];
+  const { label } = STATUS_META[status];
+  return (
+    <section
+      ref={setNodeRef}
+      aria-label={label}
+      className={cn(
+        'group/column flex w-68 shrink-0 flex-col rounded-lg bg-muted/70 transition-colors',
+        isOver && carried && 'bg-primary-soft ring-1 ring-primary/40',
+      )}
+    >
+      <h2 className="flex h-10 shrink-0 items-center gap-2 px-3 font-medium text-xs">
+        <Icon aria-hidden="true" className={cn('size-3.5', colour)} />
+        {label}
+        <span className="flex-1 font-normal text-faint tabular-nums">{items.length}</span>
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          aria-label={`Add item to ${label}`}
+          title={`Add item to ${label}`}
+          onClick={onCreateItem}
+          className="-mr-1 opacity-0 focus-visible:opacity-100 group-hover/column:opacity-100"
+        >
+          <Plus aria-hidden="true" />
+        </Button>
+      </h2>
+      <ul className="min-h-30 flex-1 space-y-2 overflow-y-auto px-2 pb-2 [scrollbar-width:thin]">
+        {items.map((item) => (
+          <li key={item.id}>
+            <MovableCard item={item} onOpen={() => onOpenItem(item)} />
+          </li>
+        ))}
+        <li>
+          <Button
+            variant="ghost"
+            size="sm"
+            onClick={onCreateItem}
+            className={cn('w-full text-faint', items.length === 0 && 'border border-input border-dashed')}
+          >
+            {items.length === 0 ? 'Add first item' : 'Add item'}
+          </Button>
+        </li>
+      </ul>
+    </section>
+  );
+}
+
+function MovableCard({ item, onOpen }: { item: WorkItemRow; onOpen: () => void }) {
+  const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
+    id: item.id,
+    data: item,
+  });
+  return (
+    <WorkItemCard
+      ref={setNodeRef}
+      item={item}
+      onOpen={onOpen}
+      className={cn(isDragging && 'opacity-40')}
+      titleProps={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }}
+      {...listeners}
+    />
+  );
+}

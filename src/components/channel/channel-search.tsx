@@ -1,0 +1,114 @@
+'use client';
+
+import { Pin, Search } from 'lucide-react';
+import { useDeferredValue, useState } from 'react';
+import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import type { ChannelMessage } from '@/src/actions/channel-records';
+import { searchChannel } from '@/src/actions/project-channels';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
+import {
+  IconButton,
+  Input,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  SegmentedTabs,
+  Spinner,
+} from '@/src/components/kit';
+
+/** Finds what was said in a channel, or what was pinned there. */
+export function ChannelSearch({
+  projectId,
+  channelId,
+  onOpen,
+}: {
+  projectId: string;
+  channelId: string;
+  onOpen: (message: ChannelMessage) => void;
+}) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <IconButton size="md" label="Search this channel" className="size-8">
+          <Search />
+        </IconButton>
+      </PopoverTrigger>
+      <PopoverContent align="end" className="w-104 p-2" aria-label="Search this channel">
+        <Results
+          projectId={projectId}
+          channelId={channelId}
+          onOpen={(message) => {
+            setOpen(false);
+            onOpen(message);
+          }}
+        />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSearch>[0]) {
+  const [text, setText] = useState('');
+  const [scope, setScope] = useState<'all' | 'pinned'>('all');
+  const query = useDeferredValue(text.trim());
+  const pinned = scope === 'pinned';
+  const asks = query !== '' || pinned;
+  const { data, loading } = useCloudRead(asks ? `channel search ${channelId} ${scope} ${query}` : null, () =>
+    searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: 30 }),
+  );
+  const found = data?.data?.data ?? [];
+  return (
+    <>
+      <div className="flex items-center gap-2">
+        <Input
+          autoFocus
+          type="search"
+          aria-label="Search"
+          placeholder="Search messages"
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+        />
+        <SegmentedTabs
+          size="sm"
+          label="Which messages"
+          value={scope}
+          onChange={setScope}
+          options={[
+            { value: 'all', label: 'All' },
+            { value: 'pinned', label: 'Pinned' },
+          ]}
+        />
+      </div>
+      <ul className="mt-1.5 max-h-80 overflow-y-auto empty:hidden">
+        {found.map((message) => (
+          <li key={message.id}>
+            <button
+              type="button"
+              onClick={() => onOpen(message)}
+              className="bm-focus block w-full rounded-sm px-2 py-1.5 text-left hover:bg-accent focus-visible:bg-accent"
+            >
+              <span className="flex items-center gap-1.5 text-faint text-xs">
+                {message.authorKind === 'user'
+                  ? (message.author?.name ?? 'Someone')
+                  : (roleMeta(message.agentRole)?.label ?? 'Project Manager')}
+                <span>· {timeAgo(message.createdAt)}</span>
+                {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
+              </span>
+              <span className="line-clamp-2">{stripMentions(visibleContent(message.content))}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+      {loading ? <Spinner label="Searching…" className="p-2 text-xs" /> : null}
+      {asks && !loading && found.length === 0 ? (
+        <p className="p-2 text-muted-foreground">
+          {pinned && !query ? 'Nothing is pinned in this channel yet.' : 'No message says that.'}
+        </p>
+      ) : null}
+    </>
+  );
+}

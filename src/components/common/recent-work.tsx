@@ -1,0 +1,169 @@
+'use client';
+
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef } from 'react';
+import type { AppRecord } from '@/common/apps/app-record';
+import {
+  appTypeMeta,
+  resolveAppIframeUrl,
+  resolveAppTypeKey,
+  statusBadge,
+} from '@/common/apps/app-types.pure';
+import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import { readTime, timeAgo } from '@/common/text/relative-time.pure';
+import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { trackTaskCompleted, trackTaskFailed } from '@/src/analytics/analytics';
+import type { Status } from '@/src/components/kit';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+import { cloudTaskHref, quarnAppHref } from './page-links.pure';
+import { useTick } from './use-tick';
+
+export interface RecentItem {
+  id: string;
+  kind: 'work' | 'build';
+  title: string;
+  detail: string;
+  status: Status;
+  href: string;
+  sortKey: number;
+  imageUrl?: string;
+  previewUrl?: string;
+  subtitle?: string;
+  appType?: string;
+  appId?: string;
+}
+
+interface RecentWork {
+  items: RecentItem[];
+  apps: AppRecord[];
+  loading: boolean;
+  /** There may be more than is listed: it couldn't be read. */
+  incomplete: boolean;
+  quarnAvailable: boolean;
+  reloadApps: () => void;
+  /** For whoever started a task: it shows up at once. */
+  reloadTasks: () => void;
+}
+
+const RecentWorkContext = createContext<RecentWork>({
+  items: [],
+  apps: [],
+  loading: false,
+  incomplete: false,
+  quarnAvailable: false,
+  reloadApps: () => {},
+  reloadTasks: () => {},
+});
+
+export const useRecentWork = () => useContext(RecentWorkContext);
+
+const TASK_STATUS: Record<string, Status> = {
+  in_progress: 'working',
+  completed: 'success',
+  failed: 'failed',
+  cancelled: 'failed',
+  waiting_human: 'waiting',
+};
+
+const APP_STATUS: Record<string, Status> = {
+  error: 'failed',
+  building: 'working',
+  live: 'success',
+  running: 'success',
+};
+
+function workItem(task: AiAgentTask, now?: number): RecentItem {
+  return {
+    id: `work-${task.id}`,
+    kind: 'work',
+    title: taskTitle(task),
+    detail: timeAgo(task.created_at, now),
+    status: TASK_STATUS[task.status] ?? 'idle',
+    href: cloudTaskHref(task.id),
+    sortKey: readTime(task.created_at) || 0,
+  };
+}
+
+export function buildItem(app: AppRecord, projectId: string, now?: number): RecentItem {
+  const { label } = appTypeMeta(app.type, app.framework);
+  return {
+    id: `build-${app.id}`,
+    kind: 'build',
+    title: app.name || 'Untitled app',
+    detail: statusBadge(app.status).label,
+    subtitle: `${label} · ${timeAgo(app.updatedAt, now)}`,
+    status: APP_STATUS[app.status ?? ''] ?? 'idle',
+    href: projectId ? quarnAppHref(app.id, { projectId }) : '/quarn',
+    sortKey: readTime(app.updatedAt) || 0,
+    imageUrl: app.screenshotUrl ?? undefined,
+    previewUrl: resolveAppIframeUrl(app),
+    appType: resolveAppTypeKey(app.type, app.framework) ?? undefined,
+    appId: app.id,
+  };
+}
+
+/** The open project's latest tasks and apps, for the sidebar and whoever else shows them. */
+export function RecentWorkProvider({ limit = 6, children }: { limit?: number; children: ReactNode }) {
+  const projectId = useProjectStore(({ id }) => id);
+  const quarnAvailable = useQuarnAvailable();
+  const tasks = useProjectTasks(projectId, limit);
+  const { apps, loading, error, reload } = useProjectApps(projectId);
+  // Each item says how long ago it was.
+  const now = useTick(true, 60_000);
+
+  const value = useMemo(() => {
+    const items = [
+      ...tasks.rows.map((task) => workItem(task, now)),
+      ...apps.slice(0, limit).map((app) => buildItem(app, projectId, now)),
+    ];
+    return {
+      items: items.toSorted((a, b) => b.sortKey - a.sortKey).slice(0, limit),
+      apps,
+      loading: tasks.loading || loading,
+      incomplete: tasks.failed || error !== null,
+      quarnAvailable,
+      reloadApps: reload,
+      reloadTasks: tasks.reload,
+    };
+  }, [tasks, apps, loading, error, reload, projectId, quarnAvailable, limit, now]);
+
+  return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
+}
+
+/** Also those that wait for their agent: nobody tells when it begins. */
+const LIVE = ['pending', 'in_progress', 'waiting_human'];
+
+function useProjectTasks(projectId: string, limit: number) {
+  const read = () => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
+  const key = projectId ? `recent-tasks ${projectId} ${limit}` : null;
+  const first = useCloudRead(key, read);
+  // Only work that goes on can change by itself.
+  const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;
+  useCloudRead(live ? key : null, read, 10_000);
+  useCountedEnds(first.data);
+  return useMemo(
+    () => ({
+      rows: (first.data ?? []).filter((task) => !task.trigger_id),
+      loading: first.loading,
+      failed: first.error !== null,
+      reload: first.reload,
+    }),
+    [first.data, first.loading, first.error, first.reload],
+  );
+}
+
+/** Counts how the tasks end that went on while the app was open. */
+function useCountedEnds(tasks: readonly AiAgentTask[] | null): void {
+  const live = useRef(new Set<string>());
+  useEffect(() => {
+    for (const { id, status, project_id } of tasks ?? []) {
+      if (LIVE.includes(status)) live.current.add(id);
+      else if (live.current.delete(id)) {
+        if (status === 'completed') trackTaskCompleted({ task_id: id, project_id });
+        if (status === 'failed') trackTaskFailed({ task_id: id, project_id });
+      }
+    }
+  }, [tasks]);
+}

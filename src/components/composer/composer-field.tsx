@@ -1,0 +1,193 @@
+'use client';
+
+import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
+import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { isImageMention } from '@/common/mentions/mention-tokens.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
+import { SelectionChip, useCanvasSelection } from './canvas-selection';
+import type { MentionItem } from './mention/mention-filter.pure';
+import { MentionPopup } from './mention/mention-popup';
+import { MentionTextarea } from './mention/mention-textarea';
+import { useMentionAutocomplete } from './mention/use-mention-autocomplete';
+import { usePromptInput } from './prompt-input';
+import { isEmployee, roleLabel, type Teammates } from './send-target.pure';
+
+export interface ComposerHandle {
+  /** Puts a text into the field, for the user to send or to change. */
+  fill: (text: string) => void;
+  /** Adds a mention behind what is written there. */
+  insert: (mention: string) => void;
+  focus: () => void;
+  /** Takes the focus as its page opens, unless the user is busy elsewhere already. */
+  greet: () => void;
+}
+
+export interface ComposerFieldProps {
+  ref?: Ref<ComposerHandle>;
+  projectId: string;
+  placeholder?: string;
+  /** Who can be addressed. */
+  teammates?: Teammates;
+  /** Where the team works, and what it made there: files to point at. */
+  folder?: string | null;
+  artifacts?: readonly ConversationArtifact[];
+  /** What is pointed at beside the text; the files of its folders can be mentioned. */
+  contextTags?: readonly ContextTag[];
+  /** Nothing can be sent now; the reason stands in the field. */
+  locked?: string | false;
+  /** An agent answers here. Left out where none does: then the page begins elsewhere. */
+  running?: boolean;
+  /** How many lines it begins with. */
+  rows?: number;
+}
+
+/** Where the keyboard is in use: in something that was opened over the page, or at something on it. */
+const BUSY = ':is([role=menu], [role=dialog], [role=alertdialog])[data-state=open], #page *';
+const NOBODY: Teammates = { roles: [], cloudAgents: [] };
+
+/** The text of a prompt with its mentions and files. Enter sends it. */
+export function ComposerField({
+  ref,
+  projectId,
+  placeholder,
+  teammates = NOBODY,
+  folder,
+  artifacts = NOTHING,
+  contextTags,
+  locked,
+  running,
+  rows = 1,
+}: ComposerFieldProps) {
+  const { text, setText, files, pending, remove, annotate, addFiles } = usePromptInput();
+  const textarea = useRef<HTMLTextAreaElement>(null);
+  const agents = useMemo(() => teammateItems(teammates), [teammates]);
+  const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
+  const mention = useMentionAutocomplete({
+    textareaRef: textarea,
+    value: text,
+    onChange: setText,
+    projectId,
+    agents,
+    madeFiles,
+    folder,
+    contextTags,
+  });
+
+  useImperativeHandle(ref, () => {
+    const focus = () => textarea.current?.focus();
+    const greet = () => {
+      if (document.activeElement?.closest(BUSY)) return;
+      focus();
+      // What was kept from last time is gone on with.
+      textarea.current?.setSelectionRange(text.length, text.length);
+    };
+    const fill = (next: string) => {
+      setText(next);
+      requestAnimationFrame(() => {
+        focus();
+        textarea.current?.setSelectionRange(next.length, next.length);
+      });
+    };
+    const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
+    return { focus, greet, fill, insert };
+  });
+
+  // Whoever points at something has something to say about it.
+  const { selection } = useCanvasSelection();
+  useEffect(() => {
+    if (selection) textarea.current?.focus();
+  }, [selection]);
+
+  // The form that was just answered, or the button that stopped the agent, went away with the focus.
+  useEffect(() => {
+    const isLost = document.activeElement?.matches('body, :disabled');
+    if (running !== undefined && isLost) textarea.current?.focus();
+  }, [running]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    mention.handleKeyDown(event);
+    if (event.defaultPrevented || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing)
+      return;
+    // With the list open, Enter belongs to it; without a match in it, to the text.
+    if (mention.isOpen) return;
+    event.preventDefault();
+    if (text.trim() && !locked) event.currentTarget.closest('form')?.requestSubmit();
+  };
+  return (
+    <div className="relative px-3.5 pt-2.5">
+      <MentionPopup {...mention} onSelect={mention.handleSelect} onClose={mention.close} />
+      <div className="mb-2 flex flex-wrap gap-2 empty:hidden">
+        <SelectionChip />
+        <AttachmentPreviews
+          tone="surface"
+          items={files.map(({ id, filename, mediaType, url, note }) => ({
+            id,
+            name: filename,
+            note,
+            uploading: pending.has(id),
+            previewUrl: isPicture(filename, mediaType) ? url : undefined,
+          }))}
+          onRemove={remove}
+          onNoteChange={annotate}
+        />
+      </div>
+      <MentionTextarea
+        textareaRef={textarea}
+        value={text}
+        onChange={mention.handleInputChange}
+        onKeyDown={onKeyDown}
+        onFilesDropped={addFiles}
+        disabled={Boolean(locked)}
+        placeholder={locked || placeholder}
+        aria-label="Message"
+        rows={rows}
+        className="max-h-60 overflow-y-auto text-base"
+      />
+    </div>
+  );
+}
+
+const NOTHING: readonly never[] = [];
+
+/** Not every system tells what kind of file it is. */
+const isPicture = (name: string, mediaType: string) =>
+  mediaType ? mediaType.startsWith('image/') : isImageMention({ type: 'file', value: name });
+
+/** The latest first, each file once, with the place inside the team's folder that it lies at. */
+function artifactItems(artifacts: readonly ConversationArtifact[], folder?: string | null): MentionItem[] {
+  const paths = artifacts.flatMap(({ local_path: path }) => (path ? [path] : [])).reverse();
+  return [...new Set(paths)].map((path) => {
+    const inside = folder && path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : path;
+    const parts = inside.split('/');
+    const label = parts.pop() ?? path;
+    return { id: `made-${path}`, type: 'file', label, description: parts.join('/'), value: path };
+  });
+}
+
+/** The team as it can be mentioned; whom the owner switched off isn't offered. */
+function teammateItems({ roles, cloudAgents }: Teammates): MentionItem[] {
+  return [
+    ...roles
+      .filter(({ enabled, role }) => enabled && role !== 'pm')
+      .map(
+        ({ id, role }): MentionItem => ({
+          id: `role-${id}`,
+          type: 'agent',
+          value: id,
+          label: roleLabel(role),
+          description: roleMeta(role)?.blurb ?? 'Teammate',
+        }),
+      ),
+    ...cloudAgents.filter(isEmployee).map(
+      ({ id, name, role }): MentionItem => ({
+        id: `cloud-${id}`,
+        type: 'cloud_agent',
+        value: id,
+        label: name!.trim(),
+        description: role || 'Employee',
+      }),
+    ),
+  ];
+}

@@ -1,0 +1,205 @@
+'use client';
+
+import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
+import { useState } from 'react';
+import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
+import { parsePointedAt } from '@/common/mentions/selection-context.pure';
+import { plural } from '@/common/text/title-case.pure';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
+import { sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+
+/** Above the text field: what waits for the owner, and what waits to be sent. */
+
+const OPEN_ANSWER = '[role="log"] fieldset:enabled:not([hidden]) [data-answer]';
+
+export function NeedsYou({
+  count,
+  summary,
+  onOpen,
+}: {
+  count: number;
+  /** One of the questions, in one line. */
+  summary: string;
+  onOpen: () => void;
+}) {
+  if (count === 0) return null;
+  const open = () => {
+    onOpen();
+    // The keyboard answers at once.
+    document.querySelector<HTMLElement>(OPEN_ANSWER)?.focus({ preventScroll: true });
+  };
+  return (
+    <button
+      type="button"
+      onClick={open}
+      className="bm-focus flex w-full items-center gap-2 rounded-md px-2 py-1 text-left text-xs hover:bg-accent"
+    >
+      <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-warning" />
+      <span className="shrink-0 font-medium text-warning">
+        {count > 1 ? `Needs you · ${count}` : 'Needs you'}
+      </span>
+      <span className="truncate text-muted-foreground">{summary}</span>
+    </button>
+  );
+}
+
+/** The owner put the plan off, and can have it back. */
+export function ParkedPlan({ filing, onApprove }: { filing: boolean; onApprove: () => Promise<unknown> }) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const approve = async () => {
+    setBusy(true);
+    setError(await onApprove().then(() => null, toMessage));
+    setBusy(false);
+  };
+  return (
+    <div className="space-y-1.5 px-2 py-1">
+      <div className="flex items-center gap-2">
+        <p className="min-w-0 flex-1 truncate text-sm">Parked — you said not now.</p>
+        <Button size="xs" disabled={busy || filing} onClick={approve}>
+          {busy ? 'Approving…' : 'Approve the plan'}
+        </Button>
+      </div>
+      {error ? <ErrorNote compact reason={error} /> : null}
+    </div>
+  );
+}
+
+const toMessage = (failure: Error) => failure.message || 'Your decision couldn’t be saved. Try again.';
+
+export interface ContinueProps {
+  /** Steps that could start now. */
+  pending: number;
+  starting: boolean;
+  /** Failed steps that can be tried again. */
+  retrying: number;
+  onContinue: () => Promise<DispatchOutcome>;
+  /** Starts a step that the owner stopped. */
+  onRestart: (stepId: string) => Promise<unknown>;
+}
+
+/** Starts what a plan has ready, and says why nothing started. */
+export function ContinueWork({ pending, starting, retrying, onContinue, onRestart }: ContinueProps) {
+  const [outcome, setOutcome] = useState<DispatchOutcome | null>(null);
+  const [busy, setBusy] = useState(false);
+  const isStarting = starting || busy;
+  const held = outcome?.kind === 'held' ? outcome.held : null;
+  const stopped = held && resumableHold(held);
+  if (pending === 0 && !isStarting && !held && outcome?.kind !== 'error') return null;
+
+  const attempt = async (start: () => Promise<DispatchOutcome | unknown>) => {
+    setBusy(true);
+    setOutcome(null);
+    const result = (await start()) as DispatchOutcome | undefined;
+    setOutcome(result?.kind ? result : null);
+    setBusy(false);
+  };
+  const text = isStarting
+    ? 'Starting…'
+    : retrying > 0
+      ? plural(retrying, 'failed step ready to retry', 'failed steps ready to retry')
+      : plural(pending, 'subtask ready to start', 'subtasks ready to start');
+  return (
+    <div className="space-y-1.5 px-2 py-1">
+      <div className="flex items-center gap-2">
+        <p role="status" className="min-w-0 flex-1 truncate text-sm">
+          {text}
+        </p>
+        {stopped?.id && !isStarting ? (
+          <Button
+            variant="outline"
+            size="xs"
+            title={`Start "${stopped.title}" again — the rest of the plan follows it.`}
+            onClick={() => attempt(() => onRestart(stopped.id!))}
+          >
+            Start it again
+          </Button>
+        ) : null}
+        <Button size="xs" disabled={isStarting} onClick={() => attempt(onContinue)}>
+          {isStarting ? (
+            <Spinner label="Starting" className="text-inherit text-xs [&_svg]:size-3" />
+          ) : (
+            <>
+              {retrying > 0 || held ? <RotateCcw aria-hidden="true" /> : <Play aria-hidden="true" />}
+              {retrying > 0 || held ? 'Try again' : 'Continue'}
+            </>
+          )}
+        </Button>
+      </div>
+      {held ? <p className="text-muted-foreground text-xs">{describeHeld(held)}</p> : null}
+      {outcome?.kind === 'error' ? (
+        <ErrorNote compact reason={`Couldn't start — ${outcome.message}`} />
+      ) : null}
+    </div>
+  );
+}
+
+const textOf = ({ message }: WaitingMessage) =>
+  stripMentions(parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body);
+
+const mentionsOf = ({ message }: WaitingMessage) =>
+  (message.to === 'channel' ? message.mentions : message.options.mentions) ?? [];
+
+/** Nothing when it stands in its channel already. */
+const writtenOf = (waiting: WaitingMessage) =>
+  waiting.message.to === 'channel' && waiting.message.messageId
+    ? ''
+    : unsentText(textOf(waiting), mentionsOf(waiting));
+
+/** Messages that go out once the agent has answered the one before. */
+export function WaitingMessages({
+  messages,
+  onTakeBack,
+  textOnly = false,
+}: {
+  messages: readonly WaitingMessage[];
+  /** Puts what was written back into the field. */
+  onTakeBack: (written: string) => void;
+  /** The field holds neither files nor mentions: a message with some can only be taken back elsewhere. */
+  textOnly?: boolean;
+}) {
+  if (messages.length === 0) return null;
+  return (
+    <ul aria-label="Waiting to be sent" className="px-2 py-1">
+      {messages.map((waiting) => (
+        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+          <Clock aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+          <span className="min-w-0 flex-1 truncate text-muted-foreground">
+            {textOf(waiting)}
+            <span className="ml-2 text-faint">
+              {splitMentions(textOf(waiting), mentionsOf(waiting))
+                .trailing.map(({ label }) => label)
+                .join(', ')}
+            </span>
+          </span>
+          {waiting.error ? (
+            <>
+              <ErrorNote compact reason={waiting.error} className="min-w-0" />
+              <Button variant="ghost" size="xs" onClick={() => sendAgain(waiting)}>
+                Send again
+              </Button>
+            </>
+          ) : (
+            <span className="shrink-0 text-faint">Sent when the agent is done</span>
+          )}
+          {textOnly && mentionsOf(waiting).length > 0 ? null : (
+            <Button
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Take this message back"
+              title="Take this message back"
+              onClick={() => {
+                takeBackMessage(waiting);
+                const written = writtenOf(waiting);
+                if (written) onTakeBack(written);
+              }}
+            >
+              <X aria-hidden="true" />
+            </Button>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}

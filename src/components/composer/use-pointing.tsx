@@ -1,0 +1,104 @@
+'use client';
+
+import { MousePointerClick } from 'lucide-react';
+import { useCallback, useEffect, useId, useState } from 'react';
+import { toast } from 'sonner';
+import type { CanvasMode, ToFrame } from '@/common/design/frame-messages';
+import { readSelection } from '@/common/mentions/selection-context.pure';
+import { cn, IconButton, PathText } from '@/src/components/kit';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { useCanPoint, useCanvasSelection } from './canvas-selection';
+
+export interface Pointing {
+  pointing: boolean;
+  toggle: () => void;
+}
+
+async function writtenAt(url: string, built: unknown): Promise<string | undefined> {
+  if (typeof built !== 'string') return undefined;
+  const found = await quarnApi()
+    ?.findSource({ url, built })
+    .catch(() => null);
+  return found ?? undefined;
+}
+
+/** Lets the user point at one element of the page that a frame shows; the next message is about it. */
+export function usePointing(url: string | undefined) {
+  const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
+  const [loads, setLoads] = useState(0);
+  const nonce = useId().replace(/\W/g, '');
+  const { select } = useCanvasSelection();
+  const [pointing, setPointing] = useState(false);
+  const toggle = useCallback(() => setPointing((now) => !now), []);
+
+  useEffect(() => {
+    const count = () => setLoads((before) => before + 1);
+    setLoads(0);
+    frame?.addEventListener('load', count);
+    return () => frame?.removeEventListener('load', count);
+  }, [frame]);
+
+  // Each page that the frame goes on to needs the inspector anew.
+  useEffect(() => {
+    if (!pointing || !url || !frame) return;
+    let over = false;
+    const tell = (mode: CanvasMode) => {
+      const message: ToFrame = { type: 'bm-inspect:mode', mode, nonce };
+      frame.contentWindow?.postMessage(message, '*');
+    };
+    const begin = async () => {
+      const ready = await quarnApi()?.inspectPreview({ url, nonce });
+      if (over) return;
+      if (ready) return tell('inspect');
+      if (loads === 0) return;
+      setPointing(false);
+      toast("This page can't be pointed at. Describe in words what you mean.");
+    };
+    const onMessage = async ({ source, data }: MessageEvent) => {
+      const selection = source === frame.contentWindow && data?.nonce === nonce && readSelection(data);
+      if (!selection) return;
+      setPointing(false);
+      const src = selection.src ?? (await writtenAt(url, data.built));
+      select({ ...selection, src });
+    };
+    const onKeyDown = ({ key }: KeyboardEvent) => key === 'Escape' && setPointing(false);
+    void begin();
+    window.addEventListener('message', onMessage);
+    window.addEventListener('keydown', onKeyDown);
+    return () => {
+      over = true;
+      tell('use');
+      window.removeEventListener('message', onMessage);
+      window.removeEventListener('keydown', onKeyDown);
+    };
+  }, [pointing, url, frame, loads, nonce, select]);
+
+  return { setFrame, pointing, toggle };
+}
+
+/** A preview's address, or what to do while one points. */
+export function PreviewAddress({ pointing, address }: { pointing: boolean; address?: string }) {
+  return pointing ? (
+    <p className="min-w-0 flex-1 truncate text-link text-xs">Click what you mean. Esc stops.</p>
+  ) : (
+    <PathText className="flex-1 font-mono text-muted-foreground text-xs" title={address}>
+      {address}
+    </PathText>
+  );
+}
+
+/** Beside a preview: says something about a part of it by pointing instead of describing. */
+export function PointButton({ pointing, toggle }: Pointing) {
+  if (!useCanPoint()) return null;
+  return (
+    <IconButton
+      size="md"
+      className={cn('size-7', pointing && 'bg-primary-soft text-link')}
+      label="Point at an element"
+      aria-pressed={pointing}
+      onClick={toggle}
+    >
+      <MousePointerClick />
+    </IconButton>
+  );
+}

@@ -1,0 +1,113 @@
+'use client';
+
+import { CircleQuestionMark } from 'lucide-react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { toAgentAsk } from '@/common/cards/ai-request';
+import type { ConsoleAsk } from '@/common/daemon/console';
+import { useEntered } from '@/src/components/common/use-entered';
+import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
+import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
+import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
+import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
+import { Button, cn, ErrorNote, Input } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+interface AskAnswerCardProps {
+  projectId: string;
+  ask: ConsoleAsk;
+  /** The caller reads the project again. */
+  onAnswered: () => void;
+  /** It came to the place of what was pressed. */
+  takesFocus?: boolean;
+  className?: string;
+}
+
+/** An agent's question, whole, with its answer given in the same place. */
+export const AskAnswerCard = (props: AskAnswerCardProps) =>
+  toAgentAsk(props.ask)?.kind === 'create_app' ? <AskedApp {...props} /> : <AskedInWords {...props} />;
+
+/** A yes in words would leave the agent without the app: only the owner's press makes it. */
+function AskedApp({ projectId, ask, onAnswered }: AskAnswerCardProps) {
+  const call = useQuarnAction();
+  const onCreateApp = useCreateAskedApp(projectId);
+  const answer = async (response: string) => {
+    const outcome = await respondToRequest(call, ask.id, response);
+    if (!outcome.ok) throw new Error(outcome.message);
+    onAnswered();
+  };
+  return (
+    <div className="shrink-0 p-2">
+      <AskCreateAppCard ask={toAgentAsk(ask)!} onCreateApp={onCreateApp} onAnswer={answer} />
+    </div>
+  );
+}
+
+function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAnswerCardProps) {
+  const call = useQuarnAction();
+  const card = useRef<HTMLElement>(null);
+  // The floating window goes away with every look into another application.
+  const [text, setText] = useEntered(`answer ${ask.id}`, '');
+  const [sending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const { choices } = questionFromAsk(toAgentAsk(ask)!);
+  useEffect(() => {
+    if (takesFocus) card.current?.querySelector<HTMLElement>('input, button')?.focus();
+  }, [takesFocus]);
+
+  const answer = async (response: string) => {
+    setSending(true);
+    const outcome = await respondToRequest(call, ask.id, response);
+    setSending(false);
+    setError(outcome.ok ? null : outcome.message);
+    if (outcome.ok) setText('');
+    onAnswered();
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim()) void answer(text.trim());
+  };
+  return (
+    <section
+      ref={card}
+      aria-label="Agent is asking"
+      className={cn('shrink-0 space-y-2 bg-(--bm-warning-dot)/8 px-4 py-3.5', className)}
+    >
+      <h3 className="flex items-center gap-1.5 font-medium text-warning text-xs">
+        <CircleQuestionMark aria-hidden="true" className="size-3.5" />
+        Agent is asking
+      </h3>
+      {ask.title ? <p className="font-medium">{ask.title}</p> : null}
+      {ask.message && ask.message !== ask.title ? (
+        <p className="max-h-40 overflow-y-auto text-muted-foreground">{ask.message}</p>
+      ) : null}
+      {choices.length > 0 ? (
+        <div className="flex flex-wrap gap-1.5">
+          {choices.map(({ value, label }) => (
+            <Button
+              key={value}
+              size="xs"
+              variant="outline"
+              disabled={sending}
+              onClick={() => void answer(label)}
+            >
+              {label}
+            </Button>
+          ))}
+        </div>
+      ) : (
+        <form onSubmit={submit} className="flex gap-1.5">
+          <Input
+            aria-label="Your answer"
+            placeholder="Your answer"
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+          <Button size="sm" type="submit" disabled={sending || !text.trim()}>
+            Send
+          </Button>
+        </form>
+      )}
+      {error ? <ErrorNote compact reason={error} /> : null}
+    </section>
+  );
+}

@@ -1,0 +1,165 @@
+'use client';
+
+import { Pause, Radar } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import type { ConsoleAgent } from '@/common/daemon/console';
+import { plural } from '@/common/text/title-case.pure';
+import { useTick } from '@/src/components/common/use-tick';
+import {
+  Button,
+  cn,
+  EmptyState,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { AppConsoleCard } from './app-console-card';
+import { askOf, consoleHeadline, watchList } from './console.pure';
+import { hudElapsed } from './guidance.pure';
+import { PlanSection } from './plan-section';
+import { RunIdentity } from './run-identity';
+import { WatchedAgentPanel } from './watched-agent-panel';
+
+/** Every agent of a project at work on this computer: what it does, on what, and one of them closely. */
+export function SubagentConsole({ projectId, embedded = false }: { projectId: string; embedded?: boolean }) {
+  const { data, error, loading, reload, setExpanded } = useConsoleFeed(projectId);
+  useEffect(() => {
+    setExpanded(true);
+    return () => setExpanded(false);
+  }, [setExpanded]);
+  const { apps, unattached, asks } = data ?? { apps: [], unattached: [], asks: [] };
+  const live = watchList({ apps, unattached });
+  const now = useTick(live.length > 0);
+  const [chosen, setChosen] = useState<string | null>(null);
+  // Whoever was watched and has ended gives way to the first of the others.
+  const watched = live.find(({ run }) => run.runKey === chosen) ?? live[0];
+  const up = apps.filter(({ server }) => server).length;
+  const failure = apps.length === 0 ? panelFailure(error) : null;
+
+  return (
+    <div className="flex h-full flex-col">
+      <header className={cn('flex shrink-0 items-center gap-3 px-6 pt-5 pb-4', embedded && 'pr-14')}>
+        <div className="min-w-0 flex-1">
+          {embedded ? null : <h1 className="font-semibold text-2xl">Command center</h1>}
+          <p className="mt-1 flex items-center gap-2 text-muted-foreground">
+            <span className="truncate">{data && !failure ? consoleHeadline(data) : null}</span>
+            {live.length > 0 ? (
+              <StatusPill tone="success" label={`${plural(live.length, 'agent')} live`} />
+            ) : null}
+            {up > 0 ? <StatusPill label={`${plural(up, 'app')} up`} /> : null}
+          </p>
+        </div>
+        {live.length > 0 ? <PauseAll projectId={projectId} onPaused={reload} /> : null}
+      </header>
+      <div className="flex min-h-0 flex-1 border-t">
+        <div className="min-w-0 flex-1 space-y-6 overflow-y-auto px-6 py-5">
+          {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+          {loading ? (
+            <>
+              <Spinner label="Looking at what’s running…" />
+              <Skeleton className="h-48" />
+            </>
+          ) : null}
+          {!loading && !failure && apps.length + unattached.length === 0 ? (
+            <EmptyState icon={<Radar />} title="Nothing to show yet">
+              As soon as an agent works on this project, you can follow it here.
+            </EmptyState>
+          ) : null}
+          {unattached.length > 0 ? (
+            <section aria-label="Working on something that isn’t one app">
+              <h2 className="mb-2 font-medium text-faint text-xs">Working on something that isn’t one app</h2>
+              <ul className="divide-y rounded-lg border bg-raised">
+                {unattached.map((run) => (
+                  <RunRow
+                    key={run.runKey}
+                    run={run}
+                    now={now}
+                    watched={run === watched?.run}
+                    onWatch={() => setChosen(run.runKey)}
+                  />
+                ))}
+              </ul>
+            </section>
+          ) : null}
+          {apps.length > 0 ? (
+            <section aria-label="Apps" className="grid grid-cols-[repeat(auto-fit,minmax(27rem,1fr))] gap-3">
+              {apps.map((app) => (
+                <AppConsoleCard
+                  key={app.appId}
+                  projectId={projectId}
+                  app={app}
+                  now={now}
+                  watched={app === watched?.app}
+                  busy={live.length > 0}
+                  onWatch={() => setChosen(app.agent?.runKey ?? null)}
+                />
+              ))}
+            </section>
+          ) : null}
+          {watched?.run.taskId ? <PlanSection taskId={watched.run.taskId} now={now} /> : null}
+        </div>
+        {watched ? (
+          <WatchedAgentPanel
+            key={watched.run.runKey}
+            {...watched}
+            projectId={projectId}
+            now={now}
+            ask={askOf(asks, watched.run)}
+            onChanged={reload}
+          />
+        ) : null}
+      </div>
+    </div>
+  );
+}
+
+function RunRow({
+  run,
+  now,
+  watched,
+  onWatch,
+}: {
+  run: ConsoleAgent;
+  now: number;
+  watched: boolean;
+  onWatch: () => void;
+}) {
+  return (
+    <li className="flex items-center gap-3 px-4 py-3">
+      <RunIdentity run={run} />
+      <span className="ml-auto shrink-0 text-faint text-xs tabular-nums">
+        {hudElapsed(run.startedAt, now)}
+      </span>
+      <Button size="xs" variant={watched ? 'secondary' : 'outline'} aria-pressed={watched} onClick={onWatch}>
+        {watched ? 'Watching' : 'Watch'}
+      </Button>
+    </li>
+  );
+}
+
+function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => void }) {
+  const call = useQuarnAction();
+  const [pausing, setPausing] = useState(false);
+  const pause = async () => {
+    setPausing(true);
+    const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
+    const reply = await call<{ stopped?: number }>({ path, method: 'POST' });
+    setPausing(false);
+    const stopped = reply.data?.stopped ?? 0;
+    if (!reply.ok) toast.error(reply.error?.message || 'The agents couldn’t be stopped. Try again.');
+    else if (stopped === 0) toast('Nothing was running in this project.');
+    else toast.success(`Stopped ${plural(stopped, 'agent')} in this project.`);
+    onPaused();
+  };
+  return (
+    <Button size="sm" variant="outline" disabled={pausing} onClick={() => void pause()}>
+      <Pause aria-hidden="true" />
+      {pausing ? 'Pausing…' : 'Pause everything'}
+    </Button>
+  );
+}

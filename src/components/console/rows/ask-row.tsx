@@ -1,0 +1,79 @@
+'use client';
+
+import { LoaderCircle, ShieldQuestionMark } from 'lucide-react';
+import { useState } from 'react';
+import type { ConsoleAsk } from '@/common/daemon/console';
+import { track } from '@/src/analytics/analytics';
+import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
+import { Button, ErrorNote } from '@/src/components/kit';
+import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { ROW_BUTTON, RowFrame, type Variant } from './marks';
+
+const YES_OR_NO = ['approval', 'confirmation'];
+
+/** An agent's question; a yes or no is answered right here. */
+export function AskRow({
+  ask,
+  onAnswered,
+  onOpen,
+  call,
+  readOnly = false,
+  surface = 'in-app',
+  variant = 'notch',
+}: {
+  ask: ConsoleAsk;
+  /** The caller reads the project again. */
+  onAnswered: () => void;
+  onOpen: () => void;
+  call: ReturnType<typeof useQuarnAction>;
+  readOnly?: boolean;
+  surface?: string;
+  variant?: Variant;
+}) {
+  const [answering, setAnswering] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const answer = async (response: 'yes' | 'no') => {
+    setAnswering(true);
+    setError(null);
+    const outcome = await respondToRequest(call, ask.id, response);
+    setAnswering(false);
+    if (!outcome.ok) setError(outcome.message);
+    else {
+      const decision = response === 'yes' ? 'approved' : 'declined';
+      track('attention_answered', { surface, kind: 'ask', decision });
+    }
+    onAnswered();
+  };
+
+  return (
+    <RowFrame
+      variant={variant}
+      icon={<ShieldQuestionMark aria-hidden="true" className="size-4.5 text-warning" />}
+    >
+      <button type="button" onClick={onOpen} className={ROW_BUTTON}>
+        <span className="block truncate font-medium">{ask.title || 'Agent request'}</span>
+        {ask.message && ask.message !== ask.title ? (
+          <span className="line-clamp-2 text-muted-foreground text-xs">{ask.message}</span>
+        ) : null}
+      </button>
+      <div className="mt-2 flex gap-1.5">
+        {!readOnly && YES_OR_NO.includes(ask.type) ? (
+          <>
+            <Button size="xs" disabled={answering} onClick={() => answer('yes')}>
+              {answering ? <LoaderCircle className="animate-spin" /> : null} Approve
+            </Button>
+            <Button size="xs" variant="outline" disabled={answering} onClick={() => answer('no')}>
+              Not now
+            </Button>
+          </>
+        ) : (
+          <Button size="xs" variant="outline" onClick={onOpen}>
+            Open request
+          </Button>
+        )}
+      </div>
+      {error ? <ErrorNote compact reason={error} className="mt-1.5" /> : null}
+    </RowFrame>
+  );
+}

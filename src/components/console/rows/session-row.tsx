@@ -1,0 +1,77 @@
+import { ArrowUpRight, CircleCheck, LoaderCircle, Square } from 'lucide-react';
+import { roleAgentName } from '@/common/agents/agent-catalogue';
+import { prettyModelName } from '@/common/agents/model-names.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { hudElapsed, type Session } from '@/src/components/console/guidance.pure';
+import { Button, cn } from '@/src/components/kit';
+import { ROW_BUTTON, RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
+
+/** One agent at work, with a way to stop it. */
+export function SessionRow({
+  session,
+  now,
+  stopping,
+  onOpen,
+  onStop,
+  variant = 'notch',
+}: {
+  session: Session;
+  now: number;
+  stopping: boolean;
+  onOpen: () => void;
+  onStop: () => void;
+  variant?: Variant;
+}) {
+  const { role, agent, model, effort, taskTitle, appName, channelName, headline } = session;
+  const label = roleMeta(role || 'pm')?.label;
+  const about = taskTitle || appName || channelName;
+  const runner = runnerText(agent, model, effort, { agent: roleAgentName, model: prettyModelName });
+  return (
+    <RowFrame
+      variant={variant}
+      icon={<RoleAgentMark role={role} agent={agent} />}
+      trailing={
+        <Button
+          size="icon-xs"
+          variant="outline"
+          aria-label={`Stop ${label ?? 'agent'}`}
+          title="Stop this run"
+          disabled={stopping}
+          onClick={onStop}
+        >
+          {stopping ? (
+            <LoaderCircle className="animate-spin" />
+          ) : (
+            <Square className="size-2.5 fill-current" />
+          )}
+        </Button>
+      }
+    >
+      <button
+        type="button"
+        title={`Open ${taskTitle || 'this work'}`}
+        onClick={onOpen}
+        className={cn(ROW_BUTTON, 'group/open')}
+      >
+        <span className="flex items-center gap-1 font-medium">
+          {label ?? 'Project Manager'}
+          <ArrowUpRight
+            aria-hidden="true"
+            className="size-3.5 text-faint opacity-0 transition-opacity group-hover/open:opacity-100"
+          />
+          <span className="ml-auto font-normal text-faint text-xs tabular-nums">
+            {hudElapsed(session.startedAt, now)}
+          </span>
+        </span>
+        <span className="flex items-center gap-1 text-muted-foreground text-xs">
+          {taskTitle ? <CircleCheck aria-hidden="true" className="size-3 shrink-0" /> : null}
+          <span className="truncate">{about}</span>
+        </span>
+        {headline && headline !== about ? (
+          <span className="mt-0.5 block truncate text-xs">{headline}</span>
+        ) : null}
+        {runner ? <span className="block truncate text-faint text-xs">{runner}</span> : null}
+      </button>
+    </RowFrame>
+  );
+}

@@ -1,0 +1,39 @@
+'use client';
+
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { track } from '@/src/analytics/analytics';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { stopPath } from './console.pure';
+import type { Session } from './guidance.pure';
+
+/** Stopping one run, or every run of the project. `surface`: where it is pressed; only analytics reads it. */
+export function useStops(projectId: string | null, running: number, reload: () => void, surface = 'in-app') {
+  const call = useQuarnAction();
+  const [stopping, setStopping] = useState<string | null>(null);
+  const [pausing, setPausing] = useState(false);
+
+  const stop = async (session: Session) => {
+    const path = stopPath(session);
+    if (!path) return;
+    setStopping(session.runKey);
+    const reply = await call({ path, method: 'POST' });
+    if (!reply.ok) toast.error(reply.error.message);
+    track('run_stopped', { surface, elapsed_ms: Math.max(0, Date.now() - session.startedAt) });
+    setStopping(null);
+    reload();
+  };
+
+  const pauseAll = async () => {
+    if (!projectId) return;
+    setPausing(true);
+    const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
+    const reply = await call({ path, method: 'POST' });
+    if (!reply.ok) toast.error(reply.error.message);
+    track('runs_paused', { count: running });
+    setPausing(false);
+    reload();
+  };
+
+  return { stopping, stop, pausing, pauseAll };
+}

@@ -1,0 +1,118 @@
+'use client';
+
+import { Square } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
+import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
+import { plural } from '@/common/text/title-case.pure';
+import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
+import { StepRow } from '@/src/components/conversation/steps/step-row';
+import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
+import { Button } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { AskAnswerCard } from './ask-answer-card';
+import { stopPath, type Watchable } from './console.pure';
+import { hudElapsed } from './guidance.pure';
+import { RunIdentity } from './run-identity';
+
+const LIVE_MS = 4_000;
+const MOST_STEPS = 100;
+
+/** What the recorded attempt of a plan's step did, or made, so far. */
+function useAttempt<Row>(runId: string | undefined, area: 'steps' | 'artifacts'): readonly Row[] {
+  const path = runId ? `/project-subtask-runs/${encodeURIComponent(runId)}/${area}` : null;
+  const { data } = useQuarnFetch<Row[]>(path, { refreshMs: LIVE_MS });
+  return data ?? [];
+}
+
+/** One agent closely: what it does step by step, what it made, and what it asks. */
+export function WatchedAgentPanel({
+  projectId,
+  run,
+  app,
+  now,
+  ask,
+  onChanged,
+}: Watchable & {
+  projectId: string;
+  app?: ConsoleApp;
+  now: number;
+  ask?: ConsoleAsk;
+  onChanged: () => void;
+}) {
+  const { traceRunId, taskTitle, startedAt } = run;
+  const steps = useAttempt<ConversationStep>(traceRunId, 'steps');
+  const artifacts = useAttempt<ConversationArtifact>(traceRunId, 'artifacts');
+  const files = new Set(
+    steps.flatMap(({ type, input }) => (type === 'file_edit' && stepFilePath(input)) || []),
+  );
+  const facts = [
+    ...(traceRunId ? [plural(steps.length, 'step'), `${plural(files.size, 'file')} changed`] : []),
+    hudElapsed(startedAt, now),
+  ];
+  return (
+    <aside
+      aria-label="The agent you watch"
+      className="flex w-80 shrink-0 flex-col border-l bg-background min-[100rem]:w-96"
+    >
+      <header className="space-y-2 border-b px-4 py-4">
+        <h2 className="truncate font-semibold text-base">{app?.name ?? taskTitle ?? 'Planning the work'}</h2>
+        <RunIdentity compact bare={!app} run={run} />
+        <p className="text-faint text-xs tabular-nums">{facts.filter(Boolean).join(' · ')}</p>
+      </header>
+      {ask ? (
+        <AskAnswerCard
+          key={ask.id}
+          projectId={projectId}
+          ask={ask}
+          onAnswered={onChanged}
+          className="border-b"
+        />
+      ) : null}
+      {/* Turned upside down, a list that grows stays at its newest line. */}
+      <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-4">
+        <div className="mb-auto space-y-5">
+          <section>
+            <h3 className="mb-1 font-medium text-faint text-xs">What it is doing, step by step</h3>
+            {steps.slice(-MOST_STEPS).map((step) => (
+              <StepRow key={step.id} step={step} />
+            ))}
+            {steps.length === 0 ? (
+              <p className="text-muted-foreground">
+                {traceRunId
+                  ? 'It has just started. The first step shows up here as soon as it does something.'
+                  : 'This one is answering in the thread rather than working a step, so there is no step list. What it says lands in the conversation.'}
+              </p>
+            ) : null}
+          </section>
+          <SubtaskArtifacts artifacts={artifacts} heading="Produced in this session" />
+        </div>
+      </div>
+      <StopAgent path={stopPath(run)} onStopped={onChanged} />
+    </aside>
+  );
+}
+
+function StopAgent({ path, onStopped }: { path: string | null; onStopped: () => void }) {
+  const call = useQuarnAction();
+  const [stopping, setStopping] = useState(false);
+  const stop = async () => {
+    if (!path) return;
+    setStopping(true);
+    const reply = await call({ path, method: 'POST' });
+    setStopping(false);
+    // This panel leaves with the run.
+    if (reply.ok) toast.success('Stopped. What it had already saved is still there.');
+    else toast.error(reply.error?.message || 'It couldn’t be stopped. Try again.');
+    onStopped();
+  };
+  return (
+    <footer className="shrink-0 border-t px-4 py-3">
+      <Button size="sm" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>
+        <Square aria-hidden="true" className="size-3 fill-current" />
+        {stopping ? 'Stopping…' : 'Stop this agent'}
+      </Button>
+    </footer>
+  );
+}

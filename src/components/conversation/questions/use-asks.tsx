@@ -1,0 +1,111 @@
+'use client';
+
+import { useCallback, useEffect, useMemo } from 'react';
+import { toast } from 'sonner';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
+import { type AskReply, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { AskAnswer, TaskThreadProps } from '@/src/components/conversation/thread/types';
+import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { AgentAsksForm } from './agent-asks-form';
+import { secretGiven } from './ask-questions.pure';
+import { respondToRequest } from './requests/request-routing';
+
+const LIVE_MS = 2_000;
+const NO_ASKS: readonly AgentAsk[] = [];
+
+export interface AsksOptions {
+  /** Where the agents ask: `{conversationId}` or `{channelId}`. */
+  place: { conversationId: string } | { channelId: string } | null;
+  /** An agent is at work, so that a question can come at any moment. */
+  live: boolean;
+  /** What the agents do there: that one asks is a step, too. */
+  steps: readonly ConversationStep[];
+  projectId: string;
+  /** The app that a secret belongs to; without it, the project's main one. */
+  appId?: string | null;
+  /** Answers in words go into the talk. */
+  onSend: (text: string, replies: AskReply[]) => unknown;
+}
+
+/** The questions that agents wait with, and the way of each answer. */
+export function useAsks({ place, live, steps, projectId, appId: named, onSend }: AsksOptions) {
+  const call = useQuarnAction();
+  const onCreateApp = useCreateAskedApp(projectId);
+  const { apps } = useProjectApps(projectId);
+  const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
+  const { data, reload } = useQuarnFetch<{ asks: unknown }>(place ? '/asks' : null, {
+    query: { ...place },
+    refreshMs: live ? LIVE_MS : undefined,
+  });
+  const asking = steps.findLast((step) => step.ref_type === 'local_ask' && !isSettledStep(step))?.id;
+  // The question stands there as soon as the agent waits for its answer.
+  useEffect(() => {
+    if (asking) reload();
+  }, [asking, reload]);
+  const pendingAsks = useMemo(() => (data ? toAgentAsks(data.asks) : NO_ASKS), [data]);
+
+  const respond = useCallback(
+    async (askId: string, text: string) => {
+      const outcome = await respondToRequest(call, askId, text);
+      reload();
+      if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
+      if (!outcome.ok) toast.info(outcome.message);
+    },
+    [call, reload],
+  );
+
+  /** A secret goes into its app's settings on this computer; nothing else ever sees it. */
+  const keepSecret = useCallback(
+    async (ask: AgentAsk, value: string) => {
+      if (isLocalAskId(ask.id)) return respond(ask.id, value);
+      if (!appId)
+        throw new Error(
+          apps.length === 0
+            ? 'Apps keep such values, and this project has none yet. Ask your team to add one first.'
+            : 'This value belongs to an app, and nothing here says which. Add it in the app’s settings.',
+        );
+      const vars = [{ key: ask.key, value }];
+      const reply = await call({
+        path: '/app-env',
+        method: 'POST',
+        body: { webAppId: appId, projectId, vars },
+      });
+      if (!reply.ok) throw new Error(`${ask.key} couldn’t be saved. ${reply.error.message}`);
+    },
+    [call, respond, projectId, appId, apps],
+  );
+
+  const onAnswerAsk = async (answer: AskAnswer) => {
+    const { ask, sourceMessageId } = answer;
+    if ('secret' in answer) await keepSecret(ask, answer.secret);
+    const text = 'text' in answer ? answer.text : secretGiven(ask.key ?? 'The value');
+    if (sourceMessageId === null) return 'text' in answer && respond(ask.id, text);
+    return onSend(text, [{ sourceMessageId, askId: ask.id, text }]);
+  };
+
+  const renderAsks: TaskThreadProps['renderAsks'] = (asks, { sourceMessageId, disabled }) => (
+    <AgentAsksForm
+      key={asks.map(({ id }) => id).join(' ')}
+      asks={asks}
+      disabled={disabled}
+      onSecret={keepSecret}
+      {...(sourceMessageId === null
+        ? {
+            onAnswerEach: async (answers) => {
+              for (const { askId, text } of answers) await respond(askId, text);
+            },
+          }
+        : {
+            onAnswer: (text, answers) =>
+              onSend(
+                text,
+                answers.map((answer) => ({ sourceMessageId, ...answer })),
+              ),
+          })}
+    />
+  );
+  return { pendingAsks, onAnswerAsk, renderAsks, onCreateApp };
+}

@@ -1,0 +1,76 @@
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import {
+  isLocalAgentModel,
+  localAgentIdFromModel,
+  localEffortFromModel,
+  localModelFromModel,
+} from '@/common/agents/model-ids.pure';
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
+import {
+  channelAppHref,
+  channelHref,
+  DEFAULT_CHANNEL_NAME,
+  fallbackChannel,
+} from '@/src/components/common/page-links.pure';
+import { queueMessage } from '@/src/components/composer/message-queue';
+import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';
+
+export interface StartAppConversationInput {
+  projectId: string;
+  /** What it is about; without it the team finds that out. */
+  app?: { id: string; name?: string | null; type?: string | null } | null;
+  /** What is wanted; without it the channel is only opened. */
+  task: string;
+  mentions?: readonly MessageMention[];
+  /** "local:codex#gpt-5#high", or a model of the cloud. */
+  model?: string | null;
+  /** Works where the model names no agent. */
+  agent?: string | null;
+}
+
+/** Asks the project's team for something, mostly about one app; answers where the talk goes on, or null when it can't. */
+export const startAppConversation = (
+  call: SendCall,
+  input: StartAppConversationInput,
+): Promise<string | null> => begin(call, input).catch(() => null);
+
+async function begin(
+  call: SendCall,
+  { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
+): Promise<string | null> {
+  const { data: channels } = await listProjectChannels(projectId);
+  const channel =
+    fallbackChannel(channels ?? []) ??
+    (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
+  if (!channel) return null;
+  const href = app
+    ? channelAppHref(projectId, channel.id, app.id, app.name, app.type)
+    : channelHref(projectId, channel.id);
+  const content = task.trim();
+  if (!content) return href;
+
+  const isLocal = isLocalAgentModel(model);
+  const agentId = (isLocal && localAgentIdFromModel(model)) || agent;
+  const sent = await sendToChannel(call, {
+    to: 'channel',
+    projectId,
+    channelId: channel.id,
+    content,
+    mentions: [
+      ...(app ? [{ type: 'app', label: app.name?.trim() || 'App', value: app.id }] : []),
+      ...mentions,
+    ],
+    runOn: {
+      agentType: agentId ? toRoleAgent(agentId) : undefined,
+      model: (isLocal ? localModelFromModel(model) : model) || undefined,
+      effort: (isLocal && localEffortFromModel(model)) || undefined,
+    },
+  });
+  if (!sent.ok) {
+    if (!sent.message.messageId) return null;
+    // It is in the channel, which offers to ask for the answer again.
+    queueMessage(sent.message, sent.reason === 'agent_busy' ? undefined : sent.error);
+  }
+  return href;
+}

@@ -1,0 +1,135 @@
+'use client';
+
+import { ListTree } from 'lucide-react';
+import { memo, type ReactNode, useMemo } from 'react';
+import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
+import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
+import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { Runner } from '@/src/components/composer/task-send';
+import { CloudTaskCards } from '@/src/components/conversation/cards/task-cards';
+import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
+import { TurnOutcome } from '@/src/components/conversation/steps/turn-outcome';
+import type { WorkNote } from '@/src/components/conversation/steps/work-log.pure';
+import { Button } from '@/src/components/kit';
+import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
+import { MessageArtifacts } from './message-artifacts';
+import { AgentOutputCard } from './output-cards';
+import { TaskActivity } from './task-activity';
+import { AsksInText, LiveAsks } from './thread-asks';
+import { useThread } from './thread-context';
+import type { AnswerRow } from './thread-rows.pure';
+import { TurnRecords } from './turn-records';
+import { addresseeOf, cardsOf, carriesPlan, noteText, ranBy, visibleContent } from './turns.pure';
+
+/** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
+export const TurnAnswer = memo(function TurnAnswer({
+  row,
+  decision,
+  pinned,
+}: {
+  row: AnswerRow;
+  decision?: ReactNode;
+  pinned?: boolean;
+}) {
+  const thread = useThread();
+  const { turn, steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
+  const { runsOn, viewer, task } = thread;
+  const message = useMemo(() => toChatMessage(row, runsOn), [row, runsOn]);
+  const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
+  const cards = useMemo(() => dropAnsweredWaits(cardsOf(turn), task ? [task] : []), [turn, task]);
+  const waits = !live && (decides || pendingAsks.length > 0 || asks.some((ask) => ask.live));
+
+  return (
+    <ProjectChatMessageRow
+      message={message}
+      viewer={viewer}
+      status={waits ? 'Needs you' : undefined}
+      pinned={pinned}
+      onNextStep={thread.onSend}
+    >
+      {thread.onShowSubtasks && carriesPlan(turn.outcome?.content) ? (
+        <Button variant="outline" size="xs" className="mt-2" onClick={thread.onShowSubtasks}>
+          <ListTree aria-hidden="true" />
+          See the subtasks
+        </Button>
+      ) : null}
+      <MessageArtifacts
+        artifacts={artifacts}
+        cwd={thread.cwd}
+        onOpenTab={thread.onOpenTab}
+        onOpenPage={thread.onOpenPage}
+        onOpenArtifactSet={thread.onOpenArtifactSet}
+      />
+      {live ? null : (
+        <TurnOutcome steps={steps} isSilent={!message.content} onLoadStepDetail={thread.onLoadStepDetail} />
+      )}
+      {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
+      <TaskWorkLog
+        steps={steps}
+        notes={notes}
+        running={live}
+        wording={thread.wording}
+        cwd={thread.cwd}
+        onOpenEntity={thread.onOpenEntity}
+        onLoadStepDetail={thread.onLoadStepDetail}
+      />
+      {tells ? <TaskActivity steps={steps} spoke={Boolean(turn.outcome)} onStop={thread.onStop} /> : null}
+      <CloudTaskCards steps={steps} />
+      <TurnCards cards={cards} />
+      <AsksInText asks={asks} waitForTurn />
+      {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}
+      {decides ? <div className="mt-3">{decision}</div> : null}
+    </ProjectChatMessageRow>
+  );
+});
+
+export function TurnCards({ cards }: { cards: readonly AgentCard[] }) {
+  const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
+  if (cards.length === 0) return null;
+  const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
+  const openers = { onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab };
+  return (
+    <div className="mt-3 space-y-2">
+      {cards.map((card) => (
+        <AgentOutputCard key={card.id} card={card} cwd={cwd} onPickOption={pick} {...openers} />
+      ))}
+    </div>
+  );
+}
+
+function toNote({ id, content, created_at }: ConversationMessage): WorkNote[] {
+  const text = noteText(content);
+  return text ? [{ id, text, at: created_at }] : [];
+}
+
+/** What stands in the place of a tool of this computer. */
+const HOSTED = 'agent-cloud';
+
+/** While nothing has been said yet, the row belongs to whoever is at work. */
+function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatMessage {
+  const spoken = turn.outcome ?? turn.narration.at(-1);
+  const to = addresseeOf(turn.prompt);
+  const isHosted = spoken?.agent_type === HOSTED;
+  // Only a hosted agent answers without a tool of this computer.
+  const addressed =
+    (spoken?.agent_type && !isHosted) || spoken?.sender === 'brimlet' ? undefined : to.identity;
+  const named = agentCloudIdentityFromMentions(
+    turn.outcome?.mentions,
+    isHosted && !addressed ? spoken.agent_role : null,
+  );
+  const identity = named.identity ?? addressed;
+  const ran = spoken ? ranBy(spoken, runsOn) : to.role ? {} : (runsOn ?? {});
+  return {
+    id: turn.outcome?.id ?? `${turn.id}:work`,
+    content: visibleContent(turn.outcome?.content),
+    createdAt:
+      (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? spoken ?? turn.prompt)?.created_at ?? '',
+    note: turn.outcome?.sender === 'brimlet' && !turn.outcome.agent_role,
+    authorKind: 'agent',
+    agentRole: spoken ? spoken.agent_role : to.role,
+    agentIdentity: identity,
+    ...(!identity && { agentType: ran.agentType, agentModel: ran.model, agentEffort: ran.effort }),
+    mentions: named.mentions,
+  };
+}

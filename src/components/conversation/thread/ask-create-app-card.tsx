@@ -1,0 +1,89 @@
+'use client';
+
+import { useId, useRef, useState } from 'react';
+import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { askTitle } from '@/common/cards/agent-blocks.pure';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
+import type { NewApp } from './types';
+
+/** An agent would like another app in the project. Agents can't make one; the owner's yes does. */
+export function AskCreateAppCard({
+  ask,
+  disabled = false,
+  onAnswer,
+  onCreateApp,
+}: {
+  ask: AgentAsk;
+  disabled?: boolean;
+  onAnswer: (text: string) => unknown;
+  /** Makes the app, or throws with the reason why it couldn't. */
+  onCreateApp?: (app: NewApp) => Promise<unknown>;
+}) {
+  const id = useId();
+  const { appType = '', appFramework, appName, why } = ask;
+  const title = askTitle(ask);
+  const { label } = appTypeMeta(appType, appFramework);
+  const [name, setName] = useState(appName ?? '');
+  const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
+  const [error, setError] = useState<string | null>(null);
+  const locked = disabled || state !== 'open';
+
+  /** The app that was made here: an answer that didn't reach the agent is sent again without making another. */
+  const made = useRef<string>(null);
+
+  const settle = (act: () => Promise<unknown>) => async () => {
+    setState('busy');
+    setError(null);
+    try {
+      await act();
+      setState('answered');
+    } catch (thrown) {
+      setError(thrown instanceof Error && thrown.message ? thrown.message : 'That didn’t work. Try again.');
+      setState('open');
+    }
+  };
+  const create = settle(async () => {
+    const wanted = made.current ?? name.trim();
+    if (!made.current) await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
+    made.current = wanted;
+    await onAnswer(onCreateApp ? `The app “${wanted}” is there now.` : `Yes, add the app “${wanted}”.`);
+  });
+  const decline = settle(async () => onAnswer('Don’t add this app.'));
+
+  return (
+    <section aria-label={title} className="w-full max-w-[40rem] rounded-lg border bg-surface p-3.5">
+      <div className="flex gap-3">
+        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-muted">
+          <AppTypeIcon type={appType} framework={appFramework} />
+        </span>
+        <div className="min-w-0 flex-1">
+          <h3 className="font-semibold">{title}</h3>
+          <p className="text-muted-foreground">{why && why !== title ? why : label}</p>
+        </div>
+      </div>
+      <div className="mt-3 flex flex-wrap items-center gap-1.5">
+        <label htmlFor={id} className="sr-only">
+          Name of the app
+        </label>
+        <Input
+          id={id}
+          value={name}
+          disabled={locked}
+          placeholder={`Name of the ${label.toLowerCase()}`}
+          onChange={(event) => setName(event.target.value)}
+          className="w-56"
+        />
+        <Button size="sm" disabled={locked || !name.trim()} onClick={create}>
+          {state === 'busy' ? <Spinner className="text-inherit" /> : null}
+          Add the app
+        </Button>
+        <Button size="sm" variant="ghost" disabled={locked} onClick={decline}>
+          Not now
+        </Button>
+      </div>
+      {error ? <ErrorNote compact reason={error} className="mt-2" /> : null}
+    </section>
+  );
+}

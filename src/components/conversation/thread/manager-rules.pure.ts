@@ -1,0 +1,122 @@
+import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { Runner } from '@/src/components/composer/task-send';
+import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
+import type { ThreadSubtask } from './types';
+
+/** When the manager's own work is worth a line, what runs now, and when a silence has gone on for too long. */
+
+const STALL_AFTER_MS = 300_000;
+
+const SETTLED = new Set(['done', 'ready', 'accepted', 'archived', 'failed']);
+const AT_WORK = new Set(['working', 'checking']);
+
+type Steps = readonly ConversationStep[];
+type Active = ReadonlySet<string> | null | undefined;
+
+const managerSteps = (steps: Steps): ConversationStep[] => steps.filter((step) => !step.subtask_id);
+
+interface TurnState {
+  running: boolean;
+  subtasks: readonly ThreadSubtask[];
+  steps: Steps;
+  active?: Active;
+}
+
+/** Teammates at work speak for themselves; the manager's line would only repeat that somebody works. */
+export function managerActivityEarnsItsPlace({ running, subtasks, steps, active }: TurnState): boolean {
+  if (!running) return false;
+  const others = subtasks.some(({ id, status }) => status === 'working' || active?.has(id));
+  return !others || managerSteps(steps).some((step) => !isSettledStep(step));
+}
+
+export const managerLineEarnsItsPlace = (state: TurnState & { hasOutcome: boolean }) =>
+  !state.hasOutcome && managerActivityEarnsItsPlace(state);
+
+/** What the daemon says holds; until it has spoken, the records decide. */
+export function subtaskRunningNow(
+  { id, status }: Pick<ThreadSubtask, 'id' | 'status'>,
+  steps: readonly Pick<ConversationStep, 'status'>[],
+  active: Active,
+): boolean {
+  if (active) return active.has(id);
+  return status === 'working' || steps.some((step) => ['in_progress', 'pending'].includes(step.status));
+}
+
+/** A failed step that runs again, and whether another agent took it over. */
+export function retryOnAgent(
+  subtask: Pick<ThreadSubtask, 'status' | 'agentType'>,
+  runner: Runner | undefined,
+  runningNow: boolean,
+): { agent: string | null; switched: boolean } | null {
+  if (subtask.status !== 'failed' || !runningNow) return null;
+  const [own, other] = [subtask.agentType, runner?.agentType];
+  return { agent: own || other || null, switched: Boolean(own && other && own !== other) };
+}
+
+/** How long nothing has happened, once that is long enough to wonder. */
+export function stalledFor(steps: readonly { created_at: string }[], now: number): number | null {
+  const last = Math.max(...steps.map(timeOf).filter((time) => !Number.isNaN(time)));
+  const silence = now - last;
+  return Number.isFinite(silence) && silence >= STALL_AFTER_MS ? silence : null;
+}
+
+/** Nobody works any more: what was made is being checked. */
+export function isBeingChecked(steps: Steps): boolean {
+  const open = steps.filter((step) => !isSettledStep(step));
+  return open.length > 0 && open.every(({ ref_type }) => ref_type === 'verify');
+}
+
+/** A plan that is through while the task itself still reads as under way. */
+export function planIsOverUnannounced(
+  status: string | null | undefined,
+  subtasks: readonly ThreadSubtask[],
+  running: boolean,
+): { failed: number; total: number } | null {
+  const over = subtasks.length > 0 && subtasks.every((subtask) => SETTLED.has(subtask.status));
+  if (!AT_WORK.has(status ?? '') || running || !over) return null;
+  return { failed: subtasks.filter((subtask) => subtask.status === 'failed').length, total: subtasks.length };
+}
+
+export const taskHasLiveWork = (
+  status: string | null | undefined,
+  subtasks: readonly Pick<ThreadSubtask, 'status'>[],
+  running: boolean,
+) => running || [{ status: status ?? '' }, ...subtasks].some((task) => AT_WORK.has(task.status));
+
+export const taskIsBusy = (subtasks: readonly Pick<ThreadSubtask, 'status'>[], running: boolean) =>
+  running || subtasks.some(({ status }) => status === 'working');
+
+export const taskShowsLiveTurn = (status: string | null | undefined, running: boolean) =>
+  running && status !== 'accepted' && status !== 'archived';
+
+export interface Worker {
+  subtask: ThreadSubtask;
+  /** Its place in the plan, from 1. */
+  index: number;
+  steps: ConversationStep[];
+  runner: Runner;
+}
+
+export function workersAtWork(
+  subtasks: readonly ThreadSubtask[],
+  steps: Steps,
+  active: Active,
+  runsOn: Runner = {},
+): Worker[] {
+  return subtasks.flatMap((subtask, index) => {
+    if (subtask.status !== 'working' && !active?.has(subtask.id)) return [];
+    const own = steps.filter((step) => step.subtask_id === subtask.id).sort((a, b) => timeOf(a) - timeOf(b));
+    return [{ subtask, index: index + 1, steps: own, runner: subtaskRunner(subtask, runsOn) }];
+  });
+}
+
+/** Model and effort of the task say nothing about an agent that a subtask chose for itself. */
+export function subtaskRunner(subtask: ThreadSubtask, runsOn: Runner = {}): Runner {
+  const { agentType, agentModel, agentEffort } = subtask;
+  if (agentType) return { agentType, model: agentModel, effort: agentEffort };
+  return {
+    agentType: runsOn.agentType,
+    model: agentModel || runsOn.model,
+    effort: agentEffort || runsOn.effort,
+  };
+}

@@ -1,0 +1,48 @@
+import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
+import type { Openers } from '@/src/components/files/openers';
+import { FileCard } from './file-card';
+import { ChecklistCard, OptionsCard, ScopeCard, StatsCard } from './list-cards';
+import { ErrorCard, ResultCard } from './result-cards';
+import { SurfaceCard } from './surface-card';
+
+export interface AgentOutputCardProps
+  extends Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet' | 'onOpenApp' | 'onOpenProjectTab'> {
+  card: AgentCard;
+  /** Where paths that don't begin at the root are looked up. */
+  cwd?: string | null;
+  compact?: boolean;
+  className?: string;
+  onPickOption?: (choice: CardChoice) => unknown;
+}
+
+/** A block that an agent wrote, as what it means. */
+export function AgentOutputCard({
+  card,
+  cwd,
+  compact,
+  className,
+  onPickOption,
+  onOpenApp,
+  onOpenProjectTab,
+  ...openers
+}: AgentOutputCardProps) {
+  const own = { card, compact, className };
+  switch (card.kind) {
+    case 'result':
+      return <ResultCard {...own} />;
+    case 'error':
+      return <ErrorCard {...own} />;
+    case 'options':
+      return <OptionsCard {...own} onPickOption={onPickOption} />;
+    case 'stats':
+      return <StatsCard {...own} />;
+    case 'checklist':
+      return <ChecklistCard {...own} />;
+    case 'scope':
+      return <ScopeCard {...own} />;
+    case 'surface':
+      return <SurfaceCard {...own} onOpenApp={onOpenApp} onOpenProjectTab={onOpenProjectTab} />;
+    default:
+      return <FileCard {...own} {...openers} cwd={cwd} />;
+  }
+}

@@ -1,0 +1,197 @@
+'use client';
+
+import { Trash2 } from 'lucide-react';
+import { memo, useEffect, useMemo, useState } from 'react';
+import { agentProductName } from '@/common/agents/agent-catalogue';
+import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
+import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { readTime } from '@/common/text/relative-time.pure';
+import { RoleIcon } from '@/src/components/agents/role-icon';
+import { subtaskCompletionSummary } from '@/src/components/common/summary-prose.pure';
+import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
+import { isResult } from '@/src/components/files/deliverables.pure';
+import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
+import { Button, StatusDot } from '@/src/components/kit';
+import { TurnCards } from './answer-row';
+import { retryOnAgent, subtaskRunner, subtaskRunningNow } from './manager-rules.pure';
+import { RunnerLine } from './runner-line';
+import { SubtaskSummaryCard } from './subtask-summary-card';
+import { ResultLine, TaskActivity } from './task-activity';
+import { AsksInText } from './thread-asks';
+import { useThread } from './thread-context';
+import type { SubtaskRowData } from './thread-rows.pure';
+import { canRemoveSubtask, subtaskSay } from './timeline.pure';
+import { brokenOff, cardsOf, noteText, visibleContent } from './turns.pure';
+import type { ThreadSubtask } from './types';
+
+const BUILT = ['ready', 'accepted', 'archived'];
+
+/** A step of the plan, from its start to what it left. */
+export const SubtaskRow = memo(function SubtaskRow({
+  row,
+  activeIds,
+}: {
+  row: SubtaskRowData;
+  activeIds: ReadonlySet<string> | null;
+}) {
+  const thread = useThread();
+  const { subtask, index, steps, messages, artifacts, asks } = row;
+  const running = subtaskRunningNow(subtask, steps, activeIds);
+  const runner = subtaskRunner(subtask, thread.runsOn);
+  const role = roleMeta(subtask.role)?.label;
+
+  const notes = useMemo(
+    () =>
+      messages.flatMap(({ id, content, created_at }) => {
+        const text = noteText(content);
+        return text ? [{ id, text, at: created_at }] : [];
+      }),
+    [messages],
+  );
+  const summary = useMemo(
+    () => (running ? null : subtaskCompletionSummary({ ...subtask, artifacts, notes })),
+    [running, subtask, artifacts, notes],
+  );
+  // Agents report a step in one sentence, and say the rest in their messages. What an earlier try left is over.
+  const { cards, nextSteps, reasons } = useMemo(() => {
+    const since = readTime(subtask.resumedAt) || 0;
+    const narration = messages.filter(({ created_at }) => !(readTime(created_at) < since));
+    const shown = new Set(parseAgentCards(summary?.text).map(({ id }) => id));
+    const said = narration.map(({ content }) => parseNextSteps(visibleContent(content)).steps);
+    return {
+      cards: cardsOf({ narration, outcome: null }).filter(({ id }) => !shown.has(id)),
+      nextSteps: said.findLast((found) => found.length > 0) ?? [],
+      reasons: subtaskSay(subtask).tone === 'failed' ? brokenOff(narration) : [],
+    };
+  }, [messages, subtask, summary]);
+  const said = subtaskSay(subtask);
+  const why = reasons.map(({ content }) => noteText(content)).join(' ');
+  const text = summary && said.tone === 'done' ? 'Finished.' : why || said.text;
+  const logNotes = useMemo(() => {
+    const shown = [summary?.sourceNoteId, ...reasons.map(({ id }) => id)];
+    return notes.filter(({ id }) => !shown.includes(id));
+  }, [notes, summary, reasons]);
+  const { onStopSubtask, onRemoveSubtask } = thread;
+
+  return (
+    <section aria-label={subtask.title} className="flex gap-3 py-3">
+      <span className="mt-0.5 grid size-7 shrink-0 place-items-center rounded-md bg-muted text-muted-foreground">
+        <RoleIcon role={subtask.role} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <header className="flex min-h-5 items-center gap-1.5">
+          <h3 className="min-w-0 truncate font-semibold">{subtask.title}</h3>
+          <span className="shrink-0 text-faint text-xs tabular-nums">#{index}</span>
+          {running ? <StatusDot status="working" size={6} /> : null}
+          <SubtaskStatus
+            subtask={subtask}
+            agent={thread.runsOn}
+            running={running}
+            failed={said.tone === 'failed'}
+          />
+          {!running && onRemoveSubtask && canRemoveSubtask(subtask) ? (
+            <RemoveButton title={subtask.title} onRemove={() => onRemoveSubtask(subtask)} />
+          ) : null}
+        </header>
+        <div className="mb-1 flex min-w-0 items-center gap-1 text-faint text-xs">
+          {role ? <span className="shrink-0">{role}</span> : null}
+          {role && runner.agentType ? <span aria-hidden="true">·</span> : null}
+          <RunnerLine {...runner} planned={!subtask.startedAt && !running} />
+        </div>
+        {subtask.summary ? <p className="max-w-[68ch] text-muted-foreground">{subtask.summary}</p> : null}
+        <div className="mb-2 empty:hidden">{thread.renderSubtaskBrief?.(subtask)}</div>
+        {running ? null : <ResultLine tone={said.tone} text={text} />}
+        <TaskWorkLog
+          steps={steps}
+          notes={logNotes}
+          running={running}
+          cwd={thread.cwd}
+          onOpenEntity={thread.onOpenEntity}
+          onLoadStepDetail={thread.onLoadStepDetail}
+        />
+        {summary ? (
+          <div className="mt-2">
+            <SubtaskSummaryCard
+              text={summary.text}
+              nextSteps={nextSteps}
+              onNextStep={thread.onSend}
+              cwd={thread.cwd}
+              onOpenTab={thread.onOpenTab}
+              onOpenPage={thread.onOpenPage}
+              onOpenArtifactSet={thread.onOpenArtifactSet}
+              onOpenApp={thread.onOpenApp}
+              onOpenProjectTab={thread.onOpenProjectTab}
+            />
+          </div>
+        ) : null}
+        {running ? null : <TurnCards cards={cards} />}
+        <div className="mt-2 empty:hidden">
+          <SubtaskArtifacts
+            variant="cards"
+            artifacts={artifacts.filter((artifact) => artifact.kind !== 'summary' && isResult(artifact))}
+            cwd={thread.cwd}
+            onOpenTab={thread.onOpenTab}
+            onOpenPage={thread.onOpenPage}
+            onOpenArtifactSet={thread.onOpenArtifactSet}
+          />
+        </div>
+        {running ? null : <AsksInText asks={asks} />}
+        {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
+        {running ? (
+          <TaskActivity
+            steps={steps}
+            stopLabel="Stop this subtask"
+            onStop={onStopSubtask && (() => onStopSubtask(subtask))}
+          />
+        ) : null}
+      </div>
+    </section>
+  );
+});
+
+function SubtaskStatus({
+  subtask,
+  agent,
+  running,
+  failed,
+}: {
+  subtask: ThreadSubtask;
+  agent?: { agentType?: string | null };
+  running: boolean;
+  failed: boolean;
+}) {
+  const retry = retryOnAgent(subtask, agent, running);
+  const text = retry
+    ? retry.switched && retry.agent
+      ? `Trying again on ${agentProductName(retry.agent)}`
+      : 'Trying again'
+    : failed && !running
+      ? "Didn't finish"
+      : null;
+  return text ? <span className="shrink-0 font-medium text-warning text-xs">{text}</span> : null;
+}
+
+const SURE_MS = 4000;
+
+/** Asks once, and forgets that it did. */
+function RemoveButton({ title, onRemove }: { title: string; onRemove: () => unknown }) {
+  const [asks, setAsks] = useState(false);
+  useEffect(() => {
+    if (!asks) return;
+    const timer = setTimeout(() => setAsks(false), SURE_MS);
+    return () => clearTimeout(timer);
+  }, [asks]);
+  return (
+    <Button
+      variant={asks ? 'destructive' : 'ghost'}
+      size="xs"
+      title={`Remove “${title}” from the plan`}
+      onClick={() => (asks ? onRemove() : setAsks(true))}
+      className="ml-auto"
+    >
+      <Trash2 aria-hidden="true" />
+      {asks ? 'Remove it?' : 'Remove'}
+    </Button>
+  );
+}

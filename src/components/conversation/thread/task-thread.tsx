@@ -1,0 +1,126 @@
+'use client';
+
+import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { KeepsState } from '@/src/components/common/kept-state';
+import { refreshLocalMedia } from '@/src/components/files/local-media';
+import { TurnAnswer } from './answer-row';
+import { taskShowsLiveTurn } from './manager-rules.pure';
+import { TurnPrompt } from './prompt-row';
+import { SubtaskRow } from './subtask-row';
+import { LiveAsks } from './thread-asks';
+import { ThreadScopeProvider } from './thread-context';
+import { ThreadLog } from './thread-log';
+import { createThreadLayout, rowIndexOf, type ThreadRow } from './thread-rows.pure';
+import type { TaskThreadHandle, TaskThreadProps, ThreadSubtask } from './types';
+
+const NO_ASKS: readonly AgentAsk[] = [];
+const NO_SUBTASKS: readonly ThreadSubtask[] = [];
+const NO_ARTIFACTS: readonly ConversationArtifact[] = [];
+
+/** A task's conversation: what people asked, what the team did about it, and what it needs to go on. */
+export function TaskThread({
+  ref,
+  messages,
+  steps,
+  artifacts = NO_ARTIFACTS,
+  subtasks = NO_SUBTASKS,
+  loading = false,
+  earlier,
+  viewer,
+  runsOn,
+  cwd,
+  task,
+  running = false,
+  activeSubtaskIds,
+  pendingAsks = NO_ASKS,
+  decision,
+  empty,
+  ...handlers
+}: TaskThreadProps & { ref?: Ref<TaskThreadHandle> }) {
+  const [layOut] = useState(createThreadLayout);
+  const live = taskShowsLiveTurn(task?.status, running);
+  const activeKey = activeSubtaskIds?.join(' ');
+  const activeIds = useMemo(
+    () => (activeKey === undefined ? null : new Set(activeKey.split(' ').filter(Boolean))),
+    [activeKey],
+  );
+  const deciding = Boolean(decision);
+  const rows = useMemo(
+    () =>
+      layOut({
+        messages,
+        steps,
+        artifacts,
+        subtasks,
+        pendingAsks,
+        running: live,
+        deciding,
+        activeSubtaskIds: activeIds ?? undefined,
+      }),
+    [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
+  );
+
+  useFreshMedia(artifacts, loading, live);
+
+  const draw = (row: ThreadRow) => {
+    if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
+    if (row.kind === 'subtask') return <SubtaskRow row={row} activeIds={activeIds} />;
+    if (row.kind === 'asks') {
+      return (
+        <div className="pb-3 pl-10">
+          <LiveAsks asks={row.pendingAsks} sourceMessageId={null} />
+        </div>
+      );
+    }
+    return <TurnAnswer row={row} decision={row.decides ? decision : undefined} />;
+  };
+
+  return (
+    <KeepsState>
+      <ThreadScopeProvider
+        viewer={viewer}
+        runsOn={runsOn}
+        cwd={cwd}
+        task={task}
+        running={live}
+        handlers={handlers}
+      >
+        <ThreadLog
+          ref={ref}
+          rows={rows}
+          indexOf={(messageId) => rowIndexOf(rows, messageId)}
+          messages={messages}
+          loading={loading}
+          earlier={earlier}
+          empty={empty}
+        >
+          {draw}
+        </ThreadLog>
+      </ThreadScopeProvider>
+    </KeepsState>
+  );
+}
+
+/** An agent that makes a picture anew writes it to the same place: what was read there before is out of date. */
+function useFreshMedia(artifacts: readonly ConversationArtifact[], loading: boolean, live: boolean): void {
+  const seen = useRef<ReadonlySet<string> | null>(null);
+  const unfinished = useRef(new Set<string>());
+  useEffect(() => {
+    if (loading) return;
+    const { current: known } = seen;
+    for (const { id, local_path } of artifacts) {
+      if (!local_path || known?.has(id)) continue;
+      if (known) refreshLocalMedia(local_path);
+      if (live) unfinished.current.add(local_path);
+    }
+    seen.current = new Set(artifacts.map(({ id }) => id));
+  }, [artifacts, loading, live]);
+  // A file is handed over when it is first written, and may look different once the work is done.
+  useEffect(() => {
+    if (live) return;
+    for (const path of unfinished.current) refreshLocalMedia(path);
+    unfinished.current.clear();
+  }, [live]);
+}

@@ -1,0 +1,82 @@
+'use client';
+
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { AnsweredAskCard } from '@/src/components/conversation/steps/answered-ask-card';
+import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
+import { AskCreateAppCard } from './ask-create-app-card';
+import { TaskAskCard } from './task-ask-card';
+import { useThread } from './thread-context';
+
+/** What an agent asked in its text: what became of it, or the form to answer it. */
+export function AsksInText({
+  asks,
+  waitForTurn,
+}: {
+  asks: readonly AskHistoryEntry[];
+  waitForTurn?: boolean;
+}) {
+  const open = asks.filter(({ live }) => live);
+  return (
+    <>
+      {asks
+        .filter(({ live }) => !live)
+        .map(({ ask, answer, answerSource }) => (
+          <div key={ask.id} className="mt-2 max-w-[40rem]">
+            <AnsweredAskCard ask={ask} answer={answer} answerSource={answerSource} />
+          </div>
+        ))}
+      {[...new Set(open.map(({ messageId }) => messageId))].map((messageId) => (
+        <LiveAsks
+          key={messageId}
+          asks={open.filter((entry) => entry.messageId === messageId).map(({ ask }) => ask)}
+          sourceMessageId={messageId}
+          waitForTurn={waitForTurn}
+        />
+      ))}
+    </>
+  );
+}
+
+/** Questions that can be answered now, all of one message or all from outside the text. */
+export function LiveAsks({
+  asks,
+  sourceMessageId,
+  waitForTurn = false,
+}: {
+  asks: readonly AgentAsk[];
+  sourceMessageId: string | null;
+  /** An agent that asked in its text hears the answer only after its turn. */
+  waitForTurn?: boolean;
+}) {
+  const { running, renderAsks, onAnswerAsk, onCreateApp } = useThread();
+  const disabled = !onAnswerAsk || (waitForTurn && running);
+  const newApps = asks.filter(({ kind }) => kind === 'create_app');
+  const questions = asks.filter(({ kind }) => kind !== 'create_app');
+  const answer = (ask: AgentAsk) => (text: string) => onAnswerAsk?.({ ask, sourceMessageId, text });
+  return (
+    <div className="mt-3 space-y-2">
+      {newApps.map((ask) => (
+        <AskCreateAppCard
+          key={ask.id}
+          ask={ask}
+          disabled={disabled}
+          onAnswer={answer(ask)}
+          onCreateApp={onCreateApp}
+        />
+      ))}
+      {questions.length > 0 && renderAsks
+        ? renderAsks(questions, { sourceMessageId, disabled })
+        : questions.map((ask) => (
+            <TaskAskCard
+              key={ask.id}
+              ask={ask}
+              disabled={disabled}
+              onAnswer={answer(ask)}
+              onGiveSecret={
+                onAnswerAsk && ((secret: string) => onAnswerAsk({ ask, sourceMessageId, secret }))
+              }
+            />
+          ))}
+    </div>
+  );
+}

@@ -1,0 +1,123 @@
+'use client';
+
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
+import type { Runner } from '@/src/components/composer/task-send';
+import type { Openers } from '@/src/components/files/openers';
+import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
+import type { TaskThreadProps, Viewer } from './types';
+
+/** What every row of a thread needs and no row owns. */
+export interface ThreadScope
+  extends Openers,
+    Pick<
+      TaskThreadProps,
+      | 'onSend'
+      | 'onAnswerAsk'
+      | 'onCreateApp'
+      | 'onStop'
+      | 'onStopSubtask'
+      | 'onRemoveSubtask'
+      | 'onShowSubtasks'
+      | 'onLoadStepDetail'
+      | 'renderAsks'
+      | 'renderSubtaskBrief'
+      | 'renderSeeIt'
+      | 'wording'
+    > {
+  viewer: Viewer;
+  runsOn?: Runner;
+  cwd?: string | null;
+  /** A turn is under way: questions wait until it is over. */
+  running: boolean;
+  /** What the work as a whole waits for. */
+  task?: TaskThreadProps['task'];
+}
+
+const Scope = createContext<ThreadScope | null>(null);
+
+export function useThread(): ThreadScope {
+  const scope = useContext(Scope);
+  if (!scope) throw new Error('Rows of a thread must stand inside one.');
+  return scope;
+}
+
+type Handlers = Omit<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task'>;
+
+/**
+ * Pages hand in new functions with every render. Rows get the same ones all the time, which call the latest,
+ * so that a keystroke in the composer draws no message again.
+ */
+function useSteadyHandlers<H extends object>(handlers: H): H {
+  const latest = useRef(handlers);
+  latest.current = handlers;
+  const given = Object.entries(handlers)
+    .filter(([, handler]) => typeof handler === 'function')
+    .map(([name]) => name)
+    .join(' ');
+  return useMemo(() => {
+    const steady = given
+      .split(' ')
+      .filter(Boolean)
+      .map((name) => {
+        const call = (...args: unknown[]) =>
+          (latest.current as Record<string, (...args: unknown[]) => unknown>)[name]?.(...args);
+        return [name, call];
+      });
+    return Object.fromEntries(steady) as H;
+  }, [given]);
+}
+
+/** The same object for as long as it says the same. */
+function useSteady<T extends object | undefined>(value: T): T {
+  const text = JSON.stringify(value);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the value
+  return useMemo(() => value, [text]);
+}
+
+export function ThreadScopeProvider({
+  viewer,
+  runsOn,
+  cwd,
+  running,
+  task,
+  handlers: given,
+  children,
+}: Pick<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task'> & {
+  handlers: Handlers;
+  children: ReactNode;
+}) {
+  const handlers = useSteadyHandlers(given);
+  const who = useSteady(viewer);
+  const runner = useSteady(runsOn);
+  const state = useSteady(task && { status: task.status, approvalState: task.approvalState });
+  const { choose, dialogs } = useArtifactChoice({ ...handlers, cwd });
+  // Whoever follows a link to a file chooses where it opens.
+  const openPath = useCallback((path: string) => choose(fileNamed(path)), [choose]);
+  const scope = useMemo(
+    () => ({
+      ...handlers,
+      viewer: who,
+      runsOn: runner,
+      cwd,
+      running,
+      task: state,
+    }),
+    [handlers, who, runner, cwd, running, state],
+  );
+  return (
+    <Scope value={scope}>
+      <LinkedFiles value={openPath}>{children}</LinkedFiles>
+      {dialogs}
+    </Scope>
+  );
+}
+
+const fileNamed = (path: string): ConversationArtifact => ({
+  id: path,
+  kind: path.endsWith('/') ? 'folder' : 'file',
+  title: fileNameOf(path),
+  local_path: path,
+});

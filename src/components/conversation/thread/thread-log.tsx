@@ -1,0 +1,69 @@
+'use client';
+
+import { type ReactElement, type Ref, useImperativeHandle, useRef } from 'react';
+import { isSending } from '@/src/components/composer/use-sent-messages';
+import { ProjectChatSkeleton } from './chat-message-row';
+import {
+  Conversation,
+  ConversationContent,
+  ConversationEmptyState,
+  ConversationRows,
+  type ConversationRowsHandle,
+  ConversationScrollback,
+  ProjectChatNewActivityButton,
+} from './conversation';
+import type { TaskThreadHandle, TaskThreadProps } from './types';
+
+/** The rows of a thread as they scroll, and what stands there before the first one. */
+export function ThreadLog<Row extends { key: string }>({
+  ref,
+  label,
+  rows,
+  indexOf,
+  messages,
+  loading,
+  earlier,
+  empty,
+  children,
+}: Pick<TaskThreadProps, 'messages' | 'loading' | 'earlier' | 'empty'> & {
+  ref?: Ref<TaskThreadHandle>;
+  label?: string;
+  rows: readonly Row[];
+  /** The row that shows a message; below zero where none does. */
+  indexOf: (messageId: string) => number;
+  children: (row: Row) => ReactElement;
+}) {
+  const list = useRef<ConversationRowsHandle>(null);
+  useImperativeHandle(ref, () => ({
+    scrollToMessage: (messageId) => {
+      const index = indexOf(messageId);
+      if (index >= 0) list.current?.scrollToIndex(index);
+      return index >= 0;
+    },
+    scrollToBottom: () => list.current?.scrollToBottom(),
+  }));
+  return (
+    <Conversation label={label}>
+      {rows.length > 0 ? (
+        <ConversationContent>
+          <ConversationRows
+            ref={list}
+            rows={rows}
+            keyOf={(row) => row.key}
+            sent={messages.findLast(isSending)?.id}
+            top={earlier ? <ConversationScrollback {...earlier} /> : null}
+          >
+            {children}
+          </ConversationRows>
+        </ConversationContent>
+      ) : loading ? (
+        <ConversationContent>
+          <ProjectChatSkeleton />
+        </ConversationContent>
+      ) : (
+        <ConversationEmptyState>{empty}</ConversationEmptyState>
+      )}
+      <ProjectChatNewActivityButton />
+    </Conversation>
+  );
+}

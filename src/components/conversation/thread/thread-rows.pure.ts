@@ -1,0 +1,273 @@
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type {
+  AskReply,
+  ConversationArtifact,
+  ConversationMessage,
+  ConversationStep,
+} from '@/common/steps/conversation-records';
+import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
+import {
+  type AskHistoryEntry,
+  type AskInMessage,
+  askHistory,
+} from '@/src/components/conversation/steps/ask-history.pure';
+import { groupBy, LIVE, replyFinder } from '@/src/components/conversation/steps/work-log.pure';
+import { managerActivityEarnsItsPlace, managerLineEarnsItsPlace } from './manager-rules.pure';
+import { buildTimeline, stepsBySubtask } from './timeline.pure';
+import {
+  artifactsByTurn,
+  asksOf,
+  decisionAnchor,
+  groupIntoTurns,
+  isNews,
+  latestTurn,
+  messagesOf,
+  splitBySubtask,
+  stepAsks,
+  type Turn,
+  visibleContent,
+} from './turns.pure';
+import type { ThreadSubtask } from './types';
+
+/** The rows that a thread draws: what somebody wrote, what the team answered, and the steps of a plan. */
+interface PromptRow {
+  kind: 'prompt';
+  key: string;
+  message: ConversationMessage;
+}
+
+export interface AnswerRow {
+  kind: 'answer';
+  key: string;
+  turn: Turn;
+  steps: readonly ConversationStep[];
+  artifacts: readonly ConversationArtifact[];
+  asks: readonly AskHistoryEntry[];
+  /** Questions put outside the text. */
+  pendingAsks: readonly AgentAsk[];
+  /** Its agent is at work. */
+  live: boolean;
+  /** That is worth a line here, and not only told by the teammates who do the work. */
+  tells: boolean;
+  /** The plan's decision card stands here. */
+  decides: boolean;
+}
+
+export interface SubtaskRowData {
+  kind: 'subtask';
+  key: string;
+  subtask: ThreadSubtask;
+  index: number;
+  steps: readonly ConversationStep[];
+  messages: readonly ConversationMessage[];
+  artifacts: readonly ConversationArtifact[];
+  asks: readonly AskHistoryEntry[];
+}
+
+/** Questions put outside the text by whoever works on the plan, below its steps. */
+interface AsksRow {
+  kind: 'asks';
+  key: string;
+  pendingAsks: readonly AgentAsk[];
+}
+
+export type ThreadRow = PromptRow | AnswerRow | SubtaskRowData | AsksRow;
+
+export interface ThreadRecords {
+  messages: readonly ConversationMessage[];
+  steps: readonly ConversationStep[];
+  artifacts: readonly ConversationArtifact[];
+  subtasks: readonly ThreadSubtask[];
+  pendingAsks: readonly AgentAsk[];
+  running: boolean;
+  deciding: boolean;
+  activeSubtaskIds?: ReadonlySet<string>;
+}
+
+const NONE: readonly never[] = [];
+
+/** What follows from the messages alone. It is kept while only steps arrive, as they do most of the time. */
+interface Talk {
+  messages: readonly ConversationMessage[];
+  bySubtask: Map<string, ConversationMessage[]>;
+  turns: Turn[];
+  replyOf: ReturnType<typeof replyFinder>;
+  asks: Map<string, AskHistoryEntry[]>;
+}
+
+interface StepAsks extends Pick<ThreadRecords, 'messages' | 'subtasks'> {
+  byStep: Map<string, AskHistoryEntry[]>;
+}
+
+function readTalk(messages: readonly ConversationMessage[]): Talk {
+  const { conversation, bySubtask } = splitBySubtask(messages);
+  const turns = groupIntoTurns(conversation);
+  return {
+    messages,
+    bySubtask,
+    turns,
+    replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
+    asks: asksByTurn(turns),
+  };
+}
+
+/**
+ * Lays a thread out, again for every new step. Rows that stay as they were are the same objects as before, so
+ * that nothing draws them again.
+ */
+export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
+  let talk: Talk | null = null;
+  let asked: StepAsks | null = null;
+  let known = new Map<string, ThreadRow>();
+
+  return (records) => {
+    const { messages, subtasks } = records;
+    if (talk?.messages !== messages) talk = readTalk(messages);
+    if (asked?.messages !== messages || asked.subtasks !== subtasks) {
+      const byStep = groupBy(stepAsks(messages, subtasks), ({ turnId }) => turnId);
+      asked = { messages, subtasks, byStep };
+    }
+    const next = new Map<string, ThreadRow>();
+    for (const row of rowsOf(talk, asked.byStep, records)) {
+      const before = known.get(row.key);
+      next.set(row.key, before && isSameRow(before, row) ? before : row);
+    }
+    known = next;
+    return [...next.values()];
+  };
+}
+
+function asksByTurn(turns: readonly Turn[]): Map<string, AskHistoryEntry[]> {
+  let before: readonly AskInMessage[] = [];
+  const asking = turns.map((turn) => {
+    const prompt = turn.prompt && visibleContent(turn.prompt.content);
+    const recorded = messagesOf(turn).flatMap((message) => message.ask_replies ?? []);
+    const replies = recorded.length > 0 ? recorded : repliesIn(prompt, before);
+    const asks = asksOf(turn);
+    if (prompt || asks.length > 0) before = asks;
+    return { id: turn.id, prompt, asks, replies };
+  });
+  const entries = askHistory(asking, latestTurn(turns)?.id ?? null);
+  return groupBy(entries, (entry) => entry.turnId);
+}
+
+/** Conversations keep only the words of a message, and with them the answers that it was made of. */
+function repliesIn(prompt: string | null, asked: readonly AskInMessage[]): AskReply[] {
+  if (!prompt || asked.length < 2) return [];
+  const questions = asked.filter(({ ask }) => ask.kind !== 'create_app');
+  const answers = answersInMessage(
+    prompt,
+    questions.map(({ ask }) => ask),
+  );
+  return questions.flatMap(({ messageId, ask }, index) =>
+    answers ? { sourceMessageId: messageId, askId: ask.id, text: answers[index]! } : [],
+  );
+}
+
+function* rowsOf(talk: Talk, askedInSteps: StepAsks['byStep'], records: ThreadRecords): Generator<ThreadRow> {
+  const { turns, bySubtask, replyOf, asks } = talk;
+  const { steps: all, artifacts, subtasks, pendingAsks, activeSubtaskIds: active } = records;
+  const subtaskSteps = stepsBySubtask(all);
+  const own = subtaskSteps.size > 0 ? all.filter((step) => !step.subtask_id) : all;
+  const replySteps = groupBy(own, replyOf);
+  const last = latestTurn(turns);
+  const made = artifactsByTurn(
+    turns.filter((turn) => !turn.isNews || turn === last),
+    artifacts.filter((artifact) => !artifact.subtask_id),
+  );
+  const anchor = decisionAnchor(turns, records.deciding);
+  const timeline = buildTimeline(turns, subtasks, records);
+  const asking = timeline.findLast((entry) => entry.kind === 'subtask' || entry.turn === last);
+
+  for (const entry of timeline) {
+    if (entry.kind === 'subtask') {
+      const { id } = entry.subtask;
+      yield {
+        kind: 'subtask',
+        key: entry.key,
+        subtask: entry.subtask,
+        index: entry.index,
+        steps: subtaskSteps.get(id) ?? NONE,
+        messages: bySubtask.get(id) ?? NONE,
+        artifacts: artifacts.filter((artifact) => artifact.subtask_id === id),
+        asks: askedInSteps.get(id) ?? NONE,
+      };
+      continue;
+    }
+    const { turn } = entry;
+    const newest = turn === last;
+    const key = turn.prompt?.id ?? turn.narration[0]?.id ?? turn.id;
+    if (turn.prompt) yield { kind: 'prompt', key: `prompt:${key}`, message: turn.prompt };
+    const steps = stepsOf(turn, newest, replySteps);
+    const live = newest && records.running;
+    const state = { running: live, subtasks, steps: own, active };
+    const answer: AnswerRow = {
+      kind: 'answer',
+      key: `answer:${key}`,
+      turn,
+      steps,
+      artifacts: made.get(turn.id) ?? NONE,
+      asks: asks.get(turn.id) ?? NONE,
+      pendingAsks: entry === asking ? pendingAsks : NONE,
+      live,
+      tells: managerActivityEarnsItsPlace(state),
+      decides: turn.id === anchor,
+    };
+    if (hasAnswer(answer) || managerLineEarnsItsPlace({ ...state, hasOutcome: turn.outcome !== null }))
+      yield answer;
+  }
+  if (asking?.kind === 'subtask' && pendingAsks.length > 0) yield { kind: 'asks', key: 'asks', pendingAsks };
+}
+
+const hasAnswer = ({ turn, steps, artifacts, pendingAsks, decides }: AnswerRow) =>
+  Boolean(turn.outcome) ||
+  decides ||
+  turn.narration.length + steps.length + artifacts.length + pendingAsks.length > 0;
+
+function stepsOf(
+  { prompt, narration, outcome }: Turn,
+  newest: boolean,
+  byReply: ReadonlyMap<string, ConversationStep[]>,
+): readonly ConversationStep[] {
+  const lists = [
+    prompt?.id,
+    ...narration.map(({ id }) => id),
+    outcome?.id,
+    newest ? LIVE : undefined,
+  ].flatMap((id) => {
+    const list = id === undefined ? undefined : byReply.get(id);
+    return list ? [list] : [];
+  });
+  return lists.length > 1 ? lists.flat() : (lists[0] ?? NONE);
+}
+
+const PARTS: { [K in ThreadRow['kind']]: readonly (keyof Extract<ThreadRow, { kind: K }>)[] } = {
+  prompt: ['message'],
+  answer: ['turn', 'steps', 'live', 'tells', 'decides', 'artifacts', 'asks', 'pendingAsks'],
+  subtask: ['subtask', 'index', 'steps', 'messages', 'artifacts', 'asks'],
+  asks: ['pendingAsks'],
+};
+
+function isSameRow(a: ThreadRow, b: ThreadRow): boolean {
+  if (a.kind !== b.kind) return false;
+  const [before, now] = [a, b] as unknown as Record<string, unknown>[];
+  for (const part of PARTS[a.kind]) if (!isSame(before![part], now![part])) return false;
+  return true;
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+  for (let index = a.length - 1; index >= 0; index--) if (a[index] !== b[index]) return false;
+  return true;
+}
+
+/** The row in which a message stands, for those who look for it; -1 when it isn't there. */
+export function rowIndexOf(rows: readonly ThreadRow[], messageId: string): number {
+  return rows.findIndex((row) => {
+    if (row.kind === 'prompt') return row.message.id === messageId;
+    if (row.kind === 'asks') return false;
+    const messages = row.kind === 'subtask' ? row.messages : [...row.turn.narration, row.turn.outcome];
+    return messages.some((message) => message?.id === messageId);
+  });
+}

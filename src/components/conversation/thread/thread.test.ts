@@ -1,0 +1,344 @@
+import { expect, it } from 'vitest';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import {
+  isLongSummary,
+  subtaskCompletionSummary,
+  summaryProse,
+} from '@/src/components/common/summary-prose.pure';
+import { activityFrom } from './activity.pure';
+import { extractLinks } from './link-extraction.pure';
+import { planIsOverUnannounced, retryOnAgent, stalledFor, subtaskRunningNow } from './manager-rules.pure';
+import { createThreadLayout } from './thread-rows.pure';
+import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
+import {
+  addresseeOf,
+  artifactsByTurn,
+  asksOf,
+  blocksOf,
+  cardsOf,
+  decisionAnchor,
+  groupIntoTurns,
+  latestTurn,
+  openAsks,
+  ranBy,
+  splitBySubtask,
+  stepAsks,
+  type Turn,
+  visibleContent,
+} from './turns.pure';
+
+const at = (minute: number) => `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z`;
+const say = (id: string, role: string, more: Partial<ConversationMessage> = {}): ConversationMessage => ({
+  id,
+  role,
+  sender: role === 'user' ? 'user' : 'codex',
+  content: id,
+  created_at: at(0),
+  ...more,
+});
+const ids = ({ id, prompt, narration, outcome }: Turn) => [
+  id,
+  prompt?.id ?? null,
+  narration.map((message) => message.id),
+  outcome?.id ?? null,
+];
+
+it('reads a conversation as turns', () => {
+  const { conversation, bySubtask } = splitBySubtask([
+    say('a0', 'assistant', { created_at: at(1) }),
+    say('u1', 'user', { subtask_id: 's', created_at: at(5) }),
+    say('s1', 'assistant', { subtask_id: 's' }),
+    say('a1', 'assistant', { created_at: 'never' }),
+    say('n1', 'system', { created_at: at(7) }),
+    say('a2', 'assistant', { created_at: at(8) }),
+    say('u2', 'user', { created_at: at(9) }),
+  ]);
+  const turns = groupIntoTurns(conversation);
+  expect(turns.map(ids)).toEqual([
+    ['a0', null, [], 'a0'],
+    ['a2', 'u1', ['n1', 'a1'], 'a2'],
+    ['u2', 'u2', [], null],
+  ]);
+  expect([...bySubtask.keys()]).toEqual(['s']);
+
+  const made = artifactsByTurn(turns, [
+    { id: 'first', created_at: at(0) },
+    { id: 'mid', created_at: at(6) },
+    { id: 'timeless', created_at: null },
+    { id: 'last', created_at: at(30) },
+  ]);
+  expect(Object.fromEntries([...made].map(([turn, list]) => [turn, list.map(({ id }) => id)]))).toEqual({
+    a0: ['first', 'timeless'],
+    a2: ['mid'],
+    u2: ['last'],
+  });
+});
+
+it('shows news of the plan by itself, and goes on with the turn around it', () => {
+  const news = (id: string) => say(id, 'assistant', { sender: 'brimlet', message_type: 'status' });
+  const turns = groupIntoTurns([
+    news('n1'),
+    say('u1', 'user'),
+    news('n2'),
+    say('a1', 'assistant'),
+    news('n3'),
+    say('a2', 'assistant'),
+  ]);
+  expect(turns.map(ids)).toEqual([
+    ['n1', null, [], 'n1'],
+    ['a2', 'u1', ['a1'], 'a2'],
+    ['n2', null, [], 'n2'],
+    ['n3', null, [], 'n3'],
+  ]);
+  expect(latestTurn(turns)?.id).toBe('a2');
+});
+
+it('shows the words of an agent, and its blocks as cards', () => {
+  const card = '```brimlet-card\n{"kind":"summary","title":"Cups"}\n```';
+  const plan = '```subtasks\n[{"title":"x"}]\n```';
+  const ask = '```brilet_ask\n{"kind":"question"}\n```';
+  const content = `Done.\n\n${card}\n\n${plan}\n\n${ask}\n\nBye.`;
+  expect(visibleContent(content)).toBe('Done.\n\nBye.');
+  const turns = groupIntoTurns([
+    say('u', 'user'),
+    say('n', 'assistant', { content: `${card}\n${ask}` }),
+    say('p', 'assistant', { content }),
+    say('v', 'user'),
+    say('o', 'assistant'),
+  ]);
+  expect(cardsOf(turns[0]!).map(({ title }) => title)).toEqual(['Cups']);
+  expect(asksOf(turns[0]!).map(({ messageId }) => messageId)).toEqual(['p']);
+  const asks = (...messages: ConversationMessage[]) => openAsks(messages).length;
+  expect([
+    asks(say('p', 'assistant', { content })),
+    asks(say('p', 'assistant', { content }), say('v', 'user')),
+    asks(say('v', 'user'), say('n', 'assistant', { content }), say('o', 'assistant')),
+  ]).toEqual([1, 0, 1]);
+  expect([
+    decisionAnchor(turns, true),
+    decisionAnchor(turns.slice(1), true),
+    decisionAnchor(turns, false),
+  ]).toEqual(['p', 'o', null]);
+});
+
+it('keeps what a step asks open until whoever asked has heard of it, or does the step again', () => {
+  const asked = (step: string, key: string, agent_role = 'web') =>
+    say(`${step}-${key}`, 'assistant', {
+      subtask_id: step,
+      agent_role,
+      created_at: at(5),
+      content: `\`\`\`brimlet-ask\n{"kind":"secret","key":"${key}"}\n\`\`\``,
+    });
+  const said = [asked('a', 'PAY'), asked('a', 'PAY'), asked('b', 'MAIL'), asked('c', 'MAP', 'pm')];
+  const [pay] = blocksOf(said[0]!).asks;
+  const to = (value: string, asks?: string[]) =>
+    say('u', 'user', { mentions: [{ type: 'agent', label: value, value, asks }] });
+  const open = (reply?: ConversationMessage, ...steps: { id: string; resumedAt: string }[]) =>
+    stepAsks(reply ? [...said, reply] : said, steps)
+      .filter(({ live }) => live)
+      .map(({ turnId }) => turnId)
+      .join('');
+  expect({
+    unanswered: open(),
+    answered: open(to('web', [pay!.ask.id])),
+    askerWasWrittenTo: open(to('web')),
+    anotherWasWrittenTo: open(to('designer')),
+    managerWasWrittenTo: open(say('u', 'user')),
+    begunAgain: open(undefined, { id: 'a', resumedAt: at(6) }, { id: 'b', resumedAt: at(4) }),
+  }).toEqual({
+    unanswered: 'abc',
+    answered: 'bc',
+    askerWasWrittenTo: 'c',
+    anotherWasWrittenTo: 'abc',
+    managerWasWrittenTo: 'ab',
+    begunAgain: 'bc',
+  });
+});
+
+it('tells who wrote a message', () => {
+  const runsOn = { agentType: 'claude_code', model: 'opus' };
+  expect([
+    ranBy(say('a', 'assistant', { agent_model: 'gpt-5', context: { effort: 'high' } }), runsOn),
+    ranBy(say('a', 'assistant', { sender: 'brimlet' }), runsOn),
+    ranBy(say('a', 'assistant'), runsOn),
+  ]).toEqual([
+    { agentType: 'codex', model: 'gpt-5', effort: 'high' },
+    { agentType: 'claude_code', model: 'opus', effort: null },
+    { agentType: 'codex', model: null, effort: null },
+  ]);
+});
+
+it('tells whom a person wrote to', () => {
+  const to = (type: string, value: string, label: string) =>
+    addresseeOf({ mentions: [{ type, value, label }] });
+  expect(to('agent', 'role-7', 'Software Tester')).toEqual({ role: 'qa' });
+  expect(to('cloud_agent', 'x', 'Mia')).toMatchObject({ identity: { name: 'Mia' } });
+  expect(to('file', 'qa', 'qa')).toEqual({});
+});
+
+it('puts the steps of a plan where they began', () => {
+  const turn = (id: string, created_at: string): Turn => ({
+    id,
+    prompt: say(id, 'user', { created_at }),
+    narration: [],
+    outcome: say(`${id}-o`, 'assistant', { created_at: at(50) }),
+  });
+  const task = (id: string, status: string, startedAt?: string) => ({ id, title: id, status, startedAt });
+  const timeline = buildTimeline(
+    [turn('t1', at(10)), turn('t2', 'soon'), turn('t3', at(20))],
+    [task('hidden', ' todo '), task('b', 'working', at(10)), task('c', 'pending'), task('d', 'todo')],
+    { activeSubtaskIds: new Set(['d']) },
+  );
+  expect(timeline.map((entry) => entry.key)).toEqual([
+    'turn:t1',
+    'turn:t2',
+    'subtask:b',
+    'turn:t3',
+    'subtask:c',
+    'subtask:d',
+  ]);
+  expect(timeline.find(({ key }) => key === 'subtask:b')).toMatchObject({ index: 2 });
+
+  const states: [
+    status: string,
+    startedAt: string | null,
+    tone: string,
+    text: string | null,
+    removable: boolean,
+  ][] = [
+    ['working', at(1), 'working', null, false],
+    ['blocked', null, 'failed', 'Didn’t finish.', true],
+    ['todo', at(1), 'stopped', 'Stopped before it finished.', false],
+    ['todo', null, 'waiting', 'Not started yet.', true],
+    ['checking', at(1), 'done', 'Finished — being checked.', false],
+    ['failed', null, 'failed', 'Didn’t finish.', false],
+  ];
+  for (const [status, startedAt, tone, text, removable] of states) {
+    expect([status, subtaskSay({ status, startedAt, resultSummary: ' ' })]).toEqual([status, { tone, text }]);
+    expect([status, canRemoveSubtask({ status, startedAt })]).toEqual([status, removable]);
+  }
+});
+
+it('knows what runs, what runs again, and what has gone silent', () => {
+  const subtask = { id: 's', title: 's', status: 'failed', agentType: 'codex' };
+  expect([
+    subtaskRunningNow({ id: 's', status: 'working' }, [], new Set()),
+    subtaskRunningNow({ id: 's', status: 'todo' }, [{ status: 'pending' }], null),
+    retryOnAgent(subtask, { agentType: 'cursor' }, true),
+    retryOnAgent(subtask, { agentType: 'codex' }, true)?.switched,
+    retryOnAgent(subtask, {}, false),
+  ]).toEqual([false, true, { agent: 'codex', switched: true }, false, null]);
+
+  const now = Date.parse(at(20));
+  const silence = (...minutes: number[]) =>
+    stalledFor(
+      minutes.map((minute) => ({ created_at: at(minute) })),
+      now,
+    );
+  expect([silence(1, 15), silence(1, 16), silence()]).toEqual([300_000, null, null]);
+  expect(planIsOverUnannounced('working', [subtask, { ...subtask, status: 'ready' }], false)).toEqual({
+    failed: 1,
+    total: 2,
+  });
+  expect(planIsOverUnannounced('working', [{ ...subtask, status: 'todo' }], false)).toBeNull();
+});
+
+it('leaves the telling to the teammates at work, until the manager does something too', () => {
+  const subtask = { id: 's', title: 's', status: 'working', startedAt: at(5) };
+  const step = { id: 'x', type: 'command', title: 'Look', status: 'in_progress', created_at: at(6) };
+  const records = { messages: [say('u', 'user')], artifacts: [], pendingAsks: [], deciding: false };
+  const rows = (steps: ConversationStep[], subtasks = [subtask]) =>
+    createThreadLayout()({ ...records, steps, subtasks, running: true }).map(({ kind }) => kind);
+  expect(rows([{ ...step, subtask_id: 's' }])).toEqual(['prompt', 'subtask']);
+  expect(rows([step])).toEqual(['prompt', 'answer', 'subtask']);
+  expect(rows([], [])).toEqual(['prompt', 'answer']);
+});
+
+it('puts a question of whoever works on the plan where the reader is, also when nobody wrote there', () => {
+  const subtask = { id: 's', title: 's', status: 'working', startedAt: at(5) };
+  const ask = { id: 'q', kind: 'question', title: 'Which one?' } as AgentAsk;
+  const records = { steps: [], artifacts: [], subtasks: [subtask], running: true, deciding: false };
+  const rows = (...messages: ConversationMessage[]) =>
+    createThreadLayout()({ ...records, messages, pendingAsks: [ask] }).map((row) =>
+      'pendingAsks' in row && row.pendingAsks.length > 0 ? `${row.kind} asks` : row.kind,
+    );
+  expect(rows()).toEqual(['subtask', 'asks asks']);
+  expect(rows(say('u', 'user'))).toEqual(['prompt', 'subtask', 'asks asks']);
+  const later = say('v', 'user', { created_at: at(9) });
+  expect(rows(later)).toEqual(['subtask', 'prompt', 'answer asks']);
+});
+
+it('says what an agent does now', () => {
+  const step = (type: string, status: string): ConversationStep => ({
+    id: type,
+    type,
+    title: 'Run the tests',
+    status,
+    created_at: at(3),
+  });
+  expect([
+    activityFrom([]).text,
+    activityFrom([], true).text,
+    activityFrom([step('command', 'in_progress'), { ...step('ask', 'in_progress'), ref_type: 'local_ask' }])
+      .text,
+    activityFrom([step('command', 'completed'), step('tool_call', 'failed')]),
+    activityFrom([step('command', 'in_progress'), step('tool_call', 'completed')]),
+  ]).toEqual([
+    'Starting up',
+    'Thinking about the next action',
+    'Waiting for your answer',
+    { kind: 'thinking', text: 'Thinking about the next action', settled: true, done: 1, openedAt: null },
+    { kind: 'running', text: 'Run the tests', settled: false, done: 1, openedAt: at(3) },
+  ]);
+});
+
+it('gives cards to the first two links that lead to pages', () => {
+  const texts: [text: string, links: string[]][] = [
+    [
+      'https://a.example/x. and https://A.example/x/ then https://b.example, https://c.example',
+      ['https://a.example/x', 'https://b.example'],
+    ],
+    ['`https://code.example` ```\nhttps://fence.example\n```', []],
+    [
+      '(see https://a.example/wiki/Cup_(sport)) or https://a.example/a.PDF',
+      ['https://a.example/wiki/Cup_(sport)'],
+    ],
+    ['javascript:alert(1) <https://a.example/?q=1>!', ['https://a.example/?q=1']],
+    [`https://a.example/${')'.repeat(50_000)}`, ['https://a.example/']],
+  ];
+  expect(texts.map(([text]) => extractLinks(text))).toEqual(texts.map(([, links]) => links));
+});
+
+it('makes a card out of a closing message', () => {
+  expect(summaryProse('The cart works.\n\n- Prices add up\n2) It keeps\n \nLook at it\non a phone.')).toEqual(
+    {
+      lead: 'The cart works.',
+      bullets: ['Prices add up', 'It keeps'],
+      paragraphs: ['Look at it on a phone.'],
+    },
+  );
+  expect([
+    isLongSummary(summaryProse('- a\n- b\n- c\n- d')),
+    isLongSummary(summaryProse('x'.repeat(421))),
+  ]).toEqual([false, true]);
+
+  const notes = [
+    { id: 'old', text: 'First', at: at(1) },
+    { id: 'new', text: 'All \n done', at: at(9) },
+  ];
+  const artifacts = [{ kind: 'summary', data: { summary: ' ' }, promoted_note: 'Kept' }];
+  expect([
+    subtaskCompletionSummary({ status: 'working', resultSummary: 'x' }),
+    subtaskCompletionSummary({ status: ' Checking ', notes }),
+    subtaskCompletionSummary({ status: 'done', resultSummary: 'All done', artifacts, notes }),
+    subtaskCompletionSummary({ status: 'done', artifacts, notes }),
+    subtaskCompletionSummary({ status: 'done' }),
+  ]).toEqual([
+    null,
+    { text: 'All \n done', sourceNoteId: 'new' },
+    { text: 'All done', sourceNoteId: 'new' },
+    { text: 'Kept', sourceNoteId: null },
+    null,
+  ]);
+});

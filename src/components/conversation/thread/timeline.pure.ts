@@ -1,0 +1,68 @@
+import { readTime } from '@/common/text/relative-time.pure';
+import { groupBy, timeOf } from '@/src/components/conversation/steps/work-log.pure';
+import type { Turn } from './turns.pure';
+import type { ThreadSubtask } from './types';
+
+/** Where the steps of a plan fall among the turns of its conversation, and what each says about itself. */
+export type TimelineEntry =
+  | { kind: 'turn'; key: string; at: number; turn: Turn }
+  /** `index`: its place in the whole plan, from 1. */
+  | { kind: 'subtask'; key: string; at: number; subtask: ThreadSubtask; index: number };
+
+export function buildTimeline(
+  turns: readonly Turn[],
+  subtasks: readonly ThreadSubtask[] = [],
+  { activeSubtaskIds }: { activeSubtaskIds?: ReadonlySet<string> } = {},
+): TimelineEntry[] {
+  let clock = 0;
+  const entries: TimelineEntry[] = turns.map((turn) => {
+    const time = timeOf(turn.prompt ?? turn.outcome ?? turn.narration[0] ?? {});
+    if (!Number.isNaN(time)) clock = time;
+    return { kind: 'turn', key: `turn:${turn.id}`, at: clock, turn };
+  });
+  for (const [index, subtask] of subtasks.entries()) {
+    const status = subtask.status?.trim();
+    const joins = subtask.startedAt || (status && status !== 'todo') || activeSubtaskIds?.has(subtask.id);
+    if (!joins) continue;
+    const time = readTime(subtask.startedAt);
+    const at = Number.isNaN(time) ? Number.POSITIVE_INFINITY : time;
+    entries.push({ kind: 'subtask', key: `subtask:${subtask.id}`, at, subtask, index: index + 1 });
+  }
+  return entries.sort((a, b) => (a.at === b.at ? 0 : a.at - b.at));
+}
+
+const NOT_STARTED = new Set(['todo', 'pending', 'backlog', 'blocked']);
+
+export const canRemoveSubtask = ({ startedAt, status }: Pick<ThreadSubtask, 'startedAt' | 'status'>) =>
+  !startedAt && NOT_STARTED.has(status);
+
+export const stepsBySubtask = <S extends { subtask_id?: string | null }>(
+  steps: readonly S[] = [],
+): Map<string, S[]> =>
+  groupBy(
+    steps.filter((step) => step.subtask_id),
+    (step) => step.subtask_id!,
+  );
+
+export interface SubtaskState {
+  tone: 'working' | 'failed' | 'done' | 'stopped' | 'waiting';
+  text: string | null;
+}
+
+const FAILED = new Set(['failed', 'blocked', 'cancelled']);
+const FINISHED = new Set(['done', 'ready', 'accepted', 'archived']);
+
+/** How a step of the plan ended, or why it hasn't run. */
+export function subtaskSay({
+  status,
+  startedAt,
+  resultSummary,
+}: Pick<ThreadSubtask, 'status' | 'startedAt' | 'resultSummary'>): SubtaskState {
+  const result = resultSummary?.trim();
+  if (status === 'working') return { tone: 'working', text: null };
+  if (FAILED.has(status)) return { tone: 'failed', text: result || 'Didn’t finish.' };
+  if (status === 'checking') return { tone: 'done', text: result || 'Finished — being checked.' };
+  if (FINISHED.has(status)) return { tone: 'done', text: result || 'Finished.' };
+  if (startedAt || result) return { tone: 'stopped', text: result || 'Stopped before it finished.' };
+  return { tone: 'waiting', text: 'Not started yet.' };
+}

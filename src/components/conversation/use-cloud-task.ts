@@ -1,0 +1,94 @@
+'use client';
+
+import { useMemo } from 'react';
+import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import {
+  getAiAgentTaskById,
+  getAiAgentTaskHistoryWithSteps,
+  getAiAgentTaskSteps,
+} from '@/src/actions/ai-agent-tasks';
+import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { readTaskRequests } from './questions/requests/request-routing';
+
+export interface ThreadEntry {
+  task: AiAgentTask;
+  steps: readonly TaskStep[];
+  artifacts: readonly TaskArtifact[];
+}
+
+const LIVE_MS = 2_500;
+/** Others may ask for more in a thread that rests. */
+const RESTING_MS = 15_000;
+const WORKING = ['pending', 'in_progress', 'waiting_human'];
+const NOTHING: readonly never[] = [];
+
+export const isWorking = ({ status }: Pick<AiAgentTask, 'status'>) => WORKING.includes(status);
+
+async function readThread(taskId: string) {
+  const history = await getAiAgentTaskHistoryWithSteps(taskId);
+  if (!history) throw new Error('What followed on this task couldn’t be read.');
+  const { primary_task, follow_up_tasks: followUps } = history;
+  const ids = [taskId, ...followUps.map(({ task }) => task.id)];
+  const requests = (await Promise.all(ids.map(readTaskRequests))).flat();
+  return { artifacts: primary_task.artifacts ?? [], followUps, requests };
+}
+
+/** A read that looks more often while work goes on. */
+function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) => boolean) {
+  const kept = useCloudRead(key, read, RESTING_MS);
+  useCloudRead(live(kept.data) ? key : null, read, LIVE_MS);
+  return kept;
+}
+
+/** What the agents of a cloud task did so far. */
+export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] | null) => boolean) =>
+  useKept(`cloud-task-steps ${taskId}`, () => getAiAgentTaskSteps(taskId), live);
+
+/**
+ * A cloud task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there
+ * first, the steps and the rest as they come.
+ */
+export function useCloudTask(taskId: string) {
+  const named = useCloudRead(`cloud-task ${taskId}`, () => getAiAgentTaskById(taskId));
+  const first = named.data?.primary_task_id ?? taskId;
+  const head = useKept(
+    `cloud-task ${first}`,
+    () => getAiAgentTaskById(first),
+    (task) => task !== null && isWorking(task),
+  );
+  const thread = useKept(
+    `cloud-task-thread ${first}`,
+    () => readThread(first),
+    (data) => isLive(head.data, data?.followUps),
+  );
+  const steps = useTaskSteps(first, () => isLive(head.data));
+  const reload = () => {
+    for (const read of [head, steps, thread]) read.reload();
+  };
+  const task = head.data;
+  const own = steps.data ?? NOTHING;
+  const artifacts = thread.data?.artifacts ?? NOTHING;
+  const followUps: readonly ThreadEntry[] = thread.data?.followUps ?? NOTHING;
+  return {
+    task,
+    /** The task and what followed on it, the latest last. None before the task is there. */
+    entries: useMemo<readonly ThreadEntry[]>(
+      () => (task ? [{ task, steps: own, artifacts }, ...followUps] : NOTHING),
+      [task, own, artifacts, followUps],
+    ),
+    error: task ? null : (head.error ?? named.error),
+    steps: own,
+    stepsError: steps.data ? null : steps.error,
+    isLoadingSteps: steps.loading,
+    artifacts,
+    followUps,
+    requests: thread.data?.requests ?? (NOTHING as readonly AiRequest[]),
+    isLoadingFollowUps: thread.loading,
+    reload,
+  };
+}
+
+const isLive = (task: AiAgentTask | null, followUps: readonly ThreadEntry[] = NOTHING) =>
+  (task !== null && isWorking(task)) || followUps.some((entry) => isWorking(entry.task));

@@ -1,0 +1,115 @@
+'use client';
+
+import { useCallback, useState } from 'react';
+import type { SendCall } from '@/src/components/composer/task-send';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import type { NewApp } from './thread/types';
+
+export interface CreateAppInput {
+  projectId: string;
+  type: string;
+  name: string;
+  framework?: string;
+  manifestId?: string;
+  manifestVariant?: string;
+  description?: string;
+}
+
+export type CreateAppState =
+  | { phase: 'infra' }
+  | { phase: 'code'; appId: string }
+  | { phase: 'done'; appId: string; localPath: string }
+  /** With an id the app exists, and only its folder or its code is missing. */
+  | { phase: 'error'; message: string; appId?: string };
+
+interface AppToPrepare {
+  projectId: string;
+  webAppId: string;
+  appName: string;
+}
+
+/**
+ * Makes the app's folder on this computer, or finds the one it has, and brings the app's code into it. An app that has none
+ * yet is only a failure where `needsCode` says so.
+ */
+export async function prepareAppFolder(
+  call: SendCall,
+  app: AppToPrepare,
+  needsCode = false,
+): Promise<{ localPath: string } | { error: string }> {
+  const reply = await call<{ localPath?: string }>({
+    path: '/app-folders/prepare',
+    method: 'POST',
+    body: app,
+  });
+  const localPath = reply.data?.localPath;
+  if (!localPath) {
+    return {
+      error: reply.error?.message || "The app was added, but its folder on this computer wasn't set up.",
+    };
+  }
+  const { projectId, webAppId } = app;
+  const seeded = await call<{ ready?: boolean; message?: string }>({
+    path: '/app-folders/seed',
+    method: 'POST',
+    body: { projectId, webAppId, localPath, requireSource: needsCode },
+  });
+  if (seeded.data?.ready || !needsCode) return { localPath };
+  const why = seeded.error?.message || seeded.data?.message;
+  return { error: why || "The app was added, but its code hasn't reached this computer yet." };
+}
+
+/**
+ * Adds an app to the project and brings its first code into a folder on this computer, where an agent goes on with it.
+ * Answers how it ended; an app whose folder failed is there all the same, and `made` names it for another try.
+ */
+export async function createApp(
+  call: SendCall,
+  input: CreateAppInput,
+  onProgress: (state: CreateAppState) => void = () => {},
+  made?: string,
+): Promise<CreateAppState> {
+  const end = (state: CreateAppState) => {
+    onProgress(state);
+    return state;
+  };
+  let appId = made;
+  if (!appId) {
+    onProgress({ phase: 'infra' });
+    const reply = await call<{ id?: string }>({ path: '/apps', method: 'POST', body: input });
+    appId = reply.data?.id;
+    if (!appId) {
+      const message =
+        reply.error?.message || "Couldn't add the app. Nothing was created, so it's safe to try again.";
+      return end({ phase: 'error', message });
+    }
+  }
+  onProgress({ phase: 'code', appId });
+  const { projectId, name: appName } = input;
+  const folder = await prepareAppFolder(call, { projectId, webAppId: appId, appName }, true);
+  if ('error' in folder) return end({ phase: 'error', appId, message: folder.error });
+  return end({ phase: 'done', appId, ...folder });
+}
+
+export function useCreateApp() {
+  const call = useQuarnAction();
+  const [state, setState] = useState<CreateAppState | null>(null);
+  const create = useCallback(
+    (input: CreateAppInput, made?: string) => createApp(call, input, setState, made),
+    [call],
+  );
+  return { state, create };
+}
+
+/** Makes the apps that agents ask for in a conversation. Fails with the reason when none came of it. */
+export function useCreateAskedApp(projectId: string) {
+  const call = useQuarnAction();
+  const { reload } = useProjectApps(projectId);
+  return async ({ name, type, framework }: NewApp): Promise<void> => {
+    const end = await createApp(call, { projectId, name, type, framework });
+    // Its folder is made at the latest when an agent starts to work in it.
+    if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);
+    reload();
+  };
+}

@@ -1,0 +1,157 @@
+'use client';
+
+import { Download, ExternalLink } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { referenceType } from '@/common/files/file-reference.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { formatArtifactSize } from '@/common/text/byte-size.pure';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
+import { Button, cn } from '@/src/components/kit';
+import { ArtifactContent, previewOf } from './artifact-content';
+import { openArtifact } from './artifact-open';
+import { getFileIcon } from './file-icons';
+import { PreviewCard } from './preview-card';
+import { localPathOf } from './preview-content';
+import { AskForPreview } from './preview-state';
+import { useArtifactChoice } from './use-artifact-choice';
+
+export type TaskFile = Pick<TaskArtifact, 'id' | 'name' | 'url' | 'type' | 'mime_type' | 'file_size'>;
+
+const factsOf = ({ type, file_size }: TaskFile) =>
+  [type || 'File', formatArtifactSize(file_size)].filter(Boolean).join(' · ');
+
+/** A file that a task made: as a line of a list, as a card, or `embedded` as nothing but what is in it. */
+export function ArtifactItem({
+  artifact,
+  viewMode = 'list',
+  height,
+  embedded = false,
+  className,
+}: {
+  artifact: TaskFile;
+  viewMode?: 'list' | 'grid';
+  /** Of the frame that an embedded file fills. */
+  height?: string | number;
+  embedded?: boolean;
+  className?: string;
+}) {
+  if (embedded) return <Embedded artifact={artifact} height={height} className={className} />;
+  if (!previewOf(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
+  return <Opening artifact={artifact} viewMode={viewMode} className={className} />;
+}
+
+function Embedded({
+  artifact,
+  height,
+  className,
+}: {
+  artifact: TaskFile;
+  height?: string | number;
+  className?: string;
+}) {
+  const [asked, setAsked] = useState(false);
+  return (
+    <div className={cn('overflow-auto', className)} style={{ height }}>
+      <AskForPreview value={() => setAsked(true)}>
+        <ArtifactContent artifact={artifact} asked={asked} />
+      </AskForPreview>
+    </div>
+  );
+}
+
+function Opening({
+  artifact,
+  viewMode,
+  className,
+}: {
+  artifact: TaskFile;
+  viewMode: 'list' | 'grid';
+  className?: string;
+}) {
+  const { choose, open, dialogs } = useArtifactChoice({});
+  const record = useMemo((): ConversationArtifact => {
+    const { id, name, url, type, mime_type } = artifact;
+    return { id, kind: type, title: name, mime_type, cloud_url: url };
+  }, [artifact]);
+  return (
+    <>
+      {viewMode === 'grid' ? (
+        <PreviewCard
+          file={artifact}
+          title={artifact.name}
+          caption={factsOf({ ...artifact, type: referenceType(artifact.name, artifact.type) })}
+          place={localPathOf(artifact.url) ?? artifact.name}
+          icon={getFileIcon(artifact.name, false, false, 18)}
+          onOpen={() => open(record)}
+          onChoose={() => choose(record)}
+          className={className}
+        />
+      ) : (
+        <GenericFileRow artifact={artifact} className={className} onOpen={() => open(record)} />
+      )}
+      {dialogs}
+    </>
+  );
+}
+
+/** A file by its name alone, with the ways out of Brimlet. */
+function GenericFileRow({
+  artifact,
+  className,
+  onOpen,
+}: {
+  artifact: TaskFile;
+  className?: string;
+  /** Shows it here, where that can be done. */
+  onOpen?: () => void;
+}) {
+  const { name, url } = artifact;
+  const path = localPathOf(url);
+  const words = (
+    <>
+      {getFileIcon(name, false, false, 28)}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="block truncate text-faint text-xs">{factsOf(artifact)}</span>
+      </span>
+    </>
+  );
+  const look = 'flex min-w-0 flex-1 items-center gap-3 text-left';
+  return (
+    <div className={cn('flex items-center gap-1 rounded-lg border bg-surface px-3 py-2', className)}>
+      {onOpen ? (
+        <button
+          type="button"
+          aria-label={`Open ${name}`}
+          onClick={onOpen}
+          className={cn(look, 'bm-focus rounded-sm')}
+        >
+          {words}
+        </button>
+      ) : (
+        <span className={look}>{words}</span>
+      )}
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        aria-label={`Open ${name} outside Brimlet`}
+        title="Open outside Brimlet"
+        onClick={() => (path ? void openArtifact({ href: path, local: true }) : openExternalUrl(url))}
+      >
+        <ExternalLink aria-hidden="true" />
+      </Button>
+      {path ? null : (
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={`Download ${name}`}
+          title="Download"
+          onClick={() => void downloadFile(url, name)}
+        >
+          <Download aria-hidden="true" />
+        </Button>
+      )}
+    </div>
+  );
+}

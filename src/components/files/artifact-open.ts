@@ -1,0 +1,105 @@
+import { referenceType } from '@/common/files/file-reference.pure';
+import {
+  type ArtifactViewer,
+  artifactOpensIn,
+  artifactViewer,
+  type OpeningPlace,
+  viewerRenders,
+} from '@/common/files/open-rules.pure';
+import { fileAddressOf, localArtifactPath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
+import { previewKindOf } from '@/common/files/preview-kind.pure';
+import { openExternalUrl, tellFailure } from '@/src/components/common/open-links';
+import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { type Deliverable, fileNameFor } from './deliverables.pure';
+import type { Openers } from './openers';
+import type { PreviewedFile } from './preview-content';
+
+type Place = Pick<Deliverable, 'href' | 'local'>;
+
+/** Opens a thing outside: a web address in the browser, a file in the program this computer uses for it. */
+export async function openArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
+  if (!href) return;
+  if (!local) return openExternalUrl(href);
+  const path = localArtifactPath(href, cwd);
+  if (path) await tellFailure(desktopApi()?.collabOpenInNativeApp(path));
+}
+
+/** Shows a file where it lies. */
+export async function revealArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
+  const path = local ? localArtifactPath(href, cwd) : null;
+  if (path) await tellFailure(desktopApi()?.collabOpenInFinder(path));
+}
+
+export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
+
+/** What shows a thing inside Brimlet, and where. A tab that the panel beside the conversation doesn't have is no place. */
+export function placeOf(card: Pick<Deliverable, 'kind' | 'href' | 'title'>): {
+  viewer: ArtifactViewer;
+  place: OpeningPlace;
+} {
+  const { kind, href } = card;
+  const told = artifactViewer(kind, href);
+  // Its name says more: what a Word document or a presentation says can be read here.
+  const shown = previewKindOf({ name: fileNameFor(card) });
+  const isRead = (told === 'file' && shown !== 'generic') || (told === 'link' && shown === 'pptx');
+  const viewer = isRead ? 'text' : told;
+  const place = artifactOpensIn(kind, viewer);
+  const hasTab = place.where === 'tab' && isPanelTab(place.tab) && (place.tab !== 'report' || isReport(href));
+  return { viewer, place: place.where === 'tab' && !hasTab ? { where: 'dialog' } : place };
+}
+
+/** The tab of reports shows an app's own; what else is called a report, such as a PDF, is looked at by itself. */
+const isReport = (href: string | null | undefined) => /[\\/]reports[\\/][^\\/]+\.json$/.test(href ?? '');
+
+/** Shows a thing inside Brimlet, at the first place that this screen has for it. */
+export function openArtifactRow(
+  deliverable: Deliverable,
+  viewer: ArtifactViewer,
+  place: OpeningPlace,
+  handlers: ArtifactOpeners & { id: string; onDialog: (deliverable: Deliverable) => void },
+): void {
+  const { id, onOpenTab, onOpenPage, onOpenArtifactSet, onDialog } = handlers;
+  const { href, local, title } = deliverable;
+  if (place.where === 'tab' && onOpenTab) onOpenTab(place.tab);
+  else if (onOpenPage && viewer === 'page' && local && href) onOpenPage(href, title);
+  else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
+    onOpenArtifactSet(id, title, [{ id, title, path: href }]);
+  } else onDialog(deliverable);
+}
+
+const TYPE_OF_VIEWER: Partial<Record<ArtifactViewer, string>> = {
+  image: 'image',
+  video: 'video',
+  audio: 'audio',
+  pdf: 'pdf',
+  table: 'sheet',
+  text: 'code',
+};
+
+/** What a viewer says of a file whose name says nothing. */
+export const typeOfViewer = (viewer: ArtifactViewer) => ({
+  type: TYPE_OF_VIEWER[viewer],
+  mime_type: viewer === 'page' ? 'text/html' : null,
+});
+
+/** What the previews read of it: the file here, and its copy in the cloud where there is one. Null when it is nowhere. */
+export function previewedFile(card: Deliverable, cwd?: string | null): PreviewedFile | null {
+  const path = localArtifactPath(card.path, cwd);
+  const remote = card.local ? null : card.href;
+  const url = path ? fileAddressOf(path) : remote;
+  if (!url) return null;
+  const told = typeOfViewer(artifactViewer(card.kind, card.href));
+  const mime_type = card.mime_type ?? told.mime_type;
+  return { name: fileNameFor(card), type: told.type, mime_type, url, copy: path ? remote : null };
+}
+
+/** What kind of file it is and where it lies, as short as somebody knows who works in that folder: "PDF · offers". */
+export function captionOf(card: Deliverable, cwd?: string | null): string {
+  const { href, local, kind } = card;
+  const folder = cwd ? `${toSlashes(cwd).replace(/\/+$/, '')}/` : null;
+  const path = toSlashes(href ?? '');
+  const near = folder !== null && path.startsWith(folder) ? path.slice(folder.length) : path;
+  const place = local ? parentPathOf(near) : URL.parse(href ?? '')?.host;
+  return [referenceType(fileNameFor(card), kind), place].filter(Boolean).join(' · ');
+}

@@ -1,0 +1,59 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ArtifactCarousel } from './artifact-preview-grid';
+import { ChangedFilesList } from './changed-files-list';
+import { refreshLocalMedia } from './local-media';
+import { SpreadsheetPreview } from './office-previews';
+
+afterEach(cleanup);
+const named = () =>
+  screen.queryAllByRole('button').map((button) => button.getAttribute('aria-label') ?? button.textContent);
+
+it('leafs through a row as far as it goes', async () => {
+  const scrollTo = vi.fn();
+  Object.assign(Element.prototype, { scrollTo });
+  // Nothing has a width here: the row counts as too long for its place.
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  render(<ArtifactCarousel items={['a', 'b']} showIndicators={false} />);
+  expect(named()).toEqual(['Next']);
+  await userEvent.click(screen.getByRole('button'));
+  expect(named()).toEqual(['Previous']);
+  expect(scrollTo.mock.calls).toEqual([[{ left: 268, behavior: 'smooth' }]]);
+  cleanup();
+  render(<ArtifactCarousel items={Array.from({ length: 11 }, (_, index) => index)} />);
+  screen.getByText('1 / 11');
+  expect(named()).toEqual(['Next']);
+});
+
+it('lists eight changed files, and the rest when asked', async () => {
+  const files = Array.from({ length: 9 }, (_, index) => ({
+    path: `${index}.ts`,
+    status: 'odd',
+    additions: 1,
+  }));
+  render(<ChangedFilesList files={files} />);
+  expect(screen.getAllByRole('listitem')).toHaveLength(8);
+  await userEvent.click(screen.getByRole('button', { name: '+1 more files' }));
+  expect(screen.getAllByRole('listitem')).toHaveLength(9);
+  screen.getByRole('button', { name: 'Show less' });
+});
+
+it('shows a file anew once it was written anew', async () => {
+  let text = 'Week\n18';
+  const collabReadFileAsDataUrl = async () => `data:;base64,${btoa(text)}`;
+  Object.assign(window, { desktopApi: { collabReadFileAsDataUrl } });
+  render(<SpreadsheetPreview brief artifact={{ name: 'a.csv', url: 'file:///a.csv' }} />);
+  await screen.findByText('18');
+  text = 'Week\n19';
+  refreshLocalMedia('/b.csv');
+  act(() => refreshLocalMedia('/a.csv'));
+  await screen.findByText('19');
+});

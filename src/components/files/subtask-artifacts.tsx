@@ -1,0 +1,140 @@
+'use client';
+
+import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { cn } from '@/src/components/kit';
+import { type ArtifactOpeners, placeOf } from './artifact-open';
+import {
+  type Deliverable,
+  dedupeArtifacts,
+  fileNameFor,
+  isFileBackedKind,
+  toDeliverable,
+} from './deliverables.pure';
+import { getFileIcon } from './file-icons';
+import { LocalThumbnail } from './local-thumbnail';
+import { useArtifactChoice } from './use-artifact-choice';
+
+interface Row {
+  artifact: ConversationArtifact;
+  card: Deliverable;
+}
+
+/** What a step of a plan made. */
+export function SubtaskArtifacts({
+  artifacts,
+  cwd,
+  variant = 'chips',
+  heading = 'What it made',
+  ...openers
+}: ArtifactOpeners & {
+  artifacts: readonly ConversationArtifact[];
+  cwd?: string | null;
+  variant?: 'chips' | 'cards';
+  heading?: string | null;
+}) {
+  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set());
+  const rows = dedupeArtifacts(artifacts).map((artifact) => ({ artifact, card: toDeliverable(artifact) }));
+  const isPicture = ({ card }: Row) => card.kind === 'image' && card.local && card.href !== null;
+  const present = rows.filter((row) => !(isPicture(row) && missing.has(row.card.id)));
+  const pictures = present.filter(isPicture);
+  const others = present.filter((row) => !isPicture(row));
+
+  // Pictures of one step belong together: all of them open, at the one that was pressed.
+  const preview = ({ id, subtask_id }: ConversationArtifact) => {
+    if (!openers.onOpenArtifactSet || !pictures.some(({ card }) => card.id === id)) return false;
+    const entries = pictures.map(({ card }) => ({ id: card.id, title: card.title, path: card.href! }));
+    openers.onOpenArtifactSet(`artifacts:${subtask_id ?? id}`, 'Pictures', entries, id);
+    return true;
+  };
+  const { choose, dialogs } = useArtifactChoice({ ...openers, cwd, preview });
+  if (rows.length === 0) return null;
+
+  return (
+    <div>
+      {variant === 'chips' && heading ? (
+        <p className="mb-1.5 font-medium text-faint text-xs">{heading}</p>
+      ) : null}
+      {others.length > 0 ? (
+        <div
+          className={
+            variant === 'cards'
+              ? 'grid max-h-60 grid-cols-[repeat(auto-fill,minmax(168px,1fr))] gap-1.5 overflow-y-auto'
+              : 'flex flex-wrap gap-1.5'
+          }
+        >
+          {others.map(({ artifact, card }) => (
+            <ArtifactChip
+              key={card.id}
+              card={card}
+              promoted={Boolean(artifact.promoted_at)}
+              wide={variant === 'cards'}
+              onClick={() => choose(artifact)}
+            />
+          ))}
+        </div>
+      ) : null}
+      {variant === 'cards' && pictures.length > 0 ? (
+        <div className="mt-2 flex flex-wrap gap-1.5 first:mt-0">
+          {pictures.map(({ artifact, card }) => (
+            <LocalThumbnail
+              key={card.id}
+              path={card.href!}
+              alt={card.title}
+              onOpen={() => choose(artifact)}
+              onUnavailable={() => setMissing((known) => new Set([...known, card.id]))}
+            />
+          ))}
+        </div>
+      ) : null}
+      {dialogs}
+    </div>
+  );
+}
+
+function ArtifactChip({
+  card,
+  promoted,
+  wide,
+  onClick,
+}: {
+  card: Deliverable;
+  promoted: boolean;
+  wide: boolean;
+  onClick: () => void;
+}) {
+  const leaves = placeOf(card).place.where === 'tab';
+  return (
+    <button
+      type="button"
+      title={card.note ?? card.title}
+      onClick={onClick}
+      className={cn(
+        'bm-focus flex h-8 min-w-0 items-center gap-2 rounded-md border bg-surface px-2.5 text-left text-sm hover:border-input hover:bg-raised',
+        wide ? 'w-full' : 'max-w-60',
+        promoted ? 'text-foreground' : 'text-muted-foreground',
+      )}
+    >
+      {isFileBackedKind(card.kind) ? getFileIcon(fileNameFor(card)) : artifactKindIcon(card.kind)}
+      <span className="truncate">{card.title}</span>
+      {!wide && leaves ? <ExternalLink aria-hidden="true" className="size-3 shrink-0 text-faint" /> : null}
+    </button>
+  );
+}
+
+const KIND_ICONS: Readonly<Record<string, [icon: LucideIcon, colour: string]>> = {
+  checks: [ShieldCheck, 'text-success'],
+  verify: [ShieldCheck, 'text-success'],
+  change_summary: [FileDiff, 'text-link'],
+  changes: [FileDiff, 'text-link'],
+  deployment: [Rocket, 'text-link'],
+  link: [Globe, 'text-link'],
+};
+
+/** The mark of a result that is no file. */
+export function artifactKindIcon(kind: string): ReactNode {
+  const key = kind.trim().toLowerCase();
+  const [Icon, colour] = (Object.hasOwn(KIND_ICONS, key) && KIND_ICONS[key]) || [File, 'text-faint'];
+  return <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />;
+}

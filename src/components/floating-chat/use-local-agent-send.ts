@@ -1,0 +1,73 @@
+'use client';
+
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import type { AppRecord } from '@/common/apps/app-record';
+import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+export interface LocalAgentSendOptions {
+  projectId?: string | null;
+  /** The project's folder on this computer. */
+  cwd?: string | null;
+  agentType: string;
+  model?: string | null;
+  effort?: string | null;
+}
+
+/** Has an agent of this computer work on a request about the project's main app, in the project's channel. */
+export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: LocalAgentSendOptions) {
+  const call = useQuarnAction();
+  const [sending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const start = async (task: string, mentions?: readonly MessageMention[], folder = cwd): Promise<string> => {
+    if (!projectId) throw new Error('Choose a project before starting a local agent.');
+    if (!folder) throw new Error('No local workspace linked for this project yet.');
+    const { data } = await call<AppRecord[]>({ path: '/apps', query: { project: projectId } });
+    const apps = (data ?? []).filter((app) => !app.projectId || app.projectId === projectId);
+    const app = apps.find(({ isPrimary }) => isPrimary) ?? apps[0];
+    if (!app) {
+      throw new Error('This project does not have an app yet. Create one before starting a local agent.');
+    }
+    const chosen = localAgentModelValue(agentType, model, effort);
+    const href = await startAppConversation(call, { projectId, app, task, mentions, model: chosen });
+    if (!href) throw new Error('Failed to start the local agent in the project channel.');
+    return href;
+  };
+
+  /** Answers where to watch the agent, or null; `error` then says why. */
+  const send = async (
+    task: string,
+    { cwd: folder, mentions }: { cwd?: string; mentions?: readonly MessageMention[] } = {},
+  ): Promise<{ href: string; started: true } | null> => {
+    setSending(true);
+    setError(null);
+    try {
+      return { href: await start(task, mentions, folder), started: true };
+    } catch (failure) {
+      setError((failure as Error).message);
+      return null;
+    } finally {
+      setSending(false);
+    }
+  };
+  return { send, sending, error };
+}
+
+export function notifyLocalAgentStarted(
+  router: { push: (href: string) => void },
+  href: string,
+  agentType?: string | null,
+): void {
+  toast.success('Your local agent is working on this.', {
+    // The included agent is paid from the organization's credit.
+    description:
+      agentType === 'brimlet_code'
+        ? undefined
+        : 'Runs on your own agent subscription — no Brimlet credits used.',
+    action: { label: 'Watch it run', onClick: () => router.push(href) },
+  });
+}

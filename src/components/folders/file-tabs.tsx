@@ -1,0 +1,95 @@
+'use client';
+
+import { X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { ConfirmDialog, cn } from '@/src/components/kit';
+import { type CollabOpenFile, useCollabStore } from './collab-store';
+
+/** The open files of the folder; nothing while there are none. */
+export function CollabFileTabs() {
+  const { openFiles, closeFile } = useCollabStore();
+  const [asked, setAsked] = useState<CollabOpenFile | null>(null);
+  if (openFiles.length === 0) return null;
+  return (
+    <div
+      role="tablist"
+      aria-label="Open files"
+      className="flex h-full min-w-0 flex-1 overflow-x-auto [scrollbar-width:none]"
+    >
+      {openFiles.map((file) => (
+        <FileTab
+          key={file.id}
+          file={file}
+          onClose={() => (file.isDirty ? setAsked(file) : closeFile(file.id))}
+        />
+      ))}
+      {asked ? (
+        <ConfirmDialog
+          title={`"${fileNameOf(asked.relativePath)}" has unsaved changes. Close without saving?`}
+          action="Close without saving"
+          onConfirm={async () => {
+            closeFile(asked.id);
+            return null;
+          }}
+          onClose={() => setAsked(null)}
+        />
+      ) : null}
+    </div>
+  );
+}
+
+function FileTab({ file, onClose }: { file: CollabOpenFile; onClose: () => void }) {
+  const active = useCollabStore(({ activeFileId }) => activeFileId === file.id);
+  const setActiveFile = useCollabStore((store) => store.setActiveFile);
+  const tab = useRef<HTMLDivElement>(null);
+  const name = fileNameOf(file.relativePath);
+  useEffect(() => {
+    if (active) tab.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+  }, [active]);
+  return (
+    <div
+      ref={tab}
+      className={cn(
+        'group relative flex h-full shrink-0 items-center border-r text-muted-foreground hover:text-foreground',
+        active &&
+          'text-foreground after:absolute after:inset-x-0 after:bottom-0 after:h-0.5 after:bg-primary',
+      )}
+    >
+      <button
+        type="button"
+        role="tab"
+        aria-selected={active}
+        title={file.relativePath}
+        onClick={() => setActiveFile(file.id)}
+        onAuxClick={({ button }) => button === 1 && onClose()}
+        // The middle button would start scrolling.
+        onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+        className="bm-focus flex h-full items-center gap-1.5 pl-3"
+      >
+        {getFileIcon(name, false, false, 14)}
+        <span className="max-w-36 truncate">{name}</span>
+      </button>
+      <button
+        type="button"
+        aria-label={file.isDirty ? `Close ${name}, which has unsaved changes` : `Close ${name}`}
+        onClick={onClose}
+        className="bm-focus mx-1.5 grid size-4.5 shrink-0 place-items-center rounded-sm hover:bg-secondary"
+      >
+        {file.isDirty ? (
+          <span aria-hidden="true" className="size-1.5 rounded-full bg-foreground group-hover:hidden" />
+        ) : null}
+        <X
+          aria-hidden="true"
+          className={cn(
+            'size-3',
+            file.isDirty
+              ? 'hidden group-hover:block'
+              : 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
+          )}
+        />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,207 @@
+'use client';
+
+import { FilePlus, FolderOpen, FolderPlus, Pencil, Trash2, Upload } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { toast } from 'sonner';
+import { joinPath } from '@/common/files/path-text.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import type { FileTreeNode } from '@/src/components/files/file-tree';
+import {
+  ConfirmDialog,
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuTrigger,
+  EmptyState,
+  ErrorNote,
+  Skeleton,
+} from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { CollabTreeNode, NewEntry, type TreeActions } from './tree-node';
+
+/** The folder part of a path; empty at the top. */
+const folderOf = (relativePath: string) => relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')));
+const within = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
+
+export interface FolderTreeProps {
+  rootPath: string;
+  tree: readonly FileTreeNode[];
+  listing: { loading: boolean; error?: string; retry: () => unknown; relist: () => Promise<void> };
+  /** The file in front. */
+  selectedPath: string | undefined;
+  onOpen: (relativePath: string) => unknown;
+  /** Gives an entry another name; fails with the reason. */
+  onRename: (from: string, to: string) => Promise<void>;
+  /** The entry is gone. */
+  onDeleted: (relativePath: string) => void;
+  /** Puts files from elsewhere into a folder; an empty path for the folder itself. */
+  onUpload?: (folder: string) => void;
+  /** Shows an entry where the system keeps it. */
+  onReveal?: (relativePath: string) => void;
+  empty: ReactNode;
+}
+
+/** The files of a folder, to be opened, made, renamed and deleted. */
+export function FolderTree({
+  rootPath,
+  tree,
+  listing: { loading, error, retry, relist },
+  selectedPath,
+  onOpen,
+  onRename,
+  onDeleted,
+  onUpload,
+  onReveal,
+  empty,
+}: FolderTreeProps) {
+  const [pointed, setPointed] = useState<FileTreeNode | null>(null);
+  const [renamingPath, setRenamingPath] = useState<string | null>(null);
+  const [creatingIn, setCreatingIn] = useState<TreeActions['creatingIn']>(null);
+  const [deleting, setDeleting] = useState<FileTreeNode | null>(null);
+  const [changes, setChanges] = useState(0);
+
+  const change = async (act: () => Promise<void>) => {
+    try {
+      await act();
+    } catch (failure) {
+      toast.error(messageOf(failure));
+    }
+    await relist().catch(() => {});
+    setChanges((count) => count + 1);
+  };
+
+  const create = async (name: string) => {
+    setCreatingIn(null);
+    const wanted = name.trim();
+    const desktop = desktopApi();
+    if (!wanted || !creatingIn || !desktop) return;
+    const { parentPath, type } = creatingIn;
+    const relativePath = within(parentPath, wanted);
+    const path = joinPath(rootPath, relativePath);
+    await change(async () => {
+      const answer = await (type === 'directory'
+        ? desktop.collabCreateDirectory(path)
+        : desktop.collabCreateFile(path));
+      if (!answer.success) throw new Error(answer.error);
+      if (type === 'file') await onOpen(relativePath);
+    });
+  };
+
+  const rename = async (relativePath: string, name: string) => {
+    setRenamingPath(null);
+    const wanted = within(folderOf(relativePath), name.trim());
+    if (!name.trim() || wanted === relativePath) return;
+    await change(() => onRename(relativePath, wanted));
+  };
+
+  const remove = async ({ relativePath }: FileTreeNode) => {
+    const answer = await desktopApi()?.collabDeleteEntry(joinPath(rootPath, relativePath));
+    if (answer?.success === false) return answer.error;
+    onDeleted(relativePath);
+    await change(async () => {});
+    return null;
+  };
+
+  const actions: TreeActions = {
+    rootPath,
+    selectedPath,
+    renamingPath,
+    creatingIn,
+    changes,
+    onSelectFile: (path) => void onOpen(path),
+    onContextMenu: (_event, node) => setPointed(node),
+    onRenameSubmit: (path, name) => void rename(path, name),
+    onRenameCancel: () => setRenamingPath(null),
+    onCreateSubmit: (name) => void create(name),
+    onCreateCancel: () => setCreatingIn(null),
+  };
+  const receiving = pointed
+    ? pointed.isDirectory
+      ? pointed.relativePath
+      : folderOf(pointed.relativePath)
+    : '';
+
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>
+        <section
+          aria-label="Files"
+          onContextMenuCapture={() => setPointed(null)}
+          className="h-full overflow-y-auto py-1.5"
+        >
+          {error ? <ErrorNote reason={error} onRetry={() => void retry()} className="mx-2" /> : null}
+          {loading && tree.length === 0 ? <Waiting /> : null}
+          {creatingIn?.parentPath === '' ? (
+            <NewEntry depth={0} type={creatingIn.type} actions={actions} />
+          ) : null}
+          {tree.map((node) => (
+            <CollabTreeNode key={node.relativePath} node={node} depth={0} actions={actions} />
+          ))}
+          {!loading && !error && tree.length === 0 && !creatingIn ? (
+            <EmptyState title="This folder is empty" className="px-4">
+              {empty}
+            </EmptyState>
+          ) : null}
+        </section>
+      </ContextMenuTrigger>
+      <ContextMenuContent
+        // The focus belongs to the name that is now to be written.
+        onCloseAutoFocus={(event) => (renamingPath !== null || creatingIn) && event.preventDefault()}
+      >
+        <ContextMenuItem onSelect={() => setCreatingIn({ parentPath: receiving, type: 'file' })}>
+          <FilePlus aria-hidden="true" />
+          New File
+        </ContextMenuItem>
+        <ContextMenuItem onSelect={() => setCreatingIn({ parentPath: receiving, type: 'directory' })}>
+          <FolderPlus aria-hidden="true" />
+          New Folder
+        </ContextMenuItem>
+        {onUpload ? (
+          <ContextMenuItem onSelect={() => onUpload(receiving)}>
+            <Upload aria-hidden="true" />
+            Upload here…
+          </ContextMenuItem>
+        ) : null}
+        {pointed ? (
+          <>
+            <ContextMenuItem onSelect={() => setRenamingPath(pointed.relativePath)}>
+              <Pencil aria-hidden="true" />
+              Rename
+            </ContextMenuItem>
+            {onReveal ? (
+              <ContextMenuItem onSelect={() => onReveal(pointed.relativePath)}>
+                <FolderOpen aria-hidden="true" />
+                Show in its folder
+              </ContextMenuItem>
+            ) : null}
+            <ContextMenuItem variant="destructive" onSelect={() => setDeleting(pointed)}>
+              <Trash2 aria-hidden="true" />
+              Delete
+            </ContextMenuItem>
+          </>
+        ) : null}
+      </ContextMenuContent>
+      {deleting ? (
+        <ConfirmDialog
+          title={`Delete ${deleting.name}?`}
+          description={
+            deleting.isDirectory
+              ? 'The folder goes with everything in it. It can’t be brought back.'
+              : 'The file can’t be brought back.'
+          }
+          action="Delete"
+          onConfirm={() => remove(deleting)}
+          onClose={() => setDeleting(null)}
+        />
+      ) : null}
+    </ContextMenu>
+  );
+}
+
+const Waiting = () => (
+  <div className="space-y-2.5 px-3 py-2">
+    {['w-24', 'w-32', 'w-20', 'w-28'].map((width) => (
+      <Skeleton key={width} className={`h-3.5 ${width}`} />
+    ))}
+  </div>
+);

@@ -1,0 +1,84 @@
+'use client';
+
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
+import { reloadFile, saveFile } from '@/src/components/folders/collab-files';
+import type { CollabOpenFile } from '@/src/components/folders/collab-store';
+import type { SaveOutcome } from '@/src/components/folders/disk-files';
+import { Button, ErrorNote } from '@/src/components/kit';
+
+export interface Saving {
+  outcome: SaveOutcome | null;
+  save: (overwrite?: boolean) => Promise<void>;
+  settle: () => void;
+}
+
+/** Saves one after another: what is typed while a slow disk still writes is saved right after. */
+export function useInTurn(save: (overwrite?: boolean) => Promise<void>): Saving['save'] {
+  const latest = useRef(save);
+  latest.current = save;
+  const before = useRef(Promise.resolve());
+  return useCallback((overwrite) => {
+    before.current = before.current.then(() => latest.current(overwrite));
+    return before.current;
+  }, []);
+}
+
+/** Cmd or Ctrl + S, wherever the focus is while the file is shown. */
+export function useSaving({ id }: CollabOpenFile): Saving {
+  const [outcome, setOutcome] = useState<SaveOutcome | null>(null);
+  const save = useInTurn(async (overwrite) => setOutcome(await saveFile(id, overwrite)));
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 's') return;
+      event.preventDefault();
+      void save();
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, [save]);
+  return { outcome, save, settle: () => setOutcome(null) };
+}
+
+export function SaveProblem({ outcome, save, settle, file }: Saving & { file: CollabOpenFile }) {
+  const reload = async () => {
+    await reloadFile(file);
+    settle();
+  };
+  return file.isDirty ? <NotSaved outcome={outcome} onSave={save} onReload={reload} /> : null;
+}
+
+/** Why a file isn't saved yet, and the ways on. */
+export function NotSaved({
+  outcome,
+  onSave,
+  onReload,
+}: {
+  outcome: SaveOutcome | null;
+  onSave: (overwrite?: boolean) => Promise<void>;
+  /** Takes what the disk has; fails when it can't be read. */
+  onReload: () => Promise<void>;
+}) {
+  if (!outcome || outcome.saved) return null;
+  if ('reason' in outcome) {
+    return (
+      <ErrorNote reason={`Not saved: ${outcome.reason}`} onRetry={() => void onSave()} className="m-2" />
+    );
+  }
+  return (
+    <div role="alert" className="flex flex-wrap items-center gap-2 border-b bg-warning/10 px-3 py-2 text-sm">
+      <span className="min-w-48 flex-1">Not saved: this file was changed on disk since you opened it.</span>
+      <Button
+        size="xs"
+        variant="outline"
+        onClick={() => void onReload().catch((error) => toast.error(messageOf(error)))}
+      >
+        Take the one on disk
+      </Button>
+      <Button size="xs" variant="outline" onClick={() => void onSave(true)}>
+        Keep mine
+      </Button>
+    </div>
+  );
+}

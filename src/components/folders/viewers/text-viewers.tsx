@@ -1,0 +1,89 @@
+'use client';
+
+import { ExternalLink } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import { CodeEditor } from '@/src/components/common/code-editor';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import { openArtifact } from '@/src/components/files/artifact-open';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import { useOpenCollabFile } from '@/src/components/folders/collab-files';
+import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
+import { Button } from '@/src/components/kit';
+import { SaveProblem, useSaving } from './saving';
+import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
+
+export function CodePreview({ file }: { file: CollabOpenFile }) {
+  const saving = useSaving(file);
+  const entries = useCollabStore(({ fileEntries }) => fileEntries);
+  const updateFileContent = useCollabStore((store) => store.updateFileContent);
+  const openFile = useOpenCollabFile();
+  const paths = useMemo(
+    () => entries.filter(({ isDirectory }) => !isDirectory).map(({ relativePath }) => relativePath),
+    [entries],
+  );
+  return (
+    <div className="flex h-full flex-col">
+      <SaveProblem {...saving} file={file} />
+      <CodeEditor
+        className="flex-1"
+        value={file.content}
+        filename={fileNameOf(file.relativePath)}
+        readOnly={file.isUnreadable}
+        onChange={(text) => updateFileContent(file.id, text)}
+        onOpenFile={(path) => void openFile(path)}
+        currentFileRelativePath={file.relativePath}
+        allRelativePaths={paths}
+      />
+    </div>
+  );
+}
+
+export function MarkdownPreview({ file }: { file: CollabOpenFile }) {
+  const [mode, setMode] = useState<ViewMode>('table');
+  const saving = useSaving(file);
+  const updateFileContent = useCollabStore((store) => store.updateFileContent);
+  return (
+    <div className="flex h-full flex-col">
+      <ViewerBar>
+        <ViewModeToggle mode={mode} onChange={setMode} tableLabel="Preview" rawLabel="Edit" />
+      </ViewerBar>
+      <SaveProblem {...saving} file={file} />
+      {mode === 'raw' ? (
+        <CodeEditor
+          className="flex-1"
+          value={file.content}
+          filename={fileNameOf(file.relativePath) || 'file.md'}
+          onChange={(text) => updateFileContent(file.id, text)}
+        />
+      ) : (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <MarkdownView content={file.content} className="mx-auto max-w-[46rem] px-6 py-5" />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** What has a text is shown as one; of the rest one only gets to the program that knows it. */
+export function GenericFilePreview({ file }: { file: CollabOpenFile }) {
+  // A text that was emptied while it was edited is still one.
+  const [isText] = useState(file.content !== '' && !file.content.startsWith('data:'));
+  if (isText) return <CodePreview file={file} />;
+  const name = fileNameOf(file.relativePath);
+  return (
+    <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
+      {getFileIcon(name, false, false, 44)}
+      <div>
+        <p className="font-medium text-base">{name}</p>
+        {name.includes('.') ? (
+          <p className="text-muted-foreground">{name.slice(name.lastIndexOf('.')).toUpperCase()} file</p>
+        ) : null}
+      </div>
+      <Button onClick={() => void openArtifact({ href: file.absolutePath, local: true })}>
+        <ExternalLink aria-hidden="true" />
+        Open in App
+      </Button>
+    </div>
+  );
+}

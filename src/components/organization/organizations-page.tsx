@@ -1,0 +1,148 @@
+'use client';
+
+import { MoreHorizontal, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { createOrganization, deleteOrganization, updateOrganization } from '@/src/actions/organizations';
+import type { Organization } from '@/src/actions/records';
+import { Button, ErrorNote, Field, Input, Modal, Skeleton, StatusPill } from '@/src/components/kit';
+import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
+import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useOrganizationList } from './organization-switcher';
+
+type Editing = { kind: 'new' } | { kind: 'rename' | 'delete'; organization: Organization };
+
+/** The organizations the user belongs to, and what can be done to them. */
+export function OrganizationsPage() {
+  const current = useBrimletOrganizationStore(({ id }) => id);
+  const { organizations, loading, failed, selectOrganization } = useOrganizationList(true);
+  const [editing, setEditing] = useState<Editing | null>(null);
+
+  return (
+    <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
+      <header className="mb-5 flex items-center justify-between gap-4">
+        <h1 className="font-semibold text-2xl">Organizations</h1>
+        <Button size="sm" onClick={() => setEditing({ kind: 'new' })}>
+          <Plus /> New organization
+        </Button>
+      </header>
+      {loading && organizations.length === 0 ? <Skeleton className="h-14 w-full rounded-lg" /> : null}
+      {failed ? (
+        <ErrorNote reason="Your organizations can’t be read at the moment." className="mb-4" />
+      ) : null}
+      <ul className="divide-y rounded-lg border bg-raised empty:hidden">
+        {organizations.map((organization) => (
+          <li key={organization.id} className="flex items-center gap-2 pr-3">
+            <button
+              type="button"
+              onClick={() => selectOrganization(organization)}
+              className="bm-focus flex min-w-0 flex-1 items-center gap-3 rounded-lg px-4 py-3.5 text-left"
+            >
+              <span className="min-w-0">
+                <span className="flex items-center gap-2 font-medium">
+                  <span className="truncate">{organization.name}</span>
+                  {organization.id === current ? <StatusPill label="Current" tone="accent" /> : null}
+                </span>
+                {organization.description ? (
+                  <span className="block truncate text-muted-foreground text-xs">
+                    {organization.description}
+                  </span>
+                ) : null}
+              </span>
+            </button>
+            <Menu>
+              <MenuTrigger asChild>
+                <Button size="icon-xs" variant="ghost" aria-label={`Options for ${organization.name}`}>
+                  <MoreHorizontal />
+                </Button>
+              </MenuTrigger>
+              <MenuContent align="end">
+                <MenuItem onSelect={() => setEditing({ kind: 'rename', organization })}>Rename</MenuItem>
+                <MenuItem
+                  variant="destructive"
+                  disabled={organization.id === current}
+                  onSelect={() => setEditing({ kind: 'delete', organization })}
+                >
+                  Delete
+                </MenuItem>
+              </MenuContent>
+            </Menu>
+          </li>
+        ))}
+      </ul>
+      {editing ? <OrganizationDialog editing={editing} onClose={() => setEditing(null)} /> : null}
+    </div>
+  );
+}
+
+function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: () => void }) {
+  const known = editing.kind === 'new' ? null : editing.organization;
+  const [name, setName] = useState(known?.name ?? '');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const run = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      if (editing.kind === 'new') await createOrganization({ name: name.trim() });
+      else if (editing.kind === 'delete') await deleteOrganization(editing.organization.id);
+      else {
+        const { id, name: saved } = await updateOrganization(editing.organization.id, { name: name.trim() });
+        const store = useBrimletOrganizationStore.getState();
+        if (store.id === id) store.updateOrganizationStore({ name: saved });
+      }
+      clearSharedReads();
+      onClose();
+    } catch (failure) {
+      setError((failure as Error).message);
+      setBusy(false);
+    }
+  };
+
+  const deleting = editing.kind === 'delete';
+  const title = { new: 'New organization', rename: 'Rename organization', delete: `Delete ${known?.name}?` };
+  const action = { new: 'Create', rename: 'Save', delete: 'Delete organization' };
+  return (
+    <Modal
+      title={title[editing.kind]}
+      width="narrow"
+      busy={busy}
+      onClose={onClose}
+      action={
+        <Button
+          size="sm"
+          variant={deleting ? 'destructive' : 'default'}
+          disabled={busy || !name.trim()}
+          onClick={run}
+        >
+          {action[editing.kind]}
+        </Button>
+      }
+    >
+      {deleting ? (
+        <p className="text-muted-foreground">Only an organization without projects can be deleted.</p>
+      ) : (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (name.trim() && !busy) void run();
+          }}
+        >
+          <Field label="Name">
+            {(control) => (
+              <Input
+                {...control}
+                autoFocus
+                maxLength={120}
+                value={name}
+                onChange={(event) => setName(event.target.value)}
+              />
+            )}
+          </Field>
+        </form>
+      )}
+      {error ? <ErrorNote reason={error} className="mt-3" /> : null}
+    </Modal>
+  );
+}

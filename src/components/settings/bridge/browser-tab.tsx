@@ -1,0 +1,109 @@
+'use client';
+
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import type { ExtensionStatus } from '@/common/channels/desktop';
+import { Button, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
+import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+
+/** Whether agents are let into the owner's own browser, and the way to end that. */
+export function BrowserTab() {
+  const [status, setStatus] = useState<ExtensionStatus | null>(null);
+  const [busy, setBusy] = useState(false);
+
+  useEffect(() => {
+    const stop = desktopApi()?.onBrowserExtensionChanged(setStatus);
+    desktopApi()
+      ?.getBrowserExtension()
+      .then(setStatus, (error) => toast.error(error.message));
+    return stop;
+  }, []);
+
+  if (!status) return <Spinner label="Loading..." />;
+  const { listening, connected, waiting } = status;
+
+  const run = async (work: () => Promise<ExtensionStatus> | undefined) => {
+    setBusy(true);
+    try {
+      const now = await work();
+      if (now) setStatus(now);
+    } catch (error) {
+      toast.error((error as Error).message);
+    }
+    setBusy(false);
+  };
+  const openShop = async (url: string) => {
+    const outcome = await desktopApi()?.openExtensionShop(url);
+    if (outcome?.success === false) toast.error(outcome.error);
+  };
+
+  return (
+    <SettingsGroup>
+      {connected ? (
+        <SettingsRow
+          label="Your browser"
+          hint="Agents work in it, with your tabs and all you are signed in to. A blue frame shows where."
+        >
+          <StatusPill label="connected" tone="success" />
+          <Button
+            variant="secondary"
+            disabled={busy}
+            onClick={() => run(() => desktopApi()?.disconnectBrowserExtension())}
+          >
+            Disconnect
+          </Button>
+        </SettingsRow>
+      ) : (
+        <SettingsRow
+          label="Your browser"
+          hint={
+            listening
+              ? 'Agents work in a browser of their own. To let them into yours, add the Brimlet extension to it.'
+              : 'The extension can’t connect, because another program uses its port. Quit that program, then start Brimlet again.'
+          }
+        >
+          <StatusPill label="not connected" tone="neutral" />
+        </SettingsRow>
+      )}
+      {waiting ? (
+        <SettingsRow
+          label="An extension wants to connect"
+          hint={
+            <>
+              Your browser’s page of extensions shows the ID of the Brimlet extension. This one is{' '}
+              <Mono>{waiting.id}</Mono>
+            </>
+          }
+        >
+          <Button
+            disabled={busy}
+            onClick={() => run(() => desktopApi()?.connectBrowserExtension(waiting.id))}
+          >
+            Connect
+          </Button>
+        </SettingsRow>
+      ) : null}
+      <SettingsRow
+        label="Extensions"
+        hint={
+          // Some browsers start without the page: they take its address from their owner alone.
+          <>
+            Where you add the Brimlet extension, or take it away. If your browser shows an empty tab, enter{' '}
+            <Mono>chrome://extensions</Mono> there.
+          </>
+        }
+      >
+        {OUTSIDE_PAGES.extension ? (
+          <Button variant="secondary" onClick={() => openShop(OUTSIDE_PAGES.extension!)}>
+            Get the Extension
+          </Button>
+        ) : null}
+        <Button variant="secondary" onClick={() => desktopApi()?.openExtensionsPage()}>
+          Open Extensions Page
+        </Button>
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,147 @@
+'use client';
+
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import type { ConfigurationArea, ConfigurationOwner } from '@/common/bridge/desktop-configuration';
+import type { ConfigurationView } from '@/common/channels/bridge';
+import { readConfiguration } from '@/src/actions/desktop-configuration';
+import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { SettingsPage } from '@/src/components/settings/settings-frame';
+import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import { useProjectStore } from '@/src/stores/project';
+import { useBrimletUserStore } from '@/src/stores/user';
+
+const SAVED_MS = 2000;
+
+export interface AreaProps {
+  owner: ConfigurationOwner;
+  view: ConfigurationView;
+  /** After a change: what holds now. */
+  onView: (view: ConfigurationView) => void;
+}
+
+/** One of the pages on how agents may use this computer in the open project. */
+export function ConfigurationPage({
+  title,
+  description,
+  area,
+  children,
+}: {
+  title: string;
+  description: string;
+  area: ConfigurationArea;
+  children: (props: AreaProps) => ReactNode;
+}) {
+  const available = useQuarnAvailable();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const { id: projectId, name } = useProjectStore();
+  const [view, setView] = useState<ConfigurationView | null>(null);
+  const [failed, setFailed] = useState(false);
+  const ready = available && Boolean(userId && projectId);
+
+  const read = useCallback(async () => {
+    setFailed(false);
+    try {
+      return await readConfiguration({ userId, projectId });
+    } catch (error) {
+      console.error(`Failed to load ${area} config:`, error);
+      setFailed(true);
+      return null;
+    }
+  }, [userId, projectId, area]);
+  useEffect(() => {
+    if (!ready) return;
+    let current = true;
+    setView(null);
+    void read().then((answer) => current && setView(answer));
+    return () => {
+      current = false;
+    };
+  }, [ready, read]);
+
+  if (!available) {
+    return (
+      <EmptyState title="Only in the desktop app">This page is about the computer you work on.</EmptyState>
+    );
+  }
+  if (!projectId) {
+    return (
+      <EmptyState title="No project is open">
+        These settings hold for one project. Choose it first.
+      </EmptyState>
+    );
+  }
+  return (
+    <SettingsPage title={title} description={`${description} This holds for ${name || 'this project'}.`}>
+      {failed ? (
+        <ErrorNote reason="Failed to load configuration" onRetry={async () => setView(await read())} />
+      ) : null}
+      {view ? (
+        <div className="space-y-8" key={`${userId} ${projectId}`}>
+          {view.saved.includes(area) ? null : (
+            <p className="rounded-lg bg-muted px-4 py-3 text-muted-foreground">
+              Nothing is saved for this project yet. What stands here holds once you save it.
+            </p>
+          )}
+          {children({ owner: { userId, projectId }, view, onView: setView })}
+          <p className="text-muted-foreground text-xs">
+            This binds agents in the cloud, and the tools that Brimlet gives to the coding agents on this
+            computer. What a coding agent brings along, such as its own terminal, follows its own settings.
+          </p>
+        </div>
+      ) : null}
+      {view || failed ? null : <Spinner label="Loading..." />}
+    </SettingsPage>
+  );
+}
+
+/** Saves a page's record, and tells how that went. */
+export function useSaving(area: string) {
+  const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
+  const [error, setError] = useState<string | null>(null);
+  useEffect(() => {
+    if (phase !== 'saved') return;
+    const timer = setTimeout(() => setPhase('idle'), SAVED_MS);
+    return () => clearTimeout(timer);
+  }, [phase]);
+  const save = async (work: () => Promise<void>) => {
+    setPhase('saving');
+    setError(null);
+    try {
+      await work();
+      setPhase('saved');
+    } catch (failure) {
+      console.error(`Failed to save ${area} config:`, failure);
+      setError('Failed to save configuration');
+      setPhase('idle');
+    }
+  };
+  return { phase, error, setError, save };
+}
+
+export function SaveBar({
+  saving: { phase, error },
+  onSave,
+}: {
+  saving: Pick<ReturnType<typeof useSaving>, 'phase' | 'error'>;
+  onSave: () => void;
+}) {
+  return (
+    <div className="flex items-center gap-3">
+      <Button disabled={phase === 'saving'} onClick={onSave}>
+        {phase === 'saving' ? 'Saving...' : 'Save'}
+      </Button>
+      {phase === 'saved' ? (
+        <span role="status" className="text-success">
+          Configuration saved
+        </span>
+      ) : null}
+      {error ? <ErrorNote reason={error} /> : null}
+    </div>
+  );
+}
+
+/** What an emptied or impossible number field stands for. */
+export const numberOr = (text: string, standard: number): number => {
+  const number = Number(text);
+  return Number.isFinite(number) && number > 0 ? number : standard;
+};

@@ -1,0 +1,235 @@
+'use client';
+
+import { Plus, X } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import {
+  addBlockedCommand,
+  removeBlockedCommand,
+  saveTerminalConfig,
+} from '@/src/actions/desktop-configuration';
+import { Button, IconButton, Input, Mono, Switch } from '@/src/components/kit';
+import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { type AreaProps, ConfigurationPage, numberOr, SaveBar, useSaving } from './configuration-page';
+
+export function TerminalConfigurationPage() {
+  return (
+    <ConfigurationPage
+      title="Terminal"
+      description="How agents run commands on this computer, and which they may not."
+      area="terminal"
+    >
+      {(props) => <TerminalForm {...props} />}
+    </ConfigurationPage>
+  );
+}
+
+function TerminalForm({ owner, view, onView }: AreaProps) {
+  const { terminal } = view;
+  const [shell, setShell] = useState({
+    ...terminal.shell,
+    commandTimeoutSeconds: String(terminal.shell.commandTimeoutSeconds),
+    maxConcurrentCommands: String(terminal.shell.maxConcurrentCommands),
+  });
+  const [safety, setSafety] = useState(terminal.safety);
+  const [allowlist, setAllowlist] = useState(terminal.commandAccessControl.mode === 'allowlist');
+  const [blocked, setBlocked] = useState(terminal.commandAccessControl.blockedCommands);
+  const [command, setCommand] = useState('');
+  const allowedCount = useAllowedCommands();
+  const saving = useSaving('terminal');
+
+  const save = () =>
+    saving.save(async () => {
+      const payload = {
+        shell: {
+          ...shell,
+          defaultShell: shell.defaultShell.trim(),
+          workingDirectory: shell.workingDirectory.trim(),
+          commandTimeoutSeconds: numberOr(shell.commandTimeoutSeconds, 120),
+          maxConcurrentCommands: numberOr(shell.maxConcurrentCommands, 3),
+        },
+        commandAccessControl: {
+          mode: allowlist ? ('allowlist' as const) : ('blocklist' as const),
+          blockedCommands: blocked,
+        },
+        safety,
+      };
+      const saved = await saveTerminalConfig({ ...owner, payload });
+      onView(saved);
+      const { commandTimeoutSeconds, maxConcurrentCommands } = saved.terminal.shell;
+      setShell({
+        ...saved.terminal.shell,
+        commandTimeoutSeconds: String(commandTimeoutSeconds),
+        maxConcurrentCommands: String(maxConcurrentCommands),
+      });
+      setBlocked(saved.terminal.commandAccessControl.blockedCommands);
+    });
+
+  const add = async (event: FormEvent) => {
+    event.preventDefault();
+    const added = command.trim();
+    if (!added || blocked.some((entry) => entry.command === added)) return;
+    saving.setError(null);
+    try {
+      const changed = await addBlockedCommand({ ...owner, command: added });
+      setBlocked(changed.commandAccessControl.blockedCommands);
+      setCommand('');
+      onView({ ...view, terminal: changed, saved: [...view.saved, 'terminal'] });
+    } catch (error) {
+      console.error('Failed to add blocked command:', error);
+      saving.setError('Failed to add blocked command. Save your config first.');
+    }
+  };
+  const remove = async (commandId: string) => {
+    saving.setError(null);
+    try {
+      const changed = await removeBlockedCommand({ ...owner, commandId });
+      setBlocked(changed.commandAccessControl.blockedCommands);
+    } catch (error) {
+      // It still holds, so it stays in the list.
+      console.error('Failed to remove blocked command:', error);
+      saving.setError('Failed to remove blocked command. Try again.');
+    }
+  };
+
+  const text = (key: 'defaultShell' | 'workingDirectory', placeholder: string) => (
+    <Input
+      id={key}
+      className="w-64 font-mono text-xs"
+      placeholder={placeholder}
+      value={shell[key]}
+      onChange={({ target }) => setShell({ ...shell, [key]: target.value })}
+    />
+  );
+  const number = (key: 'commandTimeoutSeconds' | 'maxConcurrentCommands', placeholder: string) => (
+    <Input
+      id={key}
+      type="number"
+      min={1}
+      className="w-24"
+      placeholder={placeholder}
+      value={shell[key]}
+      onChange={({ target }) => setShell({ ...shell, [key]: target.value })}
+    />
+  );
+
+  return (
+    <>
+      <SettingsGroup title="Blocked commands">
+        <form onSubmit={add} className="flex items-center gap-2 px-4 py-3">
+          <Input
+            aria-label="Command to block"
+            className="font-mono text-xs"
+            placeholder="git push"
+            value={command}
+            onChange={({ target }) => setCommand(target.value)}
+          />
+          <Button type="submit" size="sm" variant="outline" disabled={!command.trim()}>
+            <Plus aria-hidden="true" />
+            Block
+          </Button>
+        </form>
+        {blocked.length > 0 ? (
+          <ul aria-label="Blocked commands" className="divide-y">
+            {blocked.map((entry) => (
+              <li key={entry.id} className="flex items-center gap-3 py-1.5 pr-2 pl-4">
+                <Mono className="min-w-0 flex-1 truncate">{entry.command}</Mono>
+                <IconButton
+                  size="md"
+                  label={`Allow ${entry.command} again`}
+                  onClick={() => void remove(entry.id)}
+                >
+                  <X aria-hidden="true" className="size-4" />
+                </IconButton>
+              </li>
+            ))}
+          </ul>
+        ) : null}
+        <p className="px-4 py-2.5 text-muted-foreground text-xs">
+          A command that contains one of these is refused at once, also inside a script. What the bridge
+          blocks is blocked here too.
+        </p>
+      </SettingsGroup>
+      <SettingsGroup title="Access">
+        <SettingsRow
+          label="Only listed commands"
+          htmlFor="allowlist"
+          hint={
+            allowedCount > 0
+              ? `The bridge’s list of allowed commands has ${allowedCount === 1 ? 'one entry' : `${allowedCount} entries`}, and holds in every project`
+              : 'Refuses all that isn’t on the bridge’s list of allowed commands. That list is empty now'
+          }
+        >
+          <Switch
+            id="allowlist"
+            checked={allowlist || allowedCount > 0}
+            disabled={allowedCount > 0}
+            onCheckedChange={setAllowlist}
+          />
+        </SettingsRow>
+        <SettingsRow label="Allow sudo" hint="Commands with the rights of the administrator" htmlFor="sudo">
+          <Switch
+            id="sudo"
+            checked={safety.allowSudo}
+            onCheckedChange={(allowSudo) => setSafety({ ...safety, allowSudo })}
+          />
+        </SettingsRow>
+        <SettingsRow
+          label="Allow other ways to more rights"
+          hint="Such as su, doas, pkexec, runas, and the system’s own question for a password"
+          htmlFor="elevated"
+        >
+          <Switch
+            id="elevated"
+            checked={safety.allowElevatedPrivileges}
+            onCheckedChange={(allowElevatedPrivileges) => setSafety({ ...safety, allowElevatedPrivileges })}
+          />
+        </SettingsRow>
+      </SettingsGroup>
+      <SettingsGroup title="Shell">
+        <SettingsRow label="Shell" hint="On macOS and Linux" htmlFor="defaultShell">
+          {text('defaultShell', 'The one you log in with')}
+        </SettingsRow>
+        <SettingsRow label="Folder" hint="Where a command runs that names none" htmlFor="workingDirectory">
+          {text('workingDirectory', '~')}
+        </SettingsRow>
+        <SettingsRow
+          label="Time limit in seconds"
+          hint="For commands that ask for no time of their own"
+          htmlFor="commandTimeoutSeconds"
+        >
+          {number('commandTimeoutSeconds', '120')}
+        </SettingsRow>
+        <SettingsRow label="Commands at once" htmlFor="maxConcurrentCommands">
+          {number('maxConcurrentCommands', '3')}
+        </SettingsRow>
+        <SettingsRow
+          label="Pass on environment variables"
+          hint="Off, a command gets only what every program needs, and what your shell sets itself"
+          htmlFor="inherit"
+        >
+          <Switch
+            id="inherit"
+            checked={shell.inheritSystemEnvironment}
+            onCheckedChange={(inheritSystemEnvironment) => setShell({ ...shell, inheritSystemEnvironment })}
+          />
+        </SettingsRow>
+      </SettingsGroup>
+      <SaveBar saving={saving} onSave={save} />
+    </>
+  );
+}
+
+/** How many entries the policy of this computer has; with any, nothing else runs in any project. */
+function useAllowedCommands(): number {
+  const [count, setCount] = useState(0);
+  useEffect(() => {
+    desktopApi()
+      ?.bridgeGetSecurity()
+      .then(
+        (policy) => setCount(policy?.allowedCommands.length ?? 0),
+        () => {},
+      );
+  }, []);
+  return count;
+}

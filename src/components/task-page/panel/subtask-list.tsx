@@ -1,0 +1,130 @@
+'use client';
+
+import { ListChecks } from 'lucide-react';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { RoleIcon } from '@/src/components/agents/role-icon';
+import { activityFrom, activityText } from '@/src/components/conversation/thread/activity.pure';
+import { workersAtWork } from '@/src/components/conversation/thread/manager-rules.pure';
+import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
+import { Button, EmptyState, type Status, StatusDot } from '@/src/components/kit';
+import { StepRunOn } from '@/src/components/tasks/step-run-on';
+import { SubtaskControls, type SubtaskHandlers } from './subtask-controls';
+
+const DOT: Readonly<Record<string, Status>> = {
+  working: 'working',
+  checking: 'working',
+  ready: 'success',
+  accepted: 'success',
+  archived: 'success',
+  failed: 'failed',
+};
+
+export interface SubtaskListProps extends SubtaskHandlers {
+  subtasks: readonly ProjectTask[];
+  approvalState: ProjectTask['approvalState'];
+  activeIds?: ReadonlySet<string> | null;
+  /** What was done so far, for a word about what each step is at. */
+  steps?: readonly ConversationStep[];
+  stopped: ReadonlySet<string>;
+  /** What steps run on that name nothing of their own. */
+  willRunOn?: Partial<TaskRunner>;
+  onRunOn?: (subtask: ProjectTask, runner: Partial<TaskRunner>) => unknown;
+  onStartPlanning?: () => unknown;
+  planning?: boolean;
+}
+
+const NOTHING: readonly never[] = [];
+
+/** The plan of a task: every step, who is on it, and what the owner can do about it. */
+export function SubtaskList({
+  subtasks,
+  approvalState,
+  activeIds,
+  steps = NOTHING,
+  stopped,
+  willRunOn,
+  onRunOn,
+  onStartPlanning,
+  planning = false,
+  ...handlers
+}: SubtaskListProps) {
+  const proposed = approvalState === 'awaiting';
+  if (subtasks.length === 0) {
+    return (
+      <EmptyState
+        icon={<ListChecks />}
+        title={planning ? 'The manager is planning this' : 'No subtasks yet'}
+        action={
+          proposed && !planning && onStartPlanning ? (
+            <Button size="sm" onClick={onStartPlanning}>
+              Ask the manager to plan this
+            </Button>
+          ) : null
+        }
+      >
+        {planning
+          ? 'Each subtask appears here as soon as it is filed.'
+          : 'The manager splits the work into steps, and you decide whether they start.'}
+      </EmptyState>
+    );
+  }
+  const atWork = new Map(
+    workersAtWork(subtasks, steps, activeIds).map((worker) => [
+      worker.subtask.id,
+      activityText(activityFrom(worker.steps)),
+    ]),
+  );
+  return (
+    <ol className="divide-y">
+      {subtasks.map((subtask, index) => {
+        const active = activeIds ? activeIds.has(subtask.id) : subtask.status === 'working';
+        const runsOn = stepRunsOn(subtask, willRunOn);
+        const status = active ? 'working' : (DOT[subtask.status] ?? 'idle');
+        return (
+          <li key={subtask.id} className="flex gap-2.5 px-4 py-3">
+            <span className="w-4 shrink-0 pt-0.5 text-right text-faint text-xs tabular-nums">
+              {index + 1}
+            </span>
+            <div className="min-w-0 flex-1">
+              <div className="flex items-start gap-2">
+                <p className="min-w-0 flex-1 font-medium">{subtask.title}</p>
+                <SubtaskControls
+                  subtask={subtask}
+                  active={active}
+                  done={status === 'success'}
+                  proposed={proposed}
+                  stopped={stopped.has(subtask.id)}
+                  {...handlers}
+                />
+              </div>
+              <p className="mt-0.5 flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
+                <RoleIcon role={subtask.role} size={13} />
+                <span className="truncate">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
+                <StatusDot status={status} size={6} className="ml-1" />
+                <span className={active ? 'truncate' : 'shrink-0'}>
+                  {stopped.has(subtask.id)
+                    ? 'Stopped by you'
+                    : active
+                      ? (atWork.get(subtask.id) ?? 'Working')
+                      : subtask.status === 'ready'
+                        ? 'Finished' // The owner accepts the whole task, not each step.
+                        : (STATUS_LABEL[subtask.status] ?? subtask.status)}
+                </span>
+              </p>
+              <StepRunOn
+                runsOn={runsOn}
+                onChange={runsOn.planned && onRunOn ? (runner) => onRunOn(subtask, runner) : undefined}
+              />
+              {subtask.summary ? (
+                <p className="mt-1 line-clamp-3 text-muted-foreground">{subtask.summary}</p>
+              ) : null}
+            </div>
+          </li>
+        );
+      })}
+    </ol>
+  );
+}

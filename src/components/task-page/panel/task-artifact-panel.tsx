@@ -1,0 +1,240 @@
+'use client';
+
+import { Plus, X } from 'lucide-react';
+import { Fragment, type KeyboardEvent, useEffect, useId, useState } from 'react';
+import { type ProjectTask, primaryApp, type TaskRunner } from '@/common/tasks/project-task';
+import { captionFor } from '@/src/components/apps/target-caption.pure';
+import {
+  CAPTIONS,
+  closeTab,
+  FIRST_TABS,
+  focusTab,
+  isOfProject,
+  offeredTabs,
+  openTab,
+  type PanelTab,
+  pageTab,
+  targetTab,
+} from '@/src/components/common/panel-tabs.pure';
+import {
+  Button,
+  cn,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuSeparator,
+  MenuTrigger,
+  PanelCaption,
+} from '@/src/components/kit';
+import { useTaskActions } from '@/src/components/tasks/use-task-actions';
+import { useStoppedSteps } from '@/src/components/tasks/use-task-records';
+import { type ArtifactContentProps, TaskArtifactContent } from './task-artifact-content';
+
+export interface PageRequest {
+  /** Another key opens the page again. */
+  key: string;
+  path: string;
+  title: string;
+}
+
+export interface TaskArtifactPanelProps
+  extends Omit<ArtifactContentProps, 'stopped' | 'onStop' | 'onRetry' | 'onRemove' | 'onRunOn'> {
+  /** A kind of tab to bring forward, once; or the id of one. */
+  focus?: string | null;
+  onFocused?: () => void;
+  pageRequest?: PageRequest | null;
+  onPageOpened?: () => void;
+  /** Something about the plan is different now. Without it the plan can't be changed here. */
+  onChanged?: () => unknown;
+  onStopStep?: (subtask: ProjectTask) => unknown;
+  onRetryStep?: (subtask: ProjectTask) => unknown;
+}
+
+/** The tabs beside a task's conversation: its plan, what it delivered, what was checked. */
+export function TaskArtifactPanel({
+  focus,
+  onFocused,
+  pageRequest,
+  onPageOpened,
+  onChanged,
+  onStopStep,
+  onRetryStep,
+  ...content
+}: TaskArtifactPanelProps) {
+  const id = useId();
+  const actions = useTaskActions();
+  const { stopped, reload } = useStoppedSteps(content.task.id);
+  const [state, setState] = useState(FIRST_TABS);
+  const active = state.tabs.find((tab) => tab.id === state.active) ?? state.tabs[0]!;
+  const offered = offeredTabs(content.task.targets);
+  const more = offered.filter((tab) => !state.tabs.some((open) => open.id === tab.id));
+
+  // Once there is an app that the task is about, it has its tab, until that is closed.
+  const app = primaryApp(content.task.targets);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each answer brings the same app as a new object
+  useEffect(() => {
+    if (app) setState((known) => ({ ...openTab(known, targetTab(app)), active: known.active }));
+  }, [app?.appId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered counts at the moment of the wish
+  useEffect(() => {
+    if (!focus) return;
+    setState((known) => focusTab(known, focus, offered));
+    onFocused?.();
+  }, [focus, onFocused]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its key says that there is another request
+  useEffect(() => {
+    if (!pageRequest) return;
+    setState((known) => openTab(known, pageTab(pageRequest.path, pageRequest.title)));
+    onPageOpened?.();
+  }, [pageRequest?.key]);
+
+  // Steps are stopped from the conversation too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another plan is what to look again for
+  useEffect(reload, [content.task.subtasks, reload]);
+
+  // A narrow panel hides some tabs; the one on show is never among them.
+  useEffect(() => {
+    document.getElementById(`${id}-${state.active}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [id, state.active]);
+
+  /** Does something to a step, then reads again what that may have changed. */
+  const acting =
+    <A extends unknown[]>(act: (subtask: ProjectTask, ...args: A) => unknown) =>
+    async (subtask: ProjectTask, ...args: A) => {
+      await act(subtask, ...args);
+      reload();
+      await onChanged?.();
+    };
+  const changing = <A extends unknown[]>(act: (subtask: ProjectTask, ...args: A) => unknown) =>
+    onChanged ? acting(act) : undefined;
+
+  const onTabKey = (event: KeyboardEvent) => {
+    const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
+    const at = state.tabs.indexOf(active);
+    const next = step && state.tabs[(at + step + state.tabs.length) % state.tabs.length];
+    if (!next) return;
+    event.preventDefault();
+    setState({ ...state, active: next.id });
+    document.getElementById(`${id}-${next.id}`)?.focus();
+  };
+  const caption = active.target ? captionFor(active.target) : CAPTIONS[active.kind];
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <div className="flex h-10 shrink-0 items-center gap-0.5 border-b px-2">
+        <div
+          role="tablist"
+          aria-label="Beside the conversation"
+          className="flex min-w-0 items-center gap-0.5 overflow-x-auto"
+        >
+          {state.tabs.map((tab) => (
+            <Tab
+              key={tab.id}
+              id={`${id}-${tab.id}`}
+              tab={tab}
+              selected={tab.id === active.id}
+              onSelect={() => setState({ ...state, active: tab.id })}
+              onKeyDown={onTabKey}
+              onClose={tab.id === 'steps' ? undefined : () => setState(closeTab(state, tab.id))}
+            />
+          ))}
+        </div>
+        {more.length > 0 ? (
+          <Menu>
+            <MenuTrigger asChild>
+              <Button
+                variant="ghost"
+                size="icon-xs"
+                aria-label="Open something else"
+                title="Open something else"
+              >
+                <Plus aria-hidden="true" />
+              </Button>
+            </MenuTrigger>
+            <MenuContent>
+              <MenuLabel>Open in a tab</MenuLabel>
+              {more.map((tab, index) => (
+                <Fragment key={tab.id}>
+                  {index > 0 && isOfProject(tab) !== isOfProject(more[index - 1]!) ? <MenuSeparator /> : null}
+                  <MenuItem onSelect={() => setState(openTab(state, tab))}>{tab.title}</MenuItem>
+                </Fragment>
+              ))}
+            </MenuContent>
+          </Menu>
+        ) : null}
+      </div>
+      <div
+        role="tabpanel"
+        aria-labelledby={`${id}-${active.id}`}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        tabIndex={0}
+        className="min-h-0 flex-1 overflow-y-auto bm-focus -outline-offset-2"
+      >
+        <TaskArtifactContent
+          tab={active}
+          stopped={stopped}
+          onStop={onStopStep ? acting(onStopStep) : changing(({ id: step }) => actions.stopSubtask(step))}
+          onRetry={onRetryStep ? acting(onRetryStep) : changing(({ id: step }) => actions.retrySubtask(step))}
+          onRemove={changing(({ id: step }) => actions.deleteTask(step))}
+          onRunOn={changing(({ id: step }, runner: Partial<TaskRunner>) =>
+            actions.setStepRunOn(step, runner),
+          )}
+          {...content}
+        />
+      </div>
+      {caption ? <PanelCaption className="shrink-0 border-t px-4 py-2">{caption}</PanelCaption> : null}
+    </div>
+  );
+}
+
+function Tab({
+  id,
+  tab,
+  selected,
+  onSelect,
+  onClose,
+  onKeyDown,
+}: {
+  id: string;
+  tab: PanelTab;
+  selected: boolean;
+  onSelect: () => void;
+  onClose?: () => void;
+  onKeyDown: (event: KeyboardEvent) => void;
+}) {
+  return (
+    <span
+      className={cn(
+        'group flex h-7 shrink-0 items-center rounded-md text-muted-foreground hover:text-foreground',
+        selected && 'bg-muted font-medium text-foreground',
+      )}
+    >
+      <button
+        type="button"
+        id={id}
+        role="tab"
+        aria-selected={selected}
+        tabIndex={selected ? 0 : -1}
+        onClick={onSelect}
+        onKeyDown={onKeyDown}
+        className={cn('bm-focus h-full rounded-md pl-2.5', onClose ? 'pr-1' : 'pr-2.5')}
+      >
+        {tab.title}
+      </button>
+      {onClose ? (
+        <button
+          type="button"
+          tabIndex={selected ? 0 : -1}
+          aria-label={`Close ${tab.title}`}
+          title={`Close ${tab.title}`}
+          onClick={onClose}
+          className="bm-focus mr-1 grid size-4.5 place-items-center rounded-sm text-faint opacity-0 hover:bg-accent hover:text-foreground focus-visible:opacity-100 group-hover:opacity-100"
+        >
+          <X aria-hidden="true" className="size-3" />
+        </button>
+      ) : null}
+    </span>
+  );
+}

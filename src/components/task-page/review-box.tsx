@@ -1,0 +1,122 @@
+'use client';
+
+import { Check, Undo2 } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { TaskDetail } from '@/common/tasks/project-task';
+import { plural } from '@/common/text/title-case.pure';
+import { Button, ErrorNote, Textarea } from '@/src/components/kit';
+import {
+  changeRequestMessage,
+  evidenceSummary,
+  readEvidence,
+} from '@/src/components/tasks/delivery-evidence.pure';
+import { useTaskActions } from '@/src/components/tasks/use-task-actions';
+import { useCheckSteps } from '@/src/components/tasks/use-task-records';
+import { SeeItActions } from './see-it-actions';
+
+/** What the owner is told once work went back: how many steps are done again. */
+const sentBackText = (count: number) =>
+  count > 0
+    ? `Sent back — ${plural(count, 'step')} will be done again.`
+    : 'Sent back. The team will work out which steps to redo.';
+
+/** Finished work waits for the owner: they take it, or say what is to change. */
+export function ReviewBox({
+  projectId,
+  task,
+  steps,
+  onOpenApp,
+  onPost,
+  onChanged,
+}: {
+  projectId: string;
+  task: TaskDetail;
+  steps: readonly ConversationStep[];
+  /** Shows an app beside the conversation. */
+  onOpenApp: (appId: string) => void;
+  /** Writes into the task's conversation; `starts`: the manager has to act on it. */
+  onPost: (text: string, starts: boolean) => unknown;
+  onChanged: () => void;
+}) {
+  const { moveTask, sendBack } = useTaskActions();
+  const { checks } = useCheckSteps(task.conversationId, steps);
+  const [text, setText] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const evidence = readEvidence({ steps: checks, subtasks: task.subtasks, artifacts: [] });
+
+  const act = async (action: () => Promise<string | null>) => {
+    setBusy(true);
+    setError(await action());
+    setBusy(false);
+    onChanged();
+  };
+  const accept = () =>
+    act(async () => {
+      const reply = await moveTask(task.id, 'accepted');
+      return reply.ok ? null : reply.error.message;
+    });
+  const requestChanges = () =>
+    act(async () => {
+      const message = changeRequestMessage(text ?? '', evidence);
+      const reply = await sendBack(task.id, message);
+      // The wish stays in its box until the team has it.
+      if (!reply.ok) return reply.error.message;
+      const { reopened } = (reply.data ?? {}) as { reopened?: unknown[] };
+      const count = reopened?.length ?? 0;
+      toast.success(sentBackText(count));
+      setText(null);
+      // The team has the details with its steps; a manager who still has to choose them gets them here.
+      await onPost(count === 0 ? message : (text ?? '').trim(), count === 0);
+      return null;
+    });
+
+  return (
+    <section
+      aria-label="Review the work"
+      className="space-y-2 rounded-lg border bg-surface px-3 py-2.5 shadow-sm"
+    >
+      <div className="flex flex-wrap items-center gap-2">
+        <p className="min-w-0 flex-1">
+          <span className="font-medium">Ready for you.</span>{' '}
+          <span className="text-muted-foreground">{evidenceSummary(evidence)}</span>
+        </p>
+        <Button size="sm" variant="ghost" disabled={busy || text !== null} onClick={() => setText('')}>
+          <Undo2 aria-hidden="true" />
+          Ask for changes
+        </Button>
+        <Button size="sm" disabled={busy} onClick={accept}>
+          <Check aria-hidden="true" />
+          Accept
+        </Button>
+      </div>
+      <SeeItActions projectId={projectId} targets={task.targets} onOpenInApp={onOpenApp} />
+      {text !== null ? (
+        <>
+          <Textarea
+            autoFocus
+            aria-label="What should change?"
+            placeholder="What should change?"
+            value={text}
+            disabled={busy}
+            onChange={({ target }) => setText(target.value)}
+            onKeyDown={({ key }) => {
+              if (key === 'Escape' && text.trim() === '') setText(null);
+            }}
+          />
+          <div className="flex justify-end gap-2">
+            <Button size="sm" variant="ghost" disabled={busy} onClick={() => setText(null)}>
+              Cancel
+            </Button>
+            <Button size="sm" disabled={busy || text.trim() === ''} onClick={requestChanges}>
+              Send back
+            </Button>
+          </div>
+        </>
+      ) : null}
+      {error ? <ErrorNote reason={error} /> : null}
+    </section>
+  );
+}

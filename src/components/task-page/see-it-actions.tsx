@@ -1,0 +1,117 @@
+'use client';
+
+import { Eye } from 'lucide-react';
+import { useState } from 'react';
+import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { DevServer } from '@/common/apps/dev-server';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { TaskTarget } from '@/common/tasks/project-task';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { openExternalUrl } from '@/src/components/common/open-links';
+import { Button, Spinner } from '@/src/components/kit';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+interface SeenApp {
+  appId: string;
+  appName: string | null;
+  appType: string | null;
+  /** Where it is online. */
+  address?: string;
+}
+
+/**
+ * Buttons to the apps that work was done on. In the browser an app opens where it is online, else as it runs on this
+ * computer; `onOpenInApp` shows it in Brimlet.
+ */
+export function SeeItActions({
+  projectId,
+  targets,
+  onOpenInApp,
+}: {
+  projectId: string;
+  targets: readonly TaskTarget[];
+  onOpenInApp?: (appId: string) => void;
+}) {
+  const { apps } = useProjectApps(projectId);
+  const seen = targets.flatMap(({ appId, appName, appType }): SeenApp[] => {
+    const app = apps.find(({ id }) => id === appId);
+    const address = resolveAppIframeUrl(app);
+    return appId ? [{ appId, appName: appName ?? app?.name ?? null, appType, address }] : [];
+  });
+  if (seen.length === 0) return null;
+  return (
+    <div className="mt-2 flex flex-wrap items-start gap-1.5">
+      {seen.map((app) => (
+        <SeeIt
+          key={app.appId}
+          named={seen.length > 1}
+          projectId={projectId}
+          app={app}
+          onOpenInApp={onOpenInApp}
+        />
+      ))}
+    </div>
+  );
+}
+
+const RUNTIMES: Readonly<Record<string, string>> = { node: 'Node.js', python: 'Python' };
+
+function SeeIt({
+  projectId,
+  app,
+  named,
+  onOpenInApp,
+}: {
+  projectId: string;
+  app: SeenApp;
+  named: boolean;
+  onOpenInApp?: (appId: string) => void;
+}) {
+  const call = useQuarnAction();
+  const [starting, setStarting] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const { appId: webAppId, appName, appType, address } = app;
+
+  const show = (url: string) => (onOpenInApp ? onOpenInApp(webAppId) : openExternalUrl(url));
+  const open = async () => {
+    setError(null);
+    if (address) return show(address);
+    setStarting(true);
+    // An app that runs already is answered as it is.
+    const body = { webAppId, projectId, kind: appType ?? undefined };
+    const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
+    setStarting(false);
+    if (reply.data?.server) return show(reply.data.server.url);
+    const details = isRecord(reply.error?.details) ? reply.error.details : {};
+    const runtime = RUNTIMES[String(details.runtime)];
+    setError(
+      runtime
+        ? `This computer has no ${runtime} yet, so the app can't run here. Ask the team to install it.`
+        : reply.error?.message || "Couldn't start the app here. Open it in Brimlet to see why.",
+    );
+  };
+
+  const icon = onOpenInApp ? <AppTypeIcon type={appType} /> : <Eye aria-hidden="true" />;
+  const label = onOpenInApp ? 'Open' : address ? 'See it online' : 'See it';
+  return (
+    <div>
+      <Button
+        size="sm"
+        variant="outline"
+        disabled={starting}
+        title={onOpenInApp ? `Open ${appName ?? 'this app'} here` : undefined}
+        onClick={open}
+      >
+        {starting ? <Spinner className="text-inherit" /> : icon}
+        {starting ? 'Starting…' : label}
+        {named && appName ? `${onOpenInApp ? '' : ' ·'} ${appName}` : ''}
+      </Button>
+      {error ? (
+        <p role="alert" className="mt-1 max-w-[40rem] text-warning text-xs">
+          {error}
+        </p>
+      ) : null}
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import type { ReactNode } from 'react';
+import type { TaskDetail } from '@/common/tasks/project-task';
+import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
+
+/** A task's page before anything was said in it: what is wanted, with its material, and the plan to decide on. */
+export function TaskOpening({
+  task,
+  onOpen,
+  decision,
+}: {
+  task: TaskDetail;
+  onOpen: (item: BriefItem) => void;
+  decision: ReactNode;
+}) {
+  return (
+    <div className="w-full max-w-[40rem] space-y-4 self-start pt-6">
+      <div className="space-y-1">
+        <h2 className="font-semibold text-base">{task.title}</h2>
+        {task.summary ? <p className="whitespace-pre-wrap text-muted-foreground">{task.summary}</p> : null}
+      </div>
+      <SubtaskBrief items={task.attachments} onOpen={onOpen} />
+      {decision ?? (
+        <p className="text-faint">Write below what you want to know or to change. The team answers here.</p>
+      )}
+    </div>
+  );
+}

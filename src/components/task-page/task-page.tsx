@@ -1,0 +1,490 @@
+'use client';
+
+import { ChevronRight, PanelRight } from 'lucide-react';
+import Link from 'next/link';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { ConversationStep } from '@/common/steps/conversation-records';
+import { appsOf, isParked, type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
+import { useOpenApp } from '@/src/components/apps/use-open-app';
+import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
+import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
+import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
+import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
+import {
+  ContinueWork,
+  NeedsYou,
+  ParkedPlan,
+  WaitingMessages,
+} from '@/src/components/composer/composer-notices';
+import {
+  type DispatchOutcome,
+  describeHeld,
+  resumableHold,
+} from '@/src/components/composer/dispatch-outcome.pure';
+import { useWaitingMessages } from '@/src/components/composer/message-queue';
+import { answerTo } from '@/src/components/composer/send-target.pure';
+import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
+import { conversationTurnPath, type TurnOptions } from '@/src/components/composer/task-send';
+import { keepUnsent } from '@/src/components/composer/unsent';
+import { useAsks } from '@/src/components/conversation/questions/use-asks';
+import {
+  isBeingChecked,
+  planIsOverUnannounced,
+  taskHasLiveWork,
+  taskIsBusy,
+} from '@/src/components/conversation/thread/manager-rules.pure';
+import { TaskThread } from '@/src/components/conversation/thread/task-thread';
+import { addresseeOf, isFromUser, openAsks, stepAsks } from '@/src/components/conversation/thread/turns.pure';
+import type { TaskThreadHandle, ThreadSubtask } from '@/src/components/conversation/thread/types';
+import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
+import { Button, ErrorNote, IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
+import { checkCounts } from '@/src/components/tasks/delivery-evidence.pure';
+import { planningRequest } from '@/src/components/tasks/planning-request.pure';
+import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
+import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
+import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTaskActions } from '@/src/components/tasks/use-task-actions';
+import { useTaskDispatch } from '@/src/components/tasks/use-task-dispatch';
+import { useCheckSteps, useTaskAttempts, useTaskDetail } from '@/src/components/tasks/use-task-records';
+import { useTeammates } from '@/src/components/tasks/use-teammates';
+import { useViewer } from '@/src/components/tasks/use-viewer';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { type PageRequest, TaskArtifactPanel } from './panel/task-artifact-panel';
+import { TaskDecisionCard } from './plan-decision-card';
+import { ReviewBox } from './review-box';
+import { SeeItActions } from './see-it-actions';
+import { TaskOpening } from './task-opening';
+import { TaskOutcomeSummary, TaskSuggestions } from './task-suggestions';
+import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
+import { useTaskConversation } from './use-task-conversation';
+
+export interface TaskPageProps {
+  projectId: string;
+  taskId: string;
+  /** Shown while the task is being read. */
+  title?: string | null;
+  /** Where the task was opened from. */
+  from?: { href: string; label: string };
+}
+
+/** A task: what is said about it on the left, its plan and what it makes on the right. */
+export function TaskPage(props: TaskPageProps) {
+  const { data, error, reload } = useTaskDetail(props.taskId);
+  if (error && !data) {
+    return (
+      <div className="grid h-full place-items-center bg-surface p-8">
+        <div className="w-full max-w-md space-y-3">
+          <h1 className="font-semibold text-lg">Couldn’t open the task</h1>
+          <ErrorNote reason={error.message} onRetry={reload} />
+          {props.from ? (
+            <Button asChild size="sm" variant="outline">
+              <Link href={props.from.href}>Back to {props.from.label}</Link>
+            </Button>
+          ) : null}
+        </div>
+      </div>
+    );
+  }
+  return (
+    <CanvasSelectionProvider>
+      <TaskView key={props.taskId} {...props} />
+    </CanvasSelectionProvider>
+  );
+}
+
+const PANEL = 'brimlet-task-panel';
+/** In such a window the conversation has the room to itself until the panel is asked for. */
+const NARROW = 1000;
+
+function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
+  const { data: task, reload } = useTaskDetail(taskId);
+  const folder = useEnsureProjectFolder(projectId);
+  const runOn = usePmRunOn(projectId);
+  const viewer = useViewer();
+  const teammates = useTeammates(projectId, runOn.config, { hosted: true });
+  const actions = useTaskActions();
+  const talk = useTaskConversation({ projectId, task, cwd: folder.path, runOn, onChange: reload });
+  const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);
+  const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
+  const dispatch = useTaskDispatch(task, {
+    projectId,
+    conversationId: task?.conversationId,
+    cwd: folder.path,
+    onDispatched: talk.refresh,
+    agentType: runOn.agentType,
+    model: runOn.model,
+    effort: runOn.effort,
+    folders: workspaces.settled,
+  });
+  const [autonomy, setAutonomy] = usePlanAutonomy(projectId);
+
+  const thread = useRef<TaskThreadHandle>(null);
+  const composer = useRef<ComposerHandle>(null);
+  const pane = useResizablePane(PANEL);
+  const [panelOpen, setPanelOpen] = useState(true);
+  useEffect(() => {
+    if (window.innerWidth < NARROW) setPanelOpen(false);
+  }, []);
+  const [focus, setFocus] = useState<string | null>(null);
+  const onFocused = useCallback(() => setFocus(null), []);
+  const openTab = (kind: string) => {
+    setPanelOpen(true);
+    setFocus(kind);
+  };
+
+  const openProjectTab = useProjectTabs(projectId);
+  const openApp = useOpenApp(projectId);
+  const [pageRequest, setPageRequest] = useState<PageRequest | null>(null);
+  const onPageOpened = useCallback(() => setPageRequest(null), []);
+  const openPage = (address: string, title: string) => {
+    const path = localArtifactPath(address, folder.path);
+    if (!path) return;
+    setPanelOpen(true);
+    setPageRequest({ key: crypto.randomUUID(), path, title });
+  };
+
+  const subtasks = task?.subtasks ?? NO_SUBTASKS;
+  const attempts = useTaskAttempts(taskId);
+  const threadSubtasks = useMemo(
+    () => subtasks.map((step) => ({ ...step, resumedAt: attempts.get(step.id)?.at(-1)?.started_at })),
+    [subtasks, attempts],
+  );
+  const { checks } = useCheckSteps(task?.conversationId, talk.steps);
+  const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
+  // Teammates who are asked something write no plan.
+  const { role, identity } = addresseeOf(talk.messages.findLast(isFromUser) ?? null);
+  const filing = talk.running && !role && !identity;
+  const idle = !talk.running && talk.activeSubtaskIds?.length === 0;
+  const over = idle ? planIsOverUnannounced(task?.status, subtasks, talk.running) : null;
+  const halted = idle && (over !== null || subtasks.some(isHalted));
+  const live = !halted && taskHasLiveWork(task?.status, subtasks, talk.running);
+  const finished = task?.status === 'ready' || over?.failed === 0;
+  const activeIds = useMemo(
+    () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),
+    [talk.activeSubtaskIds],
+  );
+  const say = (text: string, more?: Partial<TurnOptions>) =>
+    talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
+  const { pendingAsks, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
+    place: task?.conversationId ? { conversationId: task.conversationId } : null,
+    live,
+    steps: talk.steps,
+    projectId,
+    appId: task && primaryApp(task.targets)?.appId,
+    onSend: (text, replies) => {
+      const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
+      const asks = replies.map(({ askId }) => askId);
+      return talk.send({ text, ...answerTo(asked?.agent_role, teammates, asks) });
+    },
+  });
+
+  const asked = useMemo(() => openAsks(talk.messages), [talk.messages]);
+  // Whoever works on a step can't be answered there yet; the others can, while the plan goes on.
+  const inSteps = useMemo(
+    () =>
+      stepAsks(talk.messages, threadSubtasks).filter(({ live, turnId }) => live && !activeIds?.has(turnId)),
+    [talk.messages, threadSubtasks, activeIds],
+  );
+  const isOver = task?.status === 'accepted' || task?.status === 'archived';
+  const questions = [
+    ...(talk.running ? [] : asked),
+    ...(isOver ? [] : inSteps.map(({ ask }) => ask)),
+    ...pendingAsks,
+  ];
+  /** What a step of the plan asks stands there, everything else at the end. */
+  const showQuestion = () => {
+    const inStep = inSteps.find(({ ask }) => ask === questions[0]);
+    if (!inStep || !thread.current?.scrollToMessage(inStep.messageId)) thread.current?.scrollToBottom();
+  };
+
+  const decide = async (decision: 'approved' | 'declined') => {
+    const reply = await actions.decideTask(taskId, decision);
+    reload();
+    if (!reply.ok) throw new Error(reply.error.message);
+  };
+  useSelfStart(task, autonomy, filing, () => decide('approved'));
+  const restart = async (stepId: string): Promise<DispatchOutcome> => {
+    const reply = await actions.retrySubtask(stepId);
+    return reply.ok ? dispatch.startReady() : { kind: 'error', message: reply.error.message };
+  };
+  const tell = (outcome: DispatchOutcome) => {
+    if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
+    else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
+  };
+  const resume = async () => {
+    const [step, ...others] = subtasks.filter(isHalted);
+    // Asked to go on first, the team would say that it can't, because of this very step.
+    if (step?.stoppedAt && others.length === 0) return tell(await restart(step.id));
+    let outcome = await dispatch.continueNow();
+    const stopped = outcome.kind === 'held' ? resumableHold(outcome.held) : undefined;
+    if (stopped?.id) outcome = await restart(stopped.id);
+    tell(outcome);
+  };
+  const plan = () => task && say(planningRequest(task), { autonomy: 'plan', verify: false });
+  const byId = (subtask: ThreadSubtask) => subtasks.find(({ id }) => id === subtask.id);
+
+  const decision = proposes ? (
+    <TaskDecisionCard
+      subtasks={subtasks}
+      filing={filing}
+      willRunOn={runOn}
+      runnerError={runOn.error !== null}
+      onRetryRunners={runOn.reload}
+      onDecide={decide}
+      onRunOn={(step, runner) => actions.setStepRunOn(step.id, runner).then(reload)}
+      onShowSubtasks={() => openTab('steps')}
+    />
+  ) : undefined;
+
+  return (
+    <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface">
+      <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
+        <Header
+          task={task}
+          title={title}
+          from={from}
+          questions={questions.length}
+          proposes={proposes}
+          live={live}
+          finished={finished}
+          checks={checks}
+          checking={isBeingChecked(talk.steps)}
+          onAction={(kind) => (kind === 'resume' ? resume() : showQuestion())}
+          panelOpen={panelOpen}
+          onPanel={() => setPanelOpen(!panelOpen)}
+        />
+        <TaskThread
+          ref={thread}
+          messages={talk.messages}
+          steps={talk.steps}
+          artifacts={talk.artifacts}
+          subtasks={threadSubtasks}
+          loading={talk.loading || !task}
+          earlier={{ hasMore: talk.hasEarlier, onLoad: talk.loadEarlier }}
+          viewer={viewer}
+          cwd={folder.path}
+          runsOn={runOn}
+          pendingAsks={pendingAsks}
+          renderAsks={renderAsks}
+          onAnswerAsk={onAnswerAsk}
+          onCreateApp={onCreateApp}
+          task={task ?? undefined}
+          running={talk.running}
+          activeSubtaskIds={talk.activeSubtaskIds}
+          onSend={(text) => say(text)}
+          onStop={talk.stop}
+          onStopSubtask={({ id }) => actions.stopSubtask(id).then(talk.refresh)}
+          onRemoveSubtask={({ id }) => actions.deleteTask(id).then(talk.refresh)}
+          onShowSubtasks={() => openTab('steps')}
+          onOpenTab={openTab}
+          onOpenPage={openPage}
+          onOpenApp={openApp}
+          onOpenProjectTab={(kind) => (isPanelTab(kind) ? openTab(kind) : openProjectTab(kind))}
+          onOpenEntity={(type, id) => openTab(`${type}/${id}`)}
+          onLoadStepDetail={talk.loadStep}
+          renderSubtaskBrief={(subtask) => (
+            <SubtaskBrief items={byId(subtask)?.attachments ?? []} onOpen={openAttachment} />
+          )}
+          renderSeeIt={(subtask) => (
+            <SeeItActions projectId={projectId} targets={byId(subtask)?.targets ?? []} />
+          )}
+          decision={decision}
+          empty={
+            talk.error ? (
+              <ErrorNote reason={talk.error} onRetry={talk.reload} />
+            ) : task ? (
+              <TaskOpening task={task} decision={decision} onOpen={openAttachment} />
+            ) : undefined
+          }
+        />
+        <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
+          {task && finished && !taskIsBusy(subtasks, talk.running) ? (
+            <ReviewBox
+              projectId={projectId}
+              task={task}
+              steps={talk.steps}
+              onOpenApp={(appId) => openTab(`target:app:${appId}`)}
+              onChanged={talk.refresh}
+              onPost={async (text, starts) => {
+                if (starts) await say(text, { autonomy: 'auto' });
+                else await talk.post(text).catch(keepUnsent(composer, text));
+                // What they wrote stands there, and what comes of it follows.
+                thread.current?.scrollToBottom();
+              }}
+            />
+          ) : null}
+          {task && waiting.length === 0 ? (
+            <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
+              <TaskSuggestions
+                {...task}
+                subtaskCount={subtasks.length}
+                running={talk.running}
+                onPick={(text) => composer.current?.fill(text)}
+              />
+            </div>
+          ) : null}
+          <TaskComposer
+            ref={composer}
+            draft={`task:${taskId}`}
+            projectId={projectId}
+            teammates={teammates}
+            runOn={runOn}
+            folder={folder.path}
+            artifacts={talk.artifacts}
+            placeholder="Write to your team. Type @ to mention a teammate, a file or an app."
+            onRunOnChange={runOn.setControl}
+            running={talk.running}
+            onStop={talk.stop}
+            onSend={talk.send}
+            controls={<AutonomyPicker value={autonomy} onChange={setAutonomy} />}
+            notices={
+              <>
+                <NeedsYou
+                  count={questions.length}
+                  summary={questions[0]?.title ?? questions[0]?.why ?? ''}
+                  onOpen={showQuestion}
+                />
+                {task && isParked(task) ? (
+                  <ParkedPlan filing={filing} onApprove={() => decide('approved')} />
+                ) : null}
+                <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={restart} />
+                {workspaces.preparing ? (
+                  <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" />
+                ) : null}
+                {workspaces.error ? (
+                  <ErrorNote compact className="px-2 py-1" reason={workspaces.error} />
+                ) : null}
+                <WaitingMessages
+                  messages={waiting}
+                  onTakeBack={(written) => composer.current?.insert(written)}
+                />
+              </>
+            }
+          />
+        </div>
+      </section>
+      {panelOpen && task ? (
+        <SidePane label="Beside the conversation" pane={pane}>
+          <TaskArtifactPanel
+            projectId={projectId}
+            task={task}
+            activeIds={activeIds}
+            live={live}
+            focus={focus}
+            onFocused={onFocused}
+            pageRequest={pageRequest}
+            onPageOpened={onPageOpened}
+            steps={talk.steps}
+            artifacts={talk.artifacts}
+            cwd={folder.path}
+            planning={talk.running}
+            willRunOn={runOn}
+            onStartPlanning={plan}
+            onChanged={talk.refresh}
+            onRetryStep={({ id }) => restart(id).then(tell)}
+            onOpenTab={openTab}
+            onOpenPage={openPage}
+          />
+        </SidePane>
+      ) : null}
+    </div>
+  );
+}
+
+const NO_SUBTASKS: readonly ProjectTask[] = [];
+const NO_APPS: readonly WorkspaceApp[] = [];
+
+/** The task itself counts as being worked on until its owner decides what becomes of such a step. */
+const isHalted = ({ status, stoppedAt }: ProjectTask) => status === 'failed' || stoppedAt !== null;
+
+function Header({
+  task,
+  title,
+  from,
+  questions,
+  proposes,
+  live,
+  finished,
+  checking,
+  checks,
+  onAction,
+  panelOpen,
+  onPanel,
+}: Pick<TaskPageProps, 'title' | 'from'> & {
+  task: TaskDetail | null;
+  questions: number;
+  proposes: boolean;
+  live: boolean;
+  finished: boolean;
+  checking: boolean;
+  checks: readonly ConversationStep[];
+  onAction: (kind: string) => void;
+  panelOpen: boolean;
+  onPanel: () => void;
+}) {
+  const name = task?.title ?? title ?? 'Task';
+  const headline =
+    task &&
+    deriveProjectTaskPresentation({
+      status: task.status,
+      stoppedAt: task.stoppedAt,
+      steps: task.subtasks,
+      questionCount: questions,
+      planApprovalRequired: proposes,
+      executionActive: live && !checking,
+      reviewRequired: finished,
+      approvalState: task.approvalState,
+      verification: { ...checkCounts(checks), running: checking },
+      canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
+    });
+  return (
+    <header className="@container flex h-12 shrink-0 items-center gap-2 border-b px-4">
+      {from ? (
+        <>
+          <Link
+            href={from.href}
+            className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
+          >
+            {from.label}
+          </Link>
+          <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+        </>
+      ) : null}
+      <h1
+        title={name}
+        // A long title gives way, and keeps enough to be known by.
+        style={{ minWidth: `min(5rem, ${name.length / 2}em)` }}
+        className="shrink-2 truncate font-semibold"
+      >
+        {name}
+      </h1>
+      {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
+      {headline ? (
+        <TaskOutcomeSummary
+          compact={panelOpen}
+          presentation={headline}
+          onAction={onAction}
+          className="ml-2"
+        />
+      ) : null}
+      <span className="flex-1" />
+      <TaskAgentStatus />
+      <IconButton
+        size="md"
+        label={panelOpen ? 'Hide the panel' : 'Show the panel'}
+        aria-pressed={panelOpen}
+        onClick={onPanel}
+        className="-mr-1.5 size-8"
+      >
+        <PanelRight />
+      </IconButton>
+    </header>
+  );
+}
+
+const openAttachment = ({ type, value }: BriefItem) =>
+  type === 'url' ? openExternalUrl(value) : openInlineMention('file', value);

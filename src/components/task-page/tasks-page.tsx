@@ -1,0 +1,93 @@
+'use client';
+
+import { ListChecks } from 'lucide-react';
+import Link from 'next/link';
+import { useRouter } from 'next/navigation';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { STATUS_LABEL, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
+import { timeAgo } from '@/common/text/relative-time.pure';
+import { CloudTaskComposer } from '@/src/components/ai-tasks/cloud-task-composer';
+import { ContinueList } from '@/src/components/ai-tasks/continue-list';
+import { cloudTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { useRecentWork } from '@/src/components/common/recent-work';
+import { Section } from '@/src/components/common/section';
+import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
+import { useBoardTasks } from '@/src/components/tasks/use-task-records';
+import { TaskPage } from './task-page';
+
+/** A task of the project, or all of them to choose from. */
+export function TasksPage({ projectId, taskId }: { projectId: string; taskId?: string }) {
+  if (!taskId) return <TaskList projectId={projectId} />;
+  return (
+    <TaskPage
+      projectId={projectId}
+      taskId={taskId}
+      from={{ href: projectHref(projectId, 'tasks'), label: 'Tasks' }}
+    />
+  );
+}
+
+function TaskList({ projectId }: { projectId: string }) {
+  const { tasks, loading, error, reload } = useBoardTasks(projectId);
+  const { reloadTasks } = useRecentWork();
+  const router = useRouter();
+  const failure = tasks.length === 0 ? panelFailure(error) : null;
+  return (
+    <div className="mx-auto w-full max-w-4xl space-y-7 px-8 py-8">
+      <div>
+        <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
+        <CloudTaskComposer
+          projectId={projectId}
+          onSubtaskCreated={({ id }) => {
+            reloadTasks();
+            router.push(cloudTaskHref(id));
+          }}
+        />
+      </div>
+      <ContinueList />
+      <Section title="Your team">
+        {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
+        {loading ? <Skeleton className="h-40" /> : null}
+        {!loading && !failure && tasks.length === 0 ? (
+          <EmptyState icon={<ListChecks />} title="No tasks yet">
+            Ask for something in a channel. What the team takes on appears here.
+          </EmptyState>
+        ) : null}
+        <ul className="divide-y rounded-lg border bg-raised empty:hidden">
+          {tasks.map((task) => (
+            <li key={task.id}>
+              <Row task={task} href={taskHref(task, projectId)} />
+            </li>
+          ))}
+        </ul>
+      </Section>
+    </div>
+  );
+}
+
+function Row({ task, href }: { task: ProjectTask; href: string }) {
+  const { state } = deriveProjectTaskPresentation({
+    status: task.status,
+    stoppedAt: task.stoppedAt,
+    executionActive: task.status === 'working',
+    planApprovalRequired: task.approvalState === 'awaiting' && task.subtaskTotal > 0,
+  });
+  return (
+    <Link
+      href={href}
+      className="bm-focus -outline-offset-2 flex items-center gap-3 px-4 py-3 transition-colors hover:bg-accent"
+    >
+      <span className="min-w-0 flex-1 truncate font-medium">{task.title}</span>
+      <span className="shrink-0 text-faint text-xs">{task.key}</span>
+      <InlineStatus
+        className="w-56 text-xs"
+        status={STATE_DOT[state]}
+        label={state === 'stopped' && task.stoppedAt ? 'Stopped' : (STATUS_LABEL[task.status] ?? task.status)}
+        detail={subtaskProgress(task)}
+      />
+      <span className="w-16 shrink-0 text-right text-faint text-xs">{timeAgo(task.updatedAt)}</span>
+    </Link>
+  );
+}

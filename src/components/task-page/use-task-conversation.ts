@@ -1,0 +1,109 @@
+'use client';
+
+import { useCallback, useEffect, useRef } from 'react';
+import type { TaskDetail } from '@/common/tasks/project-task';
+import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
+import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
+import { conversationTurnPath, refusalText, type TurnOptions } from '@/src/components/composer/task-send';
+import { useSentMessages } from '@/src/components/composer/use-sent-messages';
+import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTaskTurn } from '@/src/components/tasks/use-task-turn';
+import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { useConversation } from '@/src/quarn-client/use-conversation';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useCloudRun } from './use-cloud-run';
+
+export interface TaskPlace {
+  projectId: string;
+  task: TaskDetail | null;
+  /** The task's folder on this computer. */
+  cwd: string | null;
+  runOn: ReturnType<typeof usePmRunOn>;
+  /** The task may have changed. */
+  onChange: () => void;
+}
+
+/** A task's talk with its team: what was said, who answers now, and where the next message goes. */
+export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: TaskPlace) {
+  const conversationId = task?.conversationId ?? null;
+  const call = useQuarnAction();
+  const conversation = useConversation(conversationId);
+  const { messages, show } = useSentMessages(conversation.messages);
+  const refresh = useCallback(() => {
+    onChange();
+    return conversation.reload();
+  }, [conversation.reload, onChange]);
+  const turn = useTaskTurn(conversationId, refresh);
+  // What comes of a plan is told after its last agent has ended, when nobody follows one any more.
+  const taskId = task?.id;
+  useEffect(
+    () => onTaskChanged((id) => void ((!id || id === '*' || id === taskId) && conversation.reload())),
+    [taskId, conversation.reload],
+  );
+  const cloud = useCloudRun(projectId, conversationId, refresh);
+
+  const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
+    const { text, mentions, target } = message;
+    if (!task || !conversationId) throw new Error('This task hasn’t loaded yet. Try again in a moment.');
+    if (target?.kind === 'agent_cloud_employee') {
+      const takeBack = show(text, mentions);
+      return cloud.start(target, message).catch((error) => {
+        takeBack();
+        throw error;
+      });
+    }
+    const role = target?.kind === 'project_role' ? target : null;
+    // A question about a plan, or about finished work, must not start any.
+    const asksOnly = !target && (task.status === 'ready' || task.approvalState === 'awaiting');
+    const options: TurnOptions = {
+      projectId,
+      cwd: cwd ?? '',
+      projectTaskId: task.id,
+      mentions,
+      agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
+      model: (role ? role.model : runOn.model) ?? undefined,
+      effort: (role ? role.effort : runOn.effort) ?? undefined,
+      agentRole: role?.role,
+      ...(asksOnly && { autonomy: 'plan', verify: false }),
+      ...more,
+    };
+    const wait = () => queueMessage({ to: 'conversation', conversationId, prompt: text, options });
+    if (!target && (turn.running || isQueued(conversationTurnPath(conversationId)))) return wait();
+    const takeBack = show(text, mentions);
+    const result = await turn.run(text, options);
+    if (result.ok) return;
+    takeBack();
+    if (result.reason === 'agent_busy') return wait();
+    throw new Error(result.message ?? refusalText(result.reason));
+  };
+
+  const latest = useRef({ task, sendNow });
+  latest.current = { task, sendNow };
+  /** Who writes faster than the task loads needn't try again. */
+  const send: typeof sendNow = async (...message) => {
+    for (let tries = 0; !latest.current.task && tries < 100; tries++) {
+      await new Promise((done) => setTimeout(done, 100));
+    }
+    return latest.current.sendNow(...message);
+  };
+
+  /** Writes into the talk without asking for an answer. */
+  const post = async (content: string) => {
+    const path = `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`;
+    const reply = await call({ path, method: 'POST', body: { role: 'user', sender: 'user', content } });
+    if (!reply.ok) throw new Error(reply.error.message);
+    refresh();
+  };
+
+  return {
+    ...conversation,
+    messages,
+    send,
+    post,
+    refresh,
+    running: turn.running || cloud.working !== null,
+    /** Only an agent on this computer can be stopped. */
+    stop: turn.running ? turn.stop : undefined,
+    activeSubtaskIds: turn.activeSubtaskIds,
+  };
+}

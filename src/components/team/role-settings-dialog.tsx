@@ -1,0 +1,247 @@
+'use client';
+
+import { ChevronRight, X } from 'lucide-react';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { connectionName } from '@/common/connections/toolkits.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
+import { getAllUserConnections } from '@/src/actions/composio';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import ModelPicker, {
+  localAgentIdFromModel,
+  localEffortFromModel,
+  localModelFromModel,
+} from '@/src/components/agents/local-agent-models';
+import { RoleAvatar } from '@/src/components/agents/role-avatar';
+import { Button, Checkbox, Input, Modal, Textarea } from '@/src/components/kit';
+import { EnvEditor } from './env-editor';
+import { ArgumentsInput, McpEditor } from './mcp-editor';
+import { ReferenceEditor } from './reference-editor';
+import { RoleSwitch } from './role-switch';
+import { type InstalledSkills, Section, SkillsSection } from './skills-section';
+import { type TeamMember, wiresMcp } from './teamSettings.pure';
+
+/** Everything about one teammate. Changes go into the team at once, and are sent when that is saved. */
+export function RoleSettingsDialog({
+  member,
+  projectId,
+  named = false,
+  installed,
+  onChange,
+  onClose,
+}: {
+  member: TeamMember;
+  projectId: string;
+  /** Its owner gave it its name, and can change it. */
+  named?: boolean;
+  /** Absent while the skills of this computer aren't known. */
+  installed: InstalledSkills | null;
+  onChange: (changes: Partial<TeamMember>) => void;
+  onClose: () => void;
+}) {
+  const { role, agent, enabled, instructions = '', references = [], mcp = [] } = member;
+  const label = roleMeta(role)?.label ?? (role.trim() || 'New subagent');
+  return (
+    <Modal
+      width="wide"
+      className="max-w-[44rem]"
+      onClose={onClose}
+      title={
+        <span className="flex items-center gap-3">
+          <RoleAvatar role={role} agentType={enabled ? agent : null} />
+          <span className="flex-1">{label}</span>
+          <RoleSwitch label={label} enabled={enabled} onChange={(next) => onChange({ enabled: next })} />
+        </span>
+      }
+      description={
+        enabled
+          ? named
+            ? 'On. The manager can hand work to it.'
+            : 'On. Every task in this project can call it.'
+          : 'Off. Nothing will be sent to it until you switch it on.'
+      }
+      footer={
+        <>
+          <p className="mr-auto text-muted-foreground text-xs">
+            Changes are kept as you make them. Save the team to apply.
+          </p>
+          <Button size="sm" onClick={onClose}>
+            Done
+          </Button>
+        </>
+      }
+    >
+      <div className="space-y-6">
+        {named ? (
+          <Section title="Name" hint="The manager calls it by this name.">
+            <Input
+              aria-label="Name"
+              placeholder="e.g. Translator"
+              value={role}
+              onChange={({ target }) => onChange({ role: target.value })}
+            />
+          </Section>
+        ) : null}
+        <RunsOn member={member} onChange={onChange} />
+        <Section title="Briefing" hint="What it should always know, whatever the task is.">
+          <Textarea
+            aria-label="Briefing"
+            className="max-h-72"
+            placeholder="e.g. Write tests first. Our customers are bakeries, not developers."
+            value={instructions}
+            onChange={({ target }) => onChange({ instructions: target.value || undefined })}
+          />
+        </Section>
+        <Section title="References" hint="What it should look at first.">
+          <ReferenceEditor references={references} onChange={(next) => onChange({ references: next })} />
+        </Section>
+        {installed ? (
+          <SkillsSection
+            label={label}
+            installed={installed}
+            skills={member.skills ?? []}
+            onChange={(skills) => onChange({ skills })}
+          />
+        ) : null}
+        <Section
+          title="MCP servers"
+          hint={
+            wiresMcp(agent)
+              ? 'Further tools that it is started with.'
+              : 'This agent can’t be given servers for one run. It is told their names, and uses those that its own settings have.'
+          }
+        >
+          <McpEditor servers={mcp} onChange={(next) => onChange({ mcp: next })} />
+        </Section>
+        <Apps member={member} projectId={projectId} onChange={onChange} />
+        <Advanced member={member} onChange={onChange} />
+      </div>
+    </Modal>
+  );
+}
+
+interface PartProps {
+  member: TeamMember;
+  onChange: (changes: Partial<TeamMember>) => void;
+}
+
+const PICKER = 'max-w-full border border-input bg-raised hover:bg-raised';
+
+function RunsOn({ member, onChange }: PartProps) {
+  const { role, agent, model, effort, backupAgent, backupModel } = member;
+  return (
+    <div className="grid gap-4 sm:grid-cols-2">
+      <Section
+        title="Runs on"
+        hint={
+          role === 'pm'
+            ? 'What you choose for a message in a task counts for that one turn.'
+            : 'Agent and model.'
+        }
+      >
+        <ModelPicker
+          withCloud={false}
+          dropDirection="down"
+          className={PICKER}
+          selectedModel={localAgentModelValue(agent, model, effort)}
+          onModelChange={(id) =>
+            onChange({
+              agent: toRoleAgent(localAgentIdFromModel(id) ?? agent),
+              model: localModelFromModel(id) || undefined,
+              effort: localEffortFromModel(id) || undefined,
+            })
+          }
+        />
+      </Section>
+      <Section
+        title="Steps in for it"
+        hint={backupAgent ? 'When the first one can’t work.' : 'None chosen: whichever agent is free.'}
+      >
+        <span className="flex items-center gap-1">
+          <ModelPicker
+            withCloud={false}
+            dropDirection="down"
+            label="Backup agent"
+            className={PICKER}
+            selectedModel={backupAgent ? localAgentModelValue(backupAgent, backupModel) : ''}
+            onModelChange={(id) =>
+              onChange({
+                backupAgent: toRoleAgent(localAgentIdFromModel(id) ?? agent),
+                backupModel: localModelFromModel(id) || undefined,
+              })
+            }
+          />
+          {backupAgent ? (
+            <Button
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Remove the backup"
+              onClick={() => onChange({ backupAgent: null, backupModel: undefined })}
+            >
+              <X aria-hidden="true" />
+            </Button>
+          ) : null}
+        </span>
+      </Section>
+    </div>
+  );
+}
+
+/** Without a choice it may use every connected app. */
+function Apps({ member, projectId, onChange }: PartProps & { projectId: string }) {
+  const { data } = useCloudRead(`connections ${projectId}`, () => getAllUserConnections(projectId));
+  const slugs = (data ?? []).flatMap(({ status, toolkit }) =>
+    status === 'ACTIVE' && toolkit ? toolkit.slug.toUpperCase() : [],
+  );
+  const connected = [...new Set([...slugs, ...(member.apps ?? [])])].sort();
+  if (connected.length === 0) return null;
+  const allowed = member.apps ?? connected;
+  const toggle = (slug: string) => {
+    const next = allowed.includes(slug) ? allowed.filter((other) => other !== slug) : [...allowed, slug];
+    onChange({ apps: connected.every((each) => next.includes(each)) ? undefined : next });
+  };
+  return (
+    <Section title="Connected apps" hint="Other companies’ apps that it may use.">
+      <div className="flex flex-wrap gap-x-5 gap-y-1.5">
+        {connected.map((slug) => (
+          // biome-ignore lint/a11y/noLabelWithoutControl: the tick box is inside
+          <label key={slug} className="flex items-center gap-2">
+            <Checkbox checked={allowed.includes(slug)} onCheckedChange={() => toggle(slug)} />
+            {connectionName(slug.toLowerCase())}
+          </label>
+        ))}
+      </div>
+    </Section>
+  );
+}
+
+function Advanced({ member: { advanced }, onChange }: PartProps) {
+  const change = (next: TeamMember['advanced']) =>
+    onChange({ advanced: next?.extraArgs?.length || next?.env ? next : undefined });
+  return (
+    <details className="group">
+      <summary className="bm-focus flex w-fit list-none items-center gap-1 rounded-sm font-medium">
+        <ChevronRight
+          aria-hidden="true"
+          className="size-3.5 text-faint transition-transform group-open:rotate-90"
+        />
+        Advanced
+      </summary>
+      <div className="mt-3 space-y-4 pl-4.5">
+        <Section title="Arguments" hint="Added to the command line of its agent.">
+          <ArgumentsInput
+            label="Arguments"
+            placeholder="--verbose"
+            args={advanced?.extraArgs}
+            onChange={(extraArgs) =>
+              change({ ...advanced, extraArgs: extraArgs.length > 0 ? extraArgs : undefined })
+            }
+          />
+        </Section>
+        <Section title="Environment" hint="Variables that its agent is started with.">
+          <EnvEditor env={advanced?.env} onChange={(env) => change({ ...advanced, env })} />
+        </Section>
+      </div>
+    </details>
+  );
+}

@@ -1,0 +1,90 @@
+'use client';
+
+import { Clapperboard } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
+import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { VideoPreview } from './video-preview';
+
+const KIND = 'video-editings';
+
+interface VideoFolder {
+  /** Null when the usual folder holds somebody's files. */
+  path: string | null;
+  state: 'free' | 'empty' | 'ours' | 'occupied';
+  /** It is this project's. */
+  chosen?: boolean;
+  reason?: string;
+}
+
+/** The folder of this computer in which a project's videos are made, and how they look now. */
+export function ProjectVideos({ projectId }: { projectId: string }) {
+  const creative = `/projects/${encodeURIComponent(projectId)}/creative`;
+  const path = `${creative}/workspace`;
+  const call = useQuarnAction();
+  const { data: folder, error, reload } = useQuarnFetch<VideoFolder>(path, { query: { kind: KIND } });
+  const [busy, setBusy] = useState(false);
+
+  const take = async (chosen: string) => {
+    setBusy(true);
+    const body = { kind: KIND, path: chosen };
+    const reply = await call<{ detail?: string }>({ path, method: 'PUT', body });
+    setBusy(false);
+    if (!reply.ok) {
+      const description = reply.error?.message;
+      toast.error('That folder can’t be used. Choose another one.', { description });
+      return;
+    }
+    if (reply.data?.detail) toast(reply.data.detail);
+    reload();
+    if (!folder?.chosen || folder.path === chosen) return;
+    // Nobody looks at the former one any more.
+    const former = { kind: KIND, workspacePath: folder.path };
+    void call({ path: `${creative}/preview/stop`, method: 'POST', body: former });
+  };
+  const choose = async () => {
+    const chosen = await desktopApi()
+      ?.selectFolder()
+      .catch(() => null);
+    if (chosen?.path) await take(chosen.path);
+  };
+
+  if (error && !folder) return <ErrorNote className="m-6" reason={error.message} onRetry={reload} />;
+  if (!folder) return <Spinner className="m-6" />;
+  if (folder.chosen && folder.path) {
+    return (
+      <CanvasSelectionProvider key={folder.path}>
+        <VideoPreview projectId={projectId} kind={KIND} folder={folder.path} onMove={choose} />
+      </CanvasSelectionProvider>
+    );
+  }
+  const { path: offered } = folder;
+  return (
+    <div className="grid h-full place-items-center p-8">
+      <EmptyState
+        icon={<Clapperboard />}
+        title="Where should videos be made?"
+        action={
+          <div className="flex gap-2">
+            {offered ? (
+              <Button size="sm" disabled={busy} onClick={() => take(offered)}>
+                Use this folder
+              </Button>
+            ) : null}
+            <Button size="sm" variant="outline" disabled={busy} onClick={choose}>
+              {offered ? 'Choose another' : 'Choose a folder'}
+            </Button>
+          </div>
+        }
+      >
+        {offered ? <span className="break-all">{offered}</span> : folder.reason}
+        {folder.state === 'ours' ? (
+          <p className="mt-2">It was used for videos before. Choose another folder to keep them apart.</p>
+        ) : null}
+      </EmptyState>
+    </div>
+  );
+}

@@ -1,0 +1,126 @@
+'use client';
+
+import { Clapperboard, ExternalLink, Folder, FolderPen, RotateCw } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { framedAddress } from '@/src/components/apps/running/preview-address.pure';
+import { PreviewFrame } from '@/src/components/apps/running/preview-frame';
+import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
+import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
+import { EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
+import { ProjectComposer } from '@/src/components/projects/project-composer';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+interface Started {
+  url: string | null;
+  error?: string;
+  /** What the server itself said. */
+  detail?: string;
+}
+
+/** Seen with every message that is sent from here. */
+const FOR_AGENTS = 'Made with `npx hyperframes`; its `docs` command says how.';
+
+/** What lies in the folder, as a film; below it one asks for changes. */
+export function VideoPreview({
+  projectId,
+  kind,
+  folder,
+  onMove,
+}: {
+  projectId: string;
+  kind: string;
+  folder: string;
+  onMove: () => void;
+}) {
+  const call = useQuarnAction();
+  const [started, setStarted] = useState<Started | null>(null);
+  const [shows, setShows] = useState(0);
+  const framed = started?.url ? framedAddress(started.url, 'videos') : undefined;
+  const { setFrame, ...point } = usePointing(framed);
+
+  const start = useCallback(async () => {
+    setStarted(null);
+    const path = `/projects/${encodeURIComponent(projectId)}/creative/preview`;
+    const reply = await call<Started>({ path, method: 'POST', body: { kind, workspacePath: folder } });
+    setStarted(reply.data ?? { url: null, error: reply.error?.message });
+    setShows((count) => count + 1);
+  }, [call, projectId, kind, folder]);
+  useEffect(() => {
+    void start();
+  }, [start]);
+
+  const about = useMemo(
+    () => [{ type: 'folder', label: 'Videos', value: folder, note: FOR_AGENTS }],
+    [folder],
+  );
+  const tools = [
+    { label: 'Load it again', icon: <RotateCw />, run: start },
+    { label: 'Open in your browser', icon: <ExternalLink />, run: () => openExternalUrl(started?.url) },
+    { label: 'Open the folder', icon: <Folder />, run: () => openInlineMention('folder', folder) },
+    { label: 'Use another folder', icon: <FolderPen />, run: onMove },
+  ];
+  return (
+    <section aria-label="Videos" className="flex h-full min-h-0 flex-col bg-surface">
+      <div className="flex h-10 shrink-0 items-center gap-1 border-b px-3">
+        <PreviewAddress pointing={point.pointing} address={folder} />
+        {framed ? <PointButton {...point} /> : null}
+        {tools.map(({ label, icon, run }) => (
+          <IconButton
+            key={label}
+            size="md"
+            className="size-7"
+            label={label}
+            disabled={icon.type === ExternalLink && !framed}
+            onClick={run}
+          >
+            {icon}
+          </IconButton>
+        ))}
+      </div>
+      {framed ? (
+        <PreviewFrame ref={setFrame} key={shows} url={framed} title="Videos" className="min-h-0 flex-1" />
+      ) : (
+        <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto p-8">
+          {started ? (
+            <NotShown {...started} onRetry={start} />
+          ) : (
+            <Spinner label="Getting the preview ready…" />
+          )}
+        </div>
+      )}
+      <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 py-4">
+        <ProjectComposer
+          projectId={projectId}
+          draft={`videos:${projectId}`}
+          placeholder="What should the video show?"
+          about={about}
+        />
+      </div>
+    </section>
+  );
+}
+
+function NotShown({ error, detail, onRetry }: Started & { onRetry: () => void }) {
+  if (detail?.includes('No composition found')) {
+    return (
+      <EmptyState icon={<Clapperboard />} title="No video yet">
+        Say below what it should show. Once your team has begun, you watch it here.
+      </EmptyState>
+    );
+  }
+  return (
+    <div className="w-full max-w-xl space-y-2">
+      <ErrorNote reason={error || "The editor didn't start."} onRetry={onRetry} />
+      {detail ? (
+        <details className="text-xs">
+          <summary className="bm-focus w-fit rounded-sm text-muted-foreground hover:text-foreground">
+            What it said
+          </summary>
+          <pre className="mt-1 max-h-60 overflow-auto whitespace-pre-wrap rounded-md bg-muted p-3">
+            {detail}
+          </pre>
+        </details>
+      ) : null}
+    </div>
+  );
+}
