@@ -37,7 +37,7 @@ export interface DeckRevealOptions {
 }
 
 /**
- * One floating window above all others: the panel of the command centre, or a card that says that
+ * One floating window above all others: the panel of the command center, or a card that says that
  * the agents have something for the user. It is created once and hidden between uses.
  */
 let deckWindow: BrowserWindow | undefined;

@@ -11,7 +11,7 @@ import type {
 } from '@/common/channels/workspace';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
-import { type CloudTaskRequest, cloudTaskRecord, localTaskRun } from '@/common/tasks/cloud-task-record.pure';
+import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
 import * as store from './schedule-store';
@@ -183,7 +183,7 @@ export class CronScheduler {
     this.ports.daemon({ path: `/tasks/${encodeURIComponent(taskId)}/run`, method: 'GET' });
 
   /** The created task, or null for whatever went wrong: the next turn tries again. */
-  async createAgentTask(request: CloudTaskRequest): Promise<Record<string, unknown> | null> {
+  async createAgentTask(request: AiTaskRequest): Promise<Record<string, unknown> | null> {
     try {
       const { coreApiUrl, authToken, bridgeDeviceId } = await this.ports.signIn();
       if (!authToken) {
@@ -197,7 +197,7 @@ export class CronScheduler {
           body: JSON.stringify(body),
           signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
         });
-      const answer = await send('POST', '', cloudTaskRecord({ ...request, deviceId: bridgeDeviceId }));
+      const answer = await send('POST', '', aiTaskRecord({ ...request, deviceId: bridgeDeviceId }));
       if (!answer.ok) {
         console.error(`${TAG} API error:`, answer.status, (await answer.text()).slice(0, 500));
         return null;
@@ -215,7 +215,7 @@ export class CronScheduler {
   }
 
   /** Has an agent of this computer begin. Answers why it didn't. */
-  private async runHere(taskId: string, request: CloudTaskRequest): Promise<string | undefined> {
+  private async runHere(taskId: string, request: AiTaskRequest): Promise<string | undefined> {
     const { projectId } = request;
     const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
     const cwd = textOf(recordOf(folder.data)?.path);

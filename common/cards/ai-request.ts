@@ -2,7 +2,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import type { AgentAsk, AskKind } from './agent-blocks.pure';
 
 /**
- * A question to the owner, as every page shows it: from the backend for cloud tasks, or from the daemon's memory
+ * A question to the owner, as every page shows it: from the backend for AI tasks, or from the daemon's memory
  * for agents on this computer. Its id tells which of them takes the answer.
  */
 export interface AiRequest {

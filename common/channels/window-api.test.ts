@@ -39,7 +39,7 @@ test('calls carry what their channel takes and nothing else a page might add', a
   ]);
 });
 
-test('each unsubscribe removes its own listener, and the command centre is told of the last', () => {
+test('each unsubscribe removes its own listener, and the command center is told of the last', () => {
   const { api, calls, listeners, push } = link();
   const [first, second] = [vi.fn(), vi.fn()];
   const stopFirst = api.quarnApi.onScopeChanged(first);

@@ -136,7 +136,7 @@ export interface ConsoleAsk {
   createdAt: string | number;
 }
 
-/** Everything the command centre shows of one project, read at one moment. */
+/** Everything the command center shows of one project, read at one moment. */
 export interface ConsolePayload {
   projectId: string;
   apps: ConsoleApp[];

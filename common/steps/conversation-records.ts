@@ -53,7 +53,7 @@ export interface ConversationStep {
 }
 
 /** The `ref_type` of a step that stands for a task of a cloud agent, named by `ref_id`: its cards show there. */
-export const CLOUD_TASK_REF = 'ai_agent_task';
+export const AI_TASK_REF = 'ai_agent_task';
 
 export interface ConversationArtifact {
   id: string;

@@ -1,6 +1,6 @@
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 
-/** What kind of work a cloud task is; picks the agent's picture, icon and colour. */
+/** What kind of work an AI task is; picks the agent's picture, icon and colour. */
 export const AiAgentTaskCategory = {
   AUTO: 'auto',
   GENERAL: 'general',

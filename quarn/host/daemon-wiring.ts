@@ -79,7 +79,7 @@ export function connectAreas(): void {
   });
 }
 
-/** A server as the command centre shows it. */
+/** A server as the command center shows it. */
 const shownServer = ({ adopted = false, ...server }: DevServer) => ({
   ...server,
   adopted,

@@ -1,6 +1,6 @@
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 
-/** One step of a cloud task. Cards carry what they show in `metadata`. */
+/** One step of an AI task. Cards carry what they show in `metadata`. */
 export interface TaskStep {
   id: string;
   ai_agent_task_id: string;
@@ -20,7 +20,7 @@ export interface TaskStep {
   updated_at: string;
 }
 
-/** A file or address that a cloud task made. */
+/** A file or address that an AI task made. */
 export interface TaskArtifact {
   id: string;
   ai_agent_task_id: string;

@@ -48,7 +48,7 @@ export interface ConsoleFeed {
   loading: boolean;
   refreshing: boolean;
   reload: () => void;
-  /** Tells the process that the whole command centre is in view; it then reads more often. */
+  /** Tells the process that the whole command center is in view; it then reads more often. */
   setExpanded: (expanded: boolean) => void;
 }
 

@@ -172,7 +172,7 @@ export function usePublish(
         const seconds = secondsToWait(reply);
         if (!seconds) {
           show(webAppId, reply.ok ? null : { ...asked, error: reply.error });
-          // The command centre tells of every other failure.
+          // The command center tells of every other failure.
           if (reply.status === 429 && !watchers.get(webAppId)?.size) {
             toast.error(`An app couldn’t be published. ${reply.error?.message}`);
           }

@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import type { ServerResponse } from 'node:http';
-import { CLOUD_TASK_REF } from '@/common/steps/conversation-records';
+import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import { changeAiTask, insertAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
@@ -110,7 +110,7 @@ class CardsInTalk {
       input: null,
       output: null,
       error: null,
-      ref_type: CLOUD_TASK_REF,
+      ref_type: AI_TASK_REF,
       ref_id: task.id,
       started_at: store.now(),
       ended_at: null,

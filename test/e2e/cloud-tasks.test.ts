@@ -72,7 +72,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   await app.quit();
 });
 
-test('more is asked for in the thread of a cloud task, and an agent of this computer does it', async () => {
+test('more is asked for in the thread of an AI task, and an agent of this computer does it', async () => {
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;

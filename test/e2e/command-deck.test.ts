@@ -25,7 +25,7 @@ async function photograph(app: App, name: string, page: Page) {
   }
 }
 
-test('the owner calls the command centre over their work, answers, approves, stops, reviews and puts it away', async () => {
+test('the owner calls the command center over their work, answers, approves, stops, reviews and puts it away', async () => {
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });
   // What waits before the window looks is no news, which would open the deck by itself.

@@ -57,7 +57,7 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await app.quit();
 });
 
-test('news for the owner show over other applications and lead into the command centre', async () => {
+test('news for the owner show over other applications and lead into the command center', async () => {
   const app = await launchApp();
   const account = await app.signUp();
   // What waits at the first look is no news.

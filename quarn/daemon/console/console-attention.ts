@@ -4,7 +4,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
  * work that waits for a look, so both are read from the rows, as the backend answers them in either spelling. Every
- * figure and list of the command centre follows these definitions, or two numbers side by side would disagree.
+ * figure and list of the command center follows these definitions, or two numbers side by side would disagree.
  */
 
 export type BoardRow = Record<string, unknown>;

@@ -9,7 +9,7 @@ import { pageChannels } from '@/system/page-channels';
 import { consoleNow, forgetConsoles } from './console-payload';
 
 /**
- * Keeps every window's command centre up to date with one reader. What happens in this process (a run starts, an agent
+ * Keeps every window's command center up to date with one reader. What happens in this process (a run starts, an agent
  * asks, a build ends) is shown at once, joined with what the cloud said last; the cloud itself is read on a timer, and
  * also whenever somebody here knows that it changed. Attention that is new is announced to one listener.
  */
@@ -76,7 +76,7 @@ export function unsubscribeConsoleFeed(pageId: number): void {
   if (!isWatched()) stopTimer();
 }
 
-/** A window that shows the whole command centre is served at the faster rate. */
+/** A window that shows the whole command center is served at the faster rate. */
 export function setConsoleFeedExpanded(pageId: number, expanded: boolean): void {
   const subscription = subscribers.get(pageId);
   if (!subscription) return;

@@ -22,7 +22,7 @@ import {
 } from './console-attention';
 
 /**
- * One snapshot of a project for the command centre. The cloud knows the apps and the board, this process the agents at
+ * One snapshot of a project for the command center. The cloud knows the apps and the board, this process the agents at
  * work, their questions and the dev servers. Both are joined here, at one moment, or a card would show an agent on a
  * server that has since stopped. What the cloud said last is kept, so that a change here can be shown at once.
  */

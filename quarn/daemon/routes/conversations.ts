@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
-import { CLOUD_TASK_REF } from '@/common/steps/conversation-records';
+import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
@@ -135,7 +135,7 @@ async function settleOrphanSteps(
   const open = rows.filter(
     // The cloud itself closes the steps of its agents.
     ({ id, status, ref_type }) =>
-      typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== CLOUD_TASK_REF,
+      typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== AI_TASK_REF,
   );
   if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
   const elsewhere = await workElsewhere.get(upstream).catch(() => undefined);

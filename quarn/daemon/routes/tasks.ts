@@ -4,7 +4,7 @@ import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
-import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/computer-task-sink';
+import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';

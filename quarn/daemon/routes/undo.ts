@@ -13,7 +13,7 @@ import {
 } from '@/quarn/daemon/shipping/undo';
 import { passScope } from './record-scope';
 
-/** Earlier states of a folder: what one can go back to, and going there. */
+/** The restore points of a folder: what one can go back to, and going there. */
 export const handleUndo: RouteHandler = async (request, response, context) => {
   const { method, query } = context;
   const [family = ''] = context.segments;

@@ -25,7 +25,7 @@ beforeAll(async () => {
   lay('.brimlet-app', JSON.stringify({ appId, projectId }));
 }, 30_000);
 
-test('checks an app by its own manifest, and tells the command centre how it went', async () => {
+test('checks an app by its own manifest, and tells the command center how it went', async () => {
   const check = (body = {}) => daemon.post(`/v1/apps/${appId}/verify`, body);
   expect(await check()).toMatchObject({ status: 400, body: { error: { code: 'bad_request' } } });
   await account.computer('PUT /quarn/app-folders', {

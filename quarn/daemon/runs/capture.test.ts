@@ -2,8 +2,8 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { activeTraces } from './active-runs';
+import { makeAiAgentTaskSink } from './ai-task-sink';
 import { setArtifactReadGrant, usableArtifactPath } from './artifact-location';
-import { makeAiAgentTaskSink } from './computer-task-sink';
 import { ConversationCapture, conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import {

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
-import { makeAiAgentTaskSink } from './computer-task-sink';
+import { makeAiAgentTaskSink } from './ai-task-sink';
 import { makeConversationSink } from './conversation-sink';
 import { latestInterrupted } from './job-runs';
 import { tellEnd } from './live-turn';

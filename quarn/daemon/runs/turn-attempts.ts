@@ -91,7 +91,7 @@ export class TurnAgent {
     this.use(backup);
   }
 
-  /** From here on the command centre and every record name this agent. */
+  /** From here on the command center and every record name this agent. */
   private use(slot: AgentSlot): void {
     this.slot = slot;
     Object.assign(this.turn.run, { agent: slot.agentId, model: slot.model, effort: slot.effort });

@@ -1,8 +1,8 @@
-/** What the command centre's feed is told by those who don't know it: lower areas and the pages' channels. */
+/** What the command center's feed is told by those who don't know it: lower areas and the pages' channels. */
 export interface ConsoleFeedSignals {
   refresh(): void;
   reset(): void;
-  /** `pageId` is the window that shows the command centre. */
+  /** `pageId` is the window that shows the command center. */
   subscribe(pageId: number, options: Record<string, unknown>): void;
   unsubscribe(pageId: number): void;
   setExpanded(pageId: number, expanded: boolean): void;
@@ -25,7 +25,7 @@ export function consoleFeed(): ConsoleFeedSignals | undefined {
   return feed;
 }
 
-/** Reads the command centre's state at once in place of at the next tick. */
+/** Reads the command center's state at once in place of at the next tick. */
 export function refreshConsoleFeed(): void {
   feed?.refresh();
 }

@@ -7,7 +7,7 @@ import type { PublishPhase } from './git-bundle';
 
 /**
  * A publish takes minutes, and half of that before the cloud knows of it. Every step is told to all windows as it begins,
- * and shown as one row of the command centre from the first to the last.
+ * and shown as one row of the command center from the first to the last.
  */
 
 const PHASE_MESSAGE = {

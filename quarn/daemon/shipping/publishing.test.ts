@@ -179,7 +179,7 @@ describe('following a deployment', () => {
   }
   const shop = { projectId: 'p1', webAppId: 'shop' };
 
-  test('every window hears each change once, in one row of the command centre', async () => {
+  test('every window hears each change once, in one row of the command center', async () => {
     const { upstream } = cloudWith({ d1: ['building', undefined, 'building', 'building', 'ready'] });
     emitDeployPhase({ ...shop, taskId: 't1', phase: 'uploading', detail: '18 MB' });
     const follow = () => startDeployPoller(upstream, { ...shop, deployId: 'd1', environment: 'preview' });

@@ -13,7 +13,7 @@ import { type SeedResult, seedAppFolder } from './git-seed';
 import { type SyncRequest, type SyncResult, switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
 import { managedFolder } from './undo';
 
-/** Syncing as somebody asked for it, which the command centre shows while it goes on and after it has ended. */
+/** Syncing as somebody asked for it, which the command center shows while it goes on and after it has ended. */
 
 export type SyncVerb = 'push' | 'pull' | 'sync' | 'switch';
 export type SyncAnswer = SyncResult | { ref: string };
@@ -79,7 +79,7 @@ export async function fillAppFolder(
 
 type Answer = { ok: boolean; message?: string } | { ref: string };
 
-/** Has the command centre show an operation from its beginning to its end, however that comes. */
+/** Has the command center show an operation from its beginning to its end, however that comes. */
 async function track<T extends Answer>(
   activity: Omit<CommandActivityInput, 'status'>,
   words: Record<'running' | 'succeeded' | 'failed', string>,

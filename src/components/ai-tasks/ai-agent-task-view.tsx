@@ -19,13 +19,13 @@ import {
   ProjectChatNewActivityButton,
 } from '@/src/components/conversation/thread/conversation';
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
-import { CloudTaskComposer, type CloudTaskComposerProps } from './cloud-task-composer';
-import { CloudTaskEntry, type CloudTaskEntryProps, isLive, type TaskRecords } from './cloud-task-entry';
-import { modelOfTask } from './start-cloud-task';
+import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
+import { AiTaskEntry, type AiTaskEntryProps, isLive, type TaskRecords } from './ai-task-entry';
+import { modelOfTask } from './start-ai-task';
 
 export interface AIAgentTaskViewProps
-  extends Omit<CloudTaskEntryProps, 'requests'>,
-    Pick<CloudTaskComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
+  extends Omit<AiTaskEntryProps, 'requests'>,
+    Pick<AiTaskComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
   isLoadingSteps?: boolean;
   /** Why there are no steps to show. */
   stepsError?: string;
@@ -35,7 +35,7 @@ export interface AIAgentTaskViewProps
   hideInput?: boolean;
 }
 
-/** Where the thread of a cloud task stands, in one word. */
+/** Where the thread of an AI task stands, in one word. */
 export function threadState(
   task: Pick<AiAgentTask, 'status'>,
   followUps: readonly Pick<AiAgentTask, 'status'>[],
@@ -51,7 +51,7 @@ export function threadState(
 const day = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' });
 const NOTHING: readonly never[] = [];
 
-/** One cloud task and what followed on it: who did what, what came of it, and what is still asked. */
+/** One AI task and what followed on it: who did what, what came of it, and what is still asked. */
 export function AIAgentTaskView({
   task,
   steps,
@@ -75,7 +75,7 @@ export function AIAgentTaskView({
     followUpTasks.map((followUp) => followUp.task),
   );
   const records = (entry: TaskRecords): ReactNode => (
-    <CloudTaskEntry
+    <AiTaskEntry
       key={entry.task.id}
       {...entry}
       requests={aiRequests.filter((request) => request.task_id === entry.task.id)}
@@ -115,7 +115,7 @@ export function AIAgentTaskView({
       </Conversation>
       {hideInput ? null : (
         <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
-          <CloudTaskComposer
+          <AiTaskComposer
             taskId={task.id}
             projectId={task.project_id}
             running={live}

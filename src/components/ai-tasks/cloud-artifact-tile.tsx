@@ -49,7 +49,7 @@ const isPictured = ({ kind, type, mime_type }: TaskArtifact) =>
 export const isAtHand = (item: MergedArtifact): item is MergedArtifact<LocalArtifact> =>
   isLocalArtifact(item.artifact) && !isPictured(item.artifact) && !isNowhere(item.artifact);
 
-/** A thing that a cloud task made. Pictures show themselves. */
+/** A thing that an AI task made. Pictures show themselves. */
 export function CloudArtifactTile({
   artifact,
   copy,

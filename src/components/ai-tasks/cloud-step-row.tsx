@@ -19,7 +19,7 @@ interface StepProps {
   onAnswered?: () => void;
 }
 
-/** One step of a cloud task: its card, or what was done. */
+/** One step of an AI task: its card, or what was done. */
 export function AiAgentTaskChatStep({ step, onAnswered }: StepProps) {
   if (!cardOf(step)) return <PlainStep step={step} />;
   return (

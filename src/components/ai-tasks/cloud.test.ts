@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { cloudTaskRecord, localTaskRun } from '@/common/tasks/cloud-task-record.pure';
+import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { threadState } from './ai-agent-task-view';
+import { closingWords, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
-import { closingWords, groupByAgent } from './cloud-task-steps';
-import { modelOfTask } from './start-cloud-task';
+import { modelOfTask } from './start-ai-task';
 
 const request = { projectId: 'p', prompt: 'Clean up', metadata: { source: 'composer' } };
 
 test('a task for a local agent is only written down in the cloud', () => {
-  const record = cloudTaskRecord({ ...request, model: 'local:codex#gpt-5#high', deviceId: 'd' });
+  const record = aiTaskRecord({ ...request, model: 'local:codex#gpt-5#high', deviceId: 'd' });
   expect(record).toMatchObject({
     provider: 'local',
     model: 'codex',
@@ -33,18 +33,18 @@ test('an agent of this computer gets a file from its folder, the cloud from its 
   const run = localTaskRun('t', { ...request, files, model: 'local:codex##' }, '/work');
   const lines = '- /home/ada/rye.txt — The recipe\n- https://cloud/rye.txt — The recipe';
   expect(run.body).toMatchObject({ prompt: expect.stringContaining(lines) });
-  expect(cloudTaskRecord({ ...request, files }).files).toEqual([stored, stored]);
+  expect(aiTaskRecord({ ...request, files }).files).toEqual([stored, stored]);
 });
 
 test('what follows on a task is offered what the task ran on, unless it failed there', () => {
   const model = 'local:codex#gpt-5#high';
-  const task = { ...cloudTaskRecord({ ...request, model }), status: 'completed' } as unknown as AiAgentTask;
+  const task = { ...aiTaskRecord({ ...request, model }), status: 'completed' } as unknown as AiAgentTask;
   expect(modelOfTask(task)).toBe(model);
   expect(modelOfTask({ ...task, status: 'failed' })).toBeNull();
 });
 
 test('a follow-up for a cloud model names its thread, its model and this computer', () => {
-  const record = cloudTaskRecord({ ...request, model: 'openai/gpt-4o', primaryTaskId: 't', deviceId: 'd' });
+  const record = aiTaskRecord({ ...request, model: 'openai/gpt-4o', primaryTaskId: 't', deviceId: 'd' });
   expect(record).toEqual({
     project_id: 'p',
     task: 'Clean up',
@@ -56,7 +56,7 @@ test('a follow-up for a cloud model names its thread, its model and this compute
     model: 'openai/gpt-4o',
     metadata: { source: 'composer' },
   });
-  expect(cloudTaskRecord({ projectId: 'p', prompt: 'x' })).not.toHaveProperty('provider');
+  expect(aiTaskRecord({ projectId: 'p', prompt: 'x' })).not.toHaveProperty('provider');
 });
 
 test.each([

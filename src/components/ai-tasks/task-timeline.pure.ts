@@ -3,7 +3,7 @@ import type { TaskStep } from '@/src/actions/task-records';
 
 type TimelineKind = 'error' | 'decision' | 'browser' | 'file' | 'desktop' | 'status';
 
-/** One step of a cloud task as people read it. */
+/** One step of an AI task as people read it. */
 export interface TaskTimelineItem {
   id: string;
   kind: TimelineKind;

@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { KeepsState } from '@/src/components/common/kept-state';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Conversation, ConversationContent } from '@/src/components/conversation/thread/conversation';
-import type { useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import type { useAiTask } from '@/src/components/conversation/use-ai-task';
 import { ErrorNote } from '@/src/components/kit';
-import { CloudTaskEntry } from './cloud-task-entry';
+import { AiTaskEntry } from './ai-task-entry';
 import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-drawer';
 import { useThreadActions } from './use-thread-actions';
 
@@ -16,7 +16,7 @@ export function ThreadLog({
   within,
   className,
 }: {
-  thread: ReturnType<typeof useCloudTask>;
+  thread: ReturnType<typeof useAiTask>;
   within?: HTMLElement | null;
   className: string;
 }) {
@@ -29,7 +29,7 @@ export function ThreadLog({
         <ConversationContent className={className}>
           <KeepsState>
             {entries.map((entry) => (
-              <CloudTaskEntry
+              <AiTaskEntry
                 key={entry.task.id}
                 {...entry}
                 requests={requests.filter((request) => request.task_id === entry.task.id)}

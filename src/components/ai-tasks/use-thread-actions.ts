@@ -13,7 +13,7 @@ import {
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Ends a task where it runs. Answers whether nobody works on it any more. */
-export async function stopCloudTask(
+export async function stopAiTask(
   call: SendCall,
   { id, provider }: Pick<AiAgentTask, 'id' | 'provider'>,
 ): Promise<boolean> {
@@ -26,7 +26,7 @@ export async function stopCloudTask(
   return cancelAiAgentTask(id);
 }
 
-/** What one can do in the thread of a cloud task besides asking for more. `reload` shows what came of it. */
+/** What one can do in the thread of an AI task besides asking for more. `reload` shows what came of it. */
 export function useThreadActions(reload: () => void) {
   const call = useQuarnAction();
   /** Answers whether nothing is left to do about the request. */
@@ -41,6 +41,6 @@ export function useThreadActions(reload: () => void) {
     respond: (id: string, { response }: { response: unknown }) =>
       settle(respondToRequest(call, id, response), isOwnReply(response)),
     dismiss: (id: string) => settle(cancelRequest(call, id)),
-    stop: (task: Pick<AiAgentTask, 'id' | 'provider'>) => stopCloudTask(call, task),
+    stop: (task: Pick<AiAgentTask, 'id' | 'provider'>) => stopAiTask(call, task),
   };
 }

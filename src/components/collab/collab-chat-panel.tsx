@@ -5,12 +5,12 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
-import { modelOfTask } from '@/src/components/ai-tasks/start-cloud-task';
+import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { PromptInputProvider } from '@/src/components/composer/prompt-input';
-import { isWorking, useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import { isWorking, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
 import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
 import { useCollabStore } from '@/src/components/folders/collab-store';
@@ -101,7 +101,7 @@ function NewTask({ uploads }: { uploads: Uploads }) {
 }
 
 function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
-  const thread = useCloudTask(taskId);
+  const thread = useAiTask(taskId);
   const { task, entries, reload, error } = thread;
   const actions = useThreadActions(reload);
   const composer = useComposer(uploads);

@@ -8,7 +8,7 @@ import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { getAppIcon } from '@/src/components/common/app-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { type ThreadEntry, useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import { type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import {
   deduplicateArtifacts,
@@ -40,7 +40,7 @@ export function PreviewSummaryPanel() {
 }
 
 function Groups({ taskId }: { taskId: string }) {
-  const { task, entries, error, reload } = useCloudTask(taskId);
+  const { task, entries, error, reload } = useAiTask(taskId);
   const [showsAll, setShowsAll] = useState(false);
   const all = useMemo(
     () => deduplicateArtifacts(entries.flatMap((entry) => entry.artifacts)).map(({ artifact }) => artifact),

@@ -10,7 +10,7 @@ import { DeckNotificationCard } from './deck-notification-card';
 import { DeckPanel, type DeckView } from './deck-panel';
 import { DeckReviewPanel } from './deck-review-panel';
 
-/** The one floating window of the command centre. The process says what it shows. */
+/** The one floating window of the command center. The process says what it shows. */
 export function CommandDeckPage() {
   const { mode, reveal, turn } = useDeckState();
   const { projectId, projectName } = useActiveScope();

@@ -10,7 +10,7 @@ import { channelHref, projectHref, quarnAppHref } from '@/src/components/common/
 import { useTick } from '@/src/components/common/use-tick';
 import { keepDraft, readDraft } from '@/src/components/composer/drafts';
 import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
-import { dashboardHref } from '@/src/components/console/deck-tools.pure';
+import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import {
   actOnGuidance,
   commandCenterGuidance,
@@ -50,7 +50,7 @@ const VIEWS = {
 };
 export type DeckView = keyof typeof VIEWS;
 
-/** The command centre of the open project, over whatever application the owner is in. */
+/** The command center of the open project, over whatever application the owner is in. */
 export function DeckPanel({
   projectId,
   projectName,
@@ -182,7 +182,7 @@ export function DeckPanel({
         apps={data?.apps ?? []}
         loading={loading}
         onOpen={({ appId }) => projectId && navigate(quarnAppHref(appId, { projectId }))}
-        onOpenInApp={() => navigate(dashboardHref(projectId, 'overview'))}
+        onOpenInApp={() => navigate(quarnDashboardHref(projectId, 'overview'))}
       />
     ),
     team: () => <DeckTeamView projectId={projectId} sessions={sessions} navigate={navigate} />,

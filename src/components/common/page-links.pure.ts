@@ -20,7 +20,7 @@ export function taskHref(task: { id: string }, projectId: string): string {
 }
 
 /** A task of a cloud agent on its own page. */
-export function cloudTaskHref(taskId: string): string {
+export function aiTaskHref(taskId: string): string {
   return `/dashboard${query({ taskId })}`;
 }
 

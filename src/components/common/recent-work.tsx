@@ -17,7 +17,7 @@ import type { Status } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
-import { cloudTaskHref, quarnAppHref } from './page-links.pure';
+import { aiTaskHref, quarnAppHref } from './page-links.pure';
 import { useTick } from './use-tick';
 
 export interface RecentItem {
@@ -81,7 +81,7 @@ function workItem(task: AiAgentTask, now?: number): RecentItem {
     title: taskTitle(task),
     detail: timeAgo(task.created_at, now),
     status: TASK_STATUS[task.status] ?? 'idle',
-    href: cloudTaskHref(task.id),
+    href: aiTaskHref(task.id),
     sortKey: readTime(task.created_at) || 0,
   };
 }

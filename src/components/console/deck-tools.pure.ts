@@ -11,13 +11,13 @@ export interface DeckTool {
 }
 
 /** A section of the page that has all of a project's apps and services. */
-export const dashboardHref = (projectId: string | null, panel: string) =>
+export const quarnDashboardHref = (projectId: string | null, panel: string) =>
   `/quarn/dashboard?${new URLSearchParams({ ...(projectId && { project: projectId }), panel })}`;
 
 /** Every tool of the project and of the account. */
 export function deckToolCatalogue(projectId: string | null): DeckTool[] {
   const surface = (name: string) => projectHref(projectId ?? '', name);
-  const panel = (name: string) => dashboardHref(projectId, name);
+  const panel = (name: string) => quarnDashboardHref(projectId, name);
   const workspace: [string, string, string][] = [
     ['Project home', 'Your work and decisions', surface('home')],
     ['Task board', 'Plans, progress and artifacts', surface('tasks')],

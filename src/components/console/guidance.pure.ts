@@ -11,7 +11,7 @@ import type {
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
-/** A live run as the command centre shows it. */
+/** A live run as the command center shows it. */
 export type Session = ConsoleAgent & { appName?: string };
 
 /** Every live run of the project, those on an app with its name. */
@@ -62,7 +62,7 @@ export type HudSummary =
   | { kind: 'many'; label: string; attention: number; sessions: Session[] }
   | { kind: 'attention' | 'idle'; label: string; attention: number };
 
-/** The whole command centre in one line. */
+/** The whole command center in one line. */
 export function hudSummary(sessions: Session[], waiting: number): HudSummary {
   const [first] = sessions;
   if (first && sessions.length === 1) {

@@ -4,10 +4,10 @@ import { Bell } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { type AiAgentTask, type AiAgentTaskStatus, taskTitle } from '@/common/tasks/ai-agent-task';
-import { modelOfTask } from '@/src/components/ai-tasks/start-cloud-task';
+import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
-import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
@@ -38,7 +38,7 @@ export function ChatThread({
   card: HTMLElement | null;
   composer: Pick<ChatComposerProps, 'uploads' | 'onWatch'>;
 }) {
-  const thread = useCloudTask(taskId);
+  const thread = useAiTask(taskId);
   const { task, entries, reload } = thread;
   const actions = useThreadActions(reload);
   const title = task && windowTitle(task);

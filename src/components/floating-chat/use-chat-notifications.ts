@@ -2,7 +2,7 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
-import type { ThreadEntry } from '@/src/components/conversation/use-cloud-task';
+import type { ThreadEntry } from '@/src/components/conversation/use-ai-task';
 import { type ChatNotification, newsOfStatus } from './notifications.pure';
 
 /** Notes down, newest first, what the tasks of a thread come to. What was so at the first look is no news. */

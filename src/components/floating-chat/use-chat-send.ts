@@ -11,9 +11,9 @@ import {
 import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
 import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { cloudTaskRecord } from '@/common/tasks/cloud-task-record.pure';
+import { aiTaskRecord } from '@/common/tasks/ai-task-record.pure';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
-import { promptOf } from '@/src/components/ai-tasks/start-cloud-task';
+import { promptOf } from '@/src/components/ai-tasks/start-ai-task';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -74,7 +74,7 @@ export function useChatSend(options: ChatSendOptions) {
   };
 
   const startInCloud = async (text: string, project: string) => {
-    const record = cloudTaskRecord({
+    const record = aiTaskRecord({
       ...promptOf(text, tags),
       projectId: project,
       model,

@@ -4,8 +4,8 @@ import type { AppRecord } from '@/common/apps/app-record';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
-import { promptOf, startCloudTask } from '@/src/components/ai-tasks/start-cloud-task';
-import { cloudTaskHref } from '@/src/components/common/page-links.pure';
+import { promptOf, startAiTask } from '@/src/components/ai-tasks/start-ai-task';
+import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { composeMessage } from '@/src/components/composer/send-target.pure';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
@@ -85,7 +85,7 @@ async function startComputerTask(
   let created = false;
   try {
     const request = { ...promptOf(text, tags), projectId, model, files, deviceId };
-    await startCloudTask(call, request, ({ id }) => {
+    await startAiTask(call, request, ({ id }) => {
       created = true;
       trackTaskCreated({
         task_id: id,
@@ -96,7 +96,7 @@ async function startComputerTask(
         has_files: files.length > 0,
         has_context_tags: tags.length > 0,
       });
-      go(cloudTaskHref(id));
+      go(aiTaskHref(id));
     });
   } catch (failure) {
     if (!created) throw failure;

@@ -1,5 +1,5 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
-import { withoutPaths } from '@/common/tasks/cloud-task-record.pure';
+import { withoutPaths } from '@/common/tasks/ai-task-record.pure';
 import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';

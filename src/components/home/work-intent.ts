@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { AttachedFile } from '@/common/tasks/cloud-task-record.pure';
+import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 
 /**
  * A request on its way from the home screen to the page that carries it out. It lies in the storage of the window, so

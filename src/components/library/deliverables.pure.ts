@@ -24,8 +24,8 @@ export interface DeliverableGroup {
   artifacts: LibraryFile[];
 }
 
-/** The files of a cloud task, each once. */
-export const filesOfCloudTask = (artifacts: readonly TaskArtifact[]): LibraryFile[] =>
+/** The files of an AI task, each once. */
+export const filesOfAiTask = (artifacts: readonly TaskArtifact[]): LibraryFile[] =>
   deduplicateArtifacts(artifacts).map(({ artifact }) => artifact);
 
 /** An address often ends in no name at all. */

@@ -10,7 +10,7 @@ import { useRetry } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import {
   type DeliverableGroup,
-  filesOfCloudTask,
+  filesOfAiTask,
   filesOfProjectTask,
   type LibraryFile,
 } from './deliverables.pure';
@@ -59,7 +59,7 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
         available ? rows<unknown>('/project-tasks', { project, includeArchived: true, ...window }) : [],
       ]);
       const sources = cloud.map((task): Source => {
-        const read = async () => filesOfCloudTask(await getAiAgentTaskArtifacts(task.id));
+        const read = async () => filesOfAiTask(await getAiAgentTaskArtifacts(task.id));
         return { taskId: task.id, title: taskTitle(task), createdAt: task.created_at, read };
       });
       for (const row of own) {

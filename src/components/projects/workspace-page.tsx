@@ -24,12 +24,12 @@ export function WorkspacePage({ projectId, tab }: { projectId?: string; tab?: st
   const known = WORKSPACE_TABS.find((one) => one.id === tab) ?? WORKSPACE_TABS[0];
   return (
     <ProjectOfPath projectId={id}>
-      <Cockpit key={id} projectId={id} tab={known.id} />
+      <MainApp key={id} projectId={id} tab={known.id} />
     </ProjectOfPath>
   );
 }
 
-function Cockpit({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
+function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
   const router = useRouter();
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const [app] = apps;

@@ -20,7 +20,7 @@ export const WORKSPACE_TABS = [
 ] as const;
 export type WorkspaceTab = (typeof WORKSPACE_TABS)[number]['id'];
 
-/** What one tab of the cockpit shows of a project and its main app. */
+/** What one tab of the main app shows of a project and its main app. */
 export function WorkspaceTabContent({
   tab,
   projectId,

@@ -5,7 +5,7 @@ import { Dialog, DialogContent, DialogTitle, LIGHT_DIALOG, Spinner } from '@/src
 
 /** A file of its own: the frame stands without it. */
 const SubagentConsole = dynamic(
-  () => import('@/src/components/console/project-console').then((module) => module.SubagentConsole),
+  () => import('@/src/components/console/subagent-console').then((module) => module.SubagentConsole),
   { loading: () => <Spinner label="Looking at what’s running…" className="m-6" /> },
 );
 

@@ -7,7 +7,7 @@ import type { DeckLayout } from '@/common/channels/shell';
 import type { CommandActivity, ConsoleAsk } from '@/common/daemon/console';
 import { DeckLayoutControls } from '@/src/components/command-deck/deck-layout-controls';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { cloudTaskHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
 import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
 import {
@@ -59,8 +59,8 @@ export function CommandCenterPanel({
       ? void openTask({ taskId: work.taskId, channelId: work.channelId, title: work.taskTitle })
       : onConsole();
 
-  /** An agent that works on a cloud task asks on its page. */
-  const openAsk = ({ taskId }: ConsoleAsk) => (taskId ? go(cloudTaskHref(taskId)) : onConsole());
+  /** An agent that works on an AI task asks on its page. */
+  const openAsk = ({ taskId }: ConsoleAsk) => (taskId ? go(aiTaskHref(taskId)) : onConsole());
 
   // What no task asked for is about an app, and that has a page of its own.
   const openActivity = ({ taskId, taskTitle, title, appId }: CommandActivity) =>
@@ -126,7 +126,7 @@ export function CommandCenterPanel({
   );
 }
 
-/** Where the floating window of the command centre stands, and how much of the screen it takes. */
+/** Where the floating window of the command center stands, and how much of the screen it takes. */
 function DeckPlacement() {
   const [open, setOpen] = useState(false);
   const [layout, setLayout] = useState<DeckLayout | null>(null);

@@ -52,7 +52,7 @@ function toneOf({ kind, attention }: HudSummary): DeckTone {
   return kind === 'idle' ? 'idle' : 'working';
 }
 
-/** What the project's agents are doing, in one pill; a press opens the command centre under it. */
+/** What the project's agents are doing, in one pill; a press opens the command center under it. */
 export function CommandStrip() {
   const projectId = useProjectStore(({ id }) => id);
   const available = useQuarnAvailable();

@@ -5,13 +5,13 @@ import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
 import { BUSINESS_SECTIONS, PROJECT_SURFACES } from '@/src/components/common/navigation.pure';
 import {
+  aiTaskHref,
   channelHref,
-  cloudTaskHref,
   projectHref,
   quarnAppHref,
   taskHref,
 } from '@/src/components/common/page-links.pure';
-import { dashboardHref } from '@/src/components/console/deck-tools.pure';
+import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { settingsSections } from '@/src/components/settings/settings-navigation.pure';
 import { QUARN_RESOURCES, type QuarnResource } from '@/src/constants/project-resources';
 
@@ -76,7 +76,7 @@ function taskEntry(task: TaskHead): PaletteEntry {
     id: `task-${task.id}`,
     title,
     icon: OUTCOME_ICON[task.status] ?? 'task',
-    href: cloudTaskHref(task.id),
+    href: aiTaskHref(task.id),
     status,
     work: {
       live: waiting || task.status === 'pending' || task.status === 'in_progress',
@@ -292,7 +292,7 @@ function dashboardEntry(projectId: string, section: (typeof DASHBOARD_SECTIONS)[
     title,
     hint: description,
     icon: 'build',
-    href: dashboardHref(projectId, section),
+    href: quarnDashboardHref(projectId, section),
     texts: found(title, description, formerly),
   };
 }

@@ -4,7 +4,7 @@ import { useRouter } from 'next/navigation';
 import type { AiRequest } from '@/common/cards/ai-request';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { cloudTaskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { useAiRequestNotifications } from '@/src/components/tasks/use-task-notifications';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -26,6 +26,6 @@ export function RequestNotices() {
     EVERY_MS,
     true,
   );
-  useAiRequestNotifications(data ?? NONE, ({ task_id }) => router.push(cloudTaskHref(task_id)));
+  useAiRequestNotifications(data ?? NONE, ({ task_id }) => router.push(aiTaskHref(task_id)));
   return null;
 }

@@ -6,9 +6,9 @@ import type { AppRecord } from '@/common/apps/app-record';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { AppTaskNotes } from '@/src/components/apps/app-task-notes';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
-import { EarlierStates } from '@/src/components/apps/earlier-states';
 import type { LifecycleArea, PanelId } from '@/src/components/apps/lifecycle.pure';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
+import { RestorePoints } from '@/src/components/apps/restore-points';
 import { AppServer } from '@/src/components/apps/running/app-server';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { JobSchedulePanel } from '@/src/components/cloud/job-schedule-panel';
@@ -174,7 +174,7 @@ export function StudioPanelArea({
         {panel === 'versions' ? (
           <>
             <VersionsPanel projectId={projectId} appId={app.id} />
-            {cwd ? <EarlierStates cwd={cwd} onRestored={onRestored} /> : null}
+            {cwd ? <RestorePoints cwd={cwd} onRestored={onRestored} /> : null}
           </>
         ) : null}
         {panel === 'deployments' ? (

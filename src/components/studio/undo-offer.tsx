@@ -4,7 +4,7 @@ import { Undo2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import { useEarlierStates } from '@/src/components/apps/earlier-states';
+import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { Button } from '@/src/components/kit';
 
 /** After a change whose checks failed to the end: the way back to how the app was before. */
@@ -29,7 +29,7 @@ export function UndoOffer({
       () => setMeasured(null),
     );
   }, [failed, loadStep]);
-  const { last, returning, goTo } = useEarlierStates(failed && cwd, onRestored);
+  const { last, returning, goTo } = useRestorePoints(failed && cwd, onRestored);
   const [settled, setSettled] = useState<string | null>(null);
   const { verify, restorePoint } = recordOf(measured);
   // Where the change began. An agent may have saved states in the middle of it.

@@ -6,9 +6,9 @@ import { useRouter } from 'next/navigation';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { STATUS_LABEL, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { CloudTaskComposer } from '@/src/components/ai-tasks/cloud-task-composer';
+import { AiTaskComposer } from '@/src/components/ai-tasks/ai-task-composer';
 import { ContinueList } from '@/src/components/ai-tasks/continue-list';
-import { cloudTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
 import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
@@ -38,11 +38,11 @@ function TaskList({ projectId }: { projectId: string }) {
     <div className="mx-auto w-full max-w-4xl space-y-7 px-8 py-8">
       <div>
         <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
-        <CloudTaskComposer
+        <AiTaskComposer
           projectId={projectId}
           onSubtaskCreated={({ id }) => {
             reloadTasks();
-            router.push(cloudTaskHref(id));
+            router.push(aiTaskHref(id));
           }}
         />
       </div>

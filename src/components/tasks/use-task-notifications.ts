@@ -9,7 +9,7 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const ASKING = ['bridge:requestHumanInput', 'bridge:showInputDialog', 'bridge:showAlert'];
 const SHOWN = ['in_progress', 'completed'];
-/** What an agent on this computer asked is announced by the command centre, and what Auto approved asked nobody. */
+/** What an agent on this computer asked is announced by the command center, and what Auto approved asked nobody. */
 const TOLD_ELSEWHERE = ['local_ask', 'auto_approval'];
 const QUIET_MS = 2_000;
 const LONGEST = 100;
@@ -23,7 +23,7 @@ function openDialog(title: string, message: string, type: string, onOpen = ignor
     .catch(ignore);
 }
 
-/** Calls the owner once for each step of a cloud task that wants something of them. */
+/** Calls the owner once for each step of an AI task that wants something of them. */
 export function useTaskNotifications(taskId: string, steps: readonly TaskStep[]): void {
   const told = useRef({ taskId, ids: new Set<string>() });
   useEffect(() => {

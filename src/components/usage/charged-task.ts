@@ -2,7 +2,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readProjectTask } from '@/common/tasks/project-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getLocalAgentInfo, resolveTaskAgent } from '@/src/components/agents/agent-identity';
-import { cloudTaskHref, taskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref, taskHref } from '@/src/components/common/page-links.pure';
 import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** A task as far as its costs are concerned, whoever worked on it. */
@@ -26,7 +26,7 @@ export async function readChargedTask(
       status: task.status,
       agent: resolveTaskAgent(task),
       model: task.model,
-      href: cloudTaskHref(task.id),
+      href: aiTaskHref(task.id),
     };
   } catch {
     const { data } = await call({ path: `/project-tasks/${encodeURIComponent(taskId)}` });

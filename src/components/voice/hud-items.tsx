@@ -11,7 +11,7 @@ import { cn } from '@/src/components/kit/cn';
 import { HUD_TONE, HudIndicator } from './hud-indicator';
 import { type HudRecord, hudWords } from './hud-words.pure';
 
-/** Only a step of a cloud task needs it, and the bar has to be there at once. */
+/** Only a step of an AI task needs it, and the bar has to be there at once. */
 const HudStep = lazy(() => import('./hud-step'));
 const SentTags = lazy(() =>
   import('@/src/components/composer/sent-prompt').then((module) => ({ default: module.SentTags })),

@@ -6,11 +6,11 @@ import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-blo
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { AiTaskSteps, closingWords } from '@/src/components/ai-tasks/ai-task-steps';
 import { isAtHand } from '@/src/components/ai-tasks/cloud-artifact-tile';
-import { CloudTaskSteps, closingWords } from '@/src/components/ai-tasks/cloud-task-steps';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { SentTags } from '@/src/components/composer/sent-prompt';
-import { isWorking } from '@/src/components/conversation/use-cloud-task';
+import { isWorking } from '@/src/components/conversation/use-ai-task';
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 import { TaskArtifactsDialog } from '@/src/components/files/task-artifacts-dialog';
 import { TaskArtifactsStorySection } from '@/src/components/files/task-artifacts-story';
@@ -88,7 +88,7 @@ export function VoiceTaskCard({ task, steps, artifacts }: VoiceTask) {
           {open ? 'Hide' : 'Show'} {plural(done.length, 'step')}
         </Button>
       ) : null}
-      {open ? <CloudTaskSteps task={task} steps={steps} settled={!isWorking(task)} /> : null}
+      {open ? <AiTaskSteps task={task} steps={steps} settled={!isWorking(task)} /> : null}
       {here.length > 0 ? (
         <div className="space-y-2">
           <h4 className="flex justify-between text-xs">

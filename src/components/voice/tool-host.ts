@@ -1,6 +1,6 @@
 import type { AiRequest } from '@/common/cards/ai-request';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import type { CloudTaskRequest } from '@/common/tasks/cloud-task-record.pure';
+import type { AiTaskRequest } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import type { RequestOutcome } from '@/src/components/conversation/questions/requests/request-routing';
@@ -21,7 +21,7 @@ export interface VoiceHost {
   readRequests(): Promise<readonly AiRequest[]>;
   respond(requestId: string, response: unknown): Promise<RequestOutcome>;
   /** Hears of the task as soon as it exists, also when its agent then doesn't start. */
-  startTask(request: CloudTaskRequest, onCreated: (task: AiAgentTask) => void): Promise<AiAgentTask>;
+  startTask(request: AiTaskRequest, onCreated: (task: AiAgentTask) => void): Promise<AiAgentTask>;
   /** Answers whether nobody works on the task any more. */
   stopTask(taskId: string): Promise<boolean>;
 }

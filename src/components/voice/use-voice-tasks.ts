@@ -8,8 +8,8 @@ import {
 } from '@/src/actions/ai-agent-tasks';
 import type { CloudError } from '@/src/actions/cloud-error';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { isNote } from '@/src/components/ai-tasks/cloud-task-steps';
-import { isWorking } from '@/src/components/conversation/use-cloud-task';
+import { isNote } from '@/src/components/ai-tasks/ai-task-steps';
+import { isWorking } from '@/src/components/conversation/use-ai-task';
 import type { VoiceTask } from './task-card';
 
 const LIVE_MS = 2_500;

@@ -11,9 +11,9 @@ import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
-import { closingWords } from '@/src/components/ai-tasks/cloud-task-steps';
-import { startCloudTask } from '@/src/components/ai-tasks/start-cloud-task';
-import { stopCloudTask } from '@/src/components/ai-tasks/use-thread-actions';
+import { closingWords } from '@/src/components/ai-tasks/ai-task-steps';
+import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
+import { stopAiTask } from '@/src/components/ai-tasks/use-thread-actions';
 import {
   readTaskRequests,
   respondToRequest,
@@ -202,8 +202,8 @@ function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): 
     artifacts: latest?.artifacts ?? [],
     readRequests: () => readPending(projectId, taskIds),
     respond: (id, response) => respondToRequest(call, id, response),
-    startTask: (request, onCreated) => startCloudTask(call, request, onCreated),
-    stopTask: async (id) => stopCloudTask(call, await getAiAgentTaskById(id)),
+    startTask: (request, onCreated) => startAiTask(call, request, onCreated),
+    stopTask: async (id) => stopAiTask(call, await getAiAgentTaskById(id)),
   };
 }
 

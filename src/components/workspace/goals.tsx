@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import type { GoalStatus, WorkspaceGoal } from '@/common/channels/workspace';
 import { shortDate } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { cloudTaskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { ConfirmDialog, StatusDot, StatusPill } from '@/src/components/kit';
 import { NewGoalDialog } from './new-goal-dialog';
 import { deleteGoal, setGoalStatus, useGoals } from './standing-work';
@@ -136,7 +136,7 @@ function GoalCard({
             <CardAction
               title="View Task"
               icon={<ExternalLink />}
-              onClick={() => router.push(cloudTaskHref(primaryTaskId))}
+              onClick={() => router.push(aiTaskHref(primaryTaskId))}
             />
           ) : null}
           <CardAction title="Delete" icon={<Trash2 />} onClick={onDelete} />

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
-import { startCloudTask } from '@/src/components/ai-tasks/start-cloud-task';
+import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -79,7 +79,7 @@ export function newGoal(projectId: string, call: SendCall) {
     if (!begun) {
       let created: string | undefined;
       try {
-        await startCloudTask(call, { projectId, prompt: text, model, deviceId }, (task) => {
+        await startAiTask(call, { projectId, prompt: text, model, deviceId }, (task) => {
           created = task.id;
         });
       } catch (failure) {

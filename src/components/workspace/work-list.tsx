@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { cloudTaskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, Card, cn, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
 
 export interface WorkListProps {
@@ -151,7 +151,7 @@ export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: s
   );
   return (
     <Link
-      href={cloudTaskHref(taskId)}
+      href={aiTaskHref(taskId)}
       className="bm-focus block w-fit max-w-full truncate rounded-sm text-link text-sm hover:underline"
     >
       {title ?? `${unnamed}${taskId.slice(0, 8)}...`}

@@ -1,4 +1,4 @@
-import { CLOUD_TASK_REF } from '@/common/steps/conversation-records';
+import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import { settleCharge } from '@/stand-ins/cloud/credits';
 import type { User } from '@/stand-ins/cloud/rows';
@@ -141,7 +141,7 @@ async function addTalks(ask: Send, projectId: string): Promise<void> {
     agent_type: 'opencode',
     agent_model: 'deepseek-v4-pro',
   });
-  const step = { type: 'task', title: 'Asked you', status: 'in_progress', ref_type: CLOUD_TASK_REF };
+  const step = { type: 'task', title: 'Asked you', status: 'in_progress', ref_type: AI_TASK_REF };
   await inChannel('steps', { ...step, ref_id: id, message_id });
 }
 

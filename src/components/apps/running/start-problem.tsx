@@ -6,7 +6,7 @@ import { useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { AskToFix } from '@/src/components/apps/ask-to-fix';
-import { useEarlierStates } from '@/src/components/apps/earlier-states';
+import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
@@ -33,7 +33,7 @@ export function StartProblem({
 }) {
   const { message, remedies, detail } = explainPreviewError(failure?.message ?? '');
   const canUndo = remedies.includes('undo');
-  const { last, returning, goTo } = useEarlierStates(canUndo ? cwd : null, onRestored);
+  const { last, returning, goTo } = useRestorePoints(canUndo ? cwd : null, onRestored);
   if (!failure) return null;
   if (failure.missingRuntime) {
     return (

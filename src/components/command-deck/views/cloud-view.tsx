@@ -1,6 +1,6 @@
 import { ArrowUpRight, Cloud, Database, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { dashboardHref, deckToolCatalogue } from '@/src/components/console/deck-tools.pure';
+import { deckToolCatalogue, quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
 import { cn, IconButton } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
@@ -73,7 +73,7 @@ export function DeckCloudView({
               size="md"
               className="size-7"
               label={`Inspect ${webAppName || 'deployment'} in Brimlet`}
-              onClick={() => navigate(dashboardHref(projectId, 'deploy'))}
+              onClick={() => navigate(quarnDashboardHref(projectId, 'deploy'))}
             >
               <ArrowUpRight />
             </IconButton>

@@ -22,7 +22,7 @@ function facts({ mode, localApps, taskCount, subtaskDone, subtaskTotal }: DeckGu
     .join(' · ');
 }
 
-/** The status card on top of the command centre. */
+/** The status card on top of the command center. */
 export function FlowGuidance({
   guidance,
   variant = 'notch',

@@ -104,7 +104,7 @@ export function SectionLabel({ variant = 'notch', children }: { variant?: Varian
 /** What a row says, as one press that opens it. The ring has room around the words. */
 export const ROW_BUTTON = 'bm-focus -m-1 block w-[calc(100%+--spacing(2))] rounded-sm p-1 text-left';
 
-/** The frame every row of the command centre has. */
+/** The frame every row of the command center has. */
 export function RowFrame({
   variant = 'notch',
   icon,

@@ -63,7 +63,7 @@ export function GenUIRenderer({
   glass = false,
 }: {
   step: CardStep;
-  /** The cloud task that the step belongs to. */
+  /** The AI task that the step belongs to. */
   taskId: string;
   /** The step as the backend has it after an answer. */
   onActionComplete?: (step?: CardStep) => void;

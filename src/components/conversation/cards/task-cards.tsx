@@ -1,14 +1,14 @@
 'use client';
 
-import { CLOUD_TASK_REF, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
-import { useTaskSteps } from '@/src/components/conversation/use-cloud-task';
+import { AI_TASK_REF, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import { useTaskSteps } from '@/src/components/conversation/use-ai-task';
 import { cardOf, GenUIRenderer, isWaitingCard } from './genui-renderer';
 
 /** Agents of the cloud work in tasks of their own. A conversation shows the cards of those that its steps refer to. */
-export function CloudTaskCards({ steps }: { steps: readonly ConversationStep[] }) {
+export function AiTaskCards({ steps }: { steps: readonly ConversationStep[] }) {
   const live = new Map<string, boolean>();
   for (const step of steps) {
-    if (step.ref_type === CLOUD_TASK_REF && step.ref_id) live.set(step.ref_id, !isSettledStep(step));
+    if (step.ref_type === AI_TASK_REF && step.ref_id) live.set(step.ref_id, !isSettledStep(step));
   }
   return [...live].map(([taskId, works]) => <TaskCards key={taskId} taskId={taskId} live={works} />);
 }

@@ -7,7 +7,7 @@ import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
 import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import type { Runner } from '@/src/components/composer/task-send';
-import { CloudTaskCards } from '@/src/components/conversation/cards/task-cards';
+import { AiTaskCards } from '@/src/components/conversation/cards/task-cards';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/conversation/steps/turn-outcome';
 import type { WorkNote } from '@/src/components/conversation/steps/work-log.pure';
@@ -75,7 +75,7 @@ export const TurnAnswer = memo(function TurnAnswer({
         onLoadStepDetail={thread.onLoadStepDetail}
       />
       {tells ? <TaskActivity steps={steps} spoke={Boolean(turn.outcome)} onStop={thread.onStop} /> : null}
-      <CloudTaskCards steps={steps} />
+      <AiTaskCards steps={steps} />
       <TurnCards cards={cards} />
       <AsksInText asks={asks} waitForTurn />
       {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}

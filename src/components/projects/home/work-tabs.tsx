@@ -32,7 +32,7 @@ const counts = (feed: ConsolePayload | null): Record<Tab, number> => ({
   'handed-over': feed?.work.handedOver ?? 0,
 });
 
-/** The project's work as it concerns its owner, in the figures of the command centre. */
+/** The project's work as it concerns its owner, in the figures of the command center. */
 export function WorkTabs({ projectId }: { projectId: string }) {
   const { data: feed, error } = useConsoleFeed(projectId);
   const count = useMemo(() => counts(feed), [feed]);

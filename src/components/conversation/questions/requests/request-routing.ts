@@ -51,7 +51,7 @@ export const respondToRequest = (call: SendCall, id: string, response: unknown) 
 export const cancelRequest = (call: SendCall, id: string) =>
   settle(call, id, 'cancel', {}, () => cancelAiRequest(id));
 
-/** What is and was asked for a cloud task, by the cloud's agents and by those on this computer. */
+/** What is and was asked for an AI task, by the cloud's agents and by those on this computer. */
 export async function readTaskRequests(taskId: string): Promise<AiRequest[]> {
   const here = quarnApi()?.fetch({ path: '/asks', query: { taskId } });
   const [inCloud, local] = await Promise.all([getAiRequestsByTaskId(taskId), here?.catch(() => null)]);

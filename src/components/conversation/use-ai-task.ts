@@ -42,15 +42,15 @@ function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) 
   return kept;
 }
 
-/** What the agents of a cloud task did so far. */
+/** What the agents of an AI task did so far. */
 export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] | null) => boolean) =>
   useKept(`cloud-task-steps ${taskId}`, () => getAiAgentTaskSteps(taskId), live);
 
 /**
- * A cloud task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there
+ * An AI task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there
  * first, the steps and the rest as they come.
  */
-export function useCloudTask(taskId: string) {
+export function useAiTask(taskId: string) {
   const named = useCloudRead(`cloud-task ${taskId}`, () => getAiAgentTaskById(taskId));
   const first = named.data?.primary_task_id ?? taskId;
   const head = useKept(

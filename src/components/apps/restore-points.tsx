@@ -17,7 +17,7 @@ interface RestorePoint {
 const LOOK_MS = 15_000;
 
 /** How an app's folder was before each change that was asked for, and the way back there. */
-export function useEarlierStates(cwd: string | null, onRestored: () => void) {
+export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
   const { data, reload } = useQuarnFetch<{ points: RestorePoint[]; last?: RestorePoint }>(cwd && '/undo', {
     query: { cwd },
@@ -57,8 +57,8 @@ export function useEarlierStates(cwd: string | null, onRestored: () => void) {
   };
 }
 
-export function EarlierStates({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {
-  const { points, returning, goTo } = useEarlierStates(cwd, onRestored);
+export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {
+  const { points, returning, goTo } = useRestorePoints(cwd, onRestored);
   if (points.length === 0) return null;
   return (
     <section className="mt-6">

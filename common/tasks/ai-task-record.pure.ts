@@ -20,7 +20,7 @@ export interface AttachedFile {
 export const withoutPaths = <F extends AttachedFile>(files: readonly F[]) =>
   files.map(({ path: _, ...file }) => file);
 
-export interface CloudTaskRequest {
+export interface AiTaskRequest {
   projectId: string;
   /** The request as the agent receives it. */
   prompt: string;
@@ -38,7 +38,7 @@ const present = (fields: Record<string, string | undefined | null>) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 
 /** The record of a task. What a local agent does for it is only written down there. */
-export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unknown> {
+export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
   const { projectId, prompt, model, files = [], metadata = {}, primaryTaskId, deviceId } = request;
   const agent = localAgentIdFromModel(model);
   const own = agent
@@ -76,7 +76,7 @@ export function cloudTaskRecord(request: CloudTaskRequest): Record<string, unkno
 /** Asks the daemon to have an agent of this computer work on a task, in `cwd`. */
 export function localTaskRun(
   taskId: string,
-  { projectId, prompt, files = [], model, primaryTaskId }: CloudTaskRequest,
+  { projectId, prompt, files = [], model, primaryTaskId }: AiTaskRequest,
   cwd: string,
 ): ApiFetchRequest {
   const attached = files.map(({ url, path = url, description }) => ({

@@ -26,7 +26,7 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
   return groups;
 }
 
-/** Cloud tasks have no messages: what an agent says is a step too. */
+/** AI tasks have no messages: what an agent says is a step too. */
 const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
   type === 'ai-message' && Boolean(description?.trim());
 
@@ -59,8 +59,8 @@ interface StepsProps {
   onAnswered?: () => void;
 }
 
-/** What the agents of a cloud task did, each with its own steps. */
-export function CloudTaskSteps({
+/** What the agents of an AI task did, each with its own steps. */
+export function AiTaskSteps({
   task,
   steps,
   ...rest

@@ -1,7 +1,7 @@
 import { isLocalAgentModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { type ContextTag, formatTagsForPrompt, tagsToMetadata } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { type CloudTaskRequest, cloudTaskRecord, localTaskRun } from '@/common/tasks/cloud-task-record.pure';
+import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import type { SendCall } from '@/src/components/composer/task-send';
@@ -11,7 +11,7 @@ import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-
 export function promptOf(
   written: string,
   tags: readonly ContextTag[] = [],
-): Pick<CloudTaskRequest, 'prompt' | 'metadata'> {
+): Pick<AiTaskRequest, 'prompt' | 'metadata'> {
   const text = written.trim();
   const icons = extractMentionIcons(text);
   return {
@@ -21,7 +21,7 @@ export function promptOf(
 }
 
 /** The cloud refused a task, with what it said about it. */
-class CloudTaskError extends Error {
+class AiTaskError extends Error {
   constructor(
     message: string,
     readonly status: number | null = null,
@@ -42,17 +42,17 @@ export function modelOfTask({ status, model, metadata }: AiAgentTask): string | 
   return localAgentModelValue(agent, ownModel, effort);
 }
 
-async function createCloudTask(request: CloudTaskRequest): Promise<AiAgentTask> {
-  const { success, data, error } = await createAiAgentTask(cloudTaskRecord(request));
+async function createAiTask(request: AiTaskRequest): Promise<AiAgentTask> {
+  const { success, data, error } = await createAiAgentTask(aiTaskRecord(request));
   if (success && data) return data;
-  throw new CloudTaskError(error?.message || 'Failed to create task', error?.status, error?.code);
+  throw new AiTaskError(error?.message || 'Failed to create task', error?.status, error?.code);
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */
 async function runTaskLocally(
   call: SendCall,
   task: Pick<AiAgentTask, 'id'>,
-  request: CloudTaskRequest,
+  request: AiTaskRequest,
   cwd: string,
 ): Promise<void> {
   const reply = await call<{ supported?: boolean }>(localTaskRun(task.id, request, cwd));
@@ -66,15 +66,15 @@ async function runTaskLocally(
  * Creates a task and has it worked on. `onCreated` hears of it before a local agent starts, so that the page can
  * move on; when that start fails, the task stands and the reason is thrown.
  */
-export async function startCloudTask(
+export async function startAiTask(
   call: SendCall,
-  request: CloudTaskRequest,
+  request: AiTaskRequest,
   onCreated: (task: AiAgentTask) => void = () => {},
 ): Promise<AiAgentTask> {
   const local = isLocalAgentModel(request.model);
   const cwd = local ? await getOrCreateProjectWorkspacePath(call, request.projectId) : null;
   if (local && !cwd) throw new Error('Could not set up a local workspace for this project.');
-  const task = await createCloudTask(request);
+  const task = await createAiTask(request);
   onCreated(task);
   if (cwd) await runTaskLocally(call, task, request, cwd);
   return task;

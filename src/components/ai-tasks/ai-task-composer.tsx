@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { type AttachedFile, withoutPaths } from '@/common/tasks/cloud-task-record.pure';
+import { type AttachedFile, withoutPaths } from '@/common/tasks/ai-task-record.pure';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
@@ -19,11 +19,11 @@ import { ErrorNote } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { promptOf, startCloudTask } from './start-cloud-task';
+import { promptOf, startAiTask } from './start-ai-task';
 
 const LONGEST = 10_000;
 
-export interface CloudTaskComposerProps {
+export interface AiTaskComposerProps {
   /** The first task of the thread; without one, what is sent begins a thread. */
   taskId?: string;
   projectId: string;
@@ -38,7 +38,7 @@ export interface CloudTaskComposerProps {
 }
 
 /** Asks for a task in the cloud, or for more in the thread of one, done by whoever is chosen. */
-export function CloudTaskComposer({
+export function AiTaskComposer({
   taskId,
   projectId,
   running = false,
@@ -47,7 +47,7 @@ export function CloudTaskComposer({
   onCancelTask,
   employeeAiAgentId,
   env,
-}: CloudTaskComposerProps) {
+}: AiTaskComposerProps) {
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
@@ -83,7 +83,7 @@ export function CloudTaskComposer({
     };
     let created: AiAgentTask | undefined;
     try {
-      return await startCloudTask(call, request, (task) => {
+      return await startAiTask(call, request, (task) => {
         created = task;
       });
     } catch (failure) {

@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { isWorking, type ThreadEntry, useCloudTask } from '@/src/components/conversation/use-cloud-task';
+import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
 import { useProjectStore } from '@/src/stores/project';
@@ -16,7 +16,7 @@ import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-dr
 import { useThreadActions } from './use-thread-actions';
 
 /** A task of a cloud agent, from wherever it was opened. */
-export function CloudTaskPage({ taskId }: { taskId: string }) {
+export function AiTaskPage({ taskId }: { taskId: string }) {
   const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
   useShellLook({ hideHeader: true, hideBloom: true });
@@ -24,7 +24,7 @@ export function CloudTaskPage({ taskId }: { taskId: string }) {
     if (!projectId) router.replace('/home');
   }, [projectId, router]);
   if (!projectId) return <Waiting />;
-  return <CloudTask key={taskId} taskId={taskId} />;
+  return <AiTask key={taskId} taskId={taskId} />;
 }
 
 const Waiting = () => (
@@ -33,9 +33,9 @@ const Waiting = () => (
   </div>
 );
 
-function CloudTask({ taskId }: { taskId: string }) {
+function AiTask({ taskId }: { taskId: string }) {
   const router = useRouter();
-  const thread = useCloudTask(taskId);
+  const thread = useAiTask(taskId);
   const { task, entries, error, reload } = thread;
   const actions = useThreadActions(reload);
   const [file, setFile] = useState<PreviewedFile | null>(null);

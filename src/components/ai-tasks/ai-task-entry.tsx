@@ -17,8 +17,8 @@ import { useCreateAskedApp } from '@/src/components/conversation/use-create-app'
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
 import { cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { AiTaskSteps } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
-import { CloudTaskSteps } from './cloud-task-steps';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
 import { WorkflowNodeCard } from './workflow-node-card';
@@ -29,7 +29,7 @@ export interface TaskRecords {
   artifacts?: readonly TaskArtifact[];
 }
 
-export interface CloudTaskEntryProps extends TaskRecords {
+export interface AiTaskEntryProps extends TaskRecords {
   requests: readonly AiRequest[];
   onRespondToRequest?: AiRequestCardProps['onRespond'];
   onCancelRequest?: AiRequestCardProps['onCancel'];
@@ -45,7 +45,7 @@ export const isLive = ({ status }: Pick<AiAgentTask, 'status'>) => LIVE.includes
 const NOTHING: readonly never[] = [];
 
 /** One task of a thread: what was asked, what its agents did and made, and what they still want to know. */
-export function CloudTaskEntry({
+export function AiTaskEntry({
   task,
   steps,
   artifacts = NOTHING,
@@ -55,7 +55,7 @@ export function CloudTaskEntry({
   onOpenArtifact,
   activeArtifactId,
   onAnswered,
-}: CloudTaskEntryProps) {
+}: AiTaskEntryProps) {
   const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
   const others = made.filter((item) => !isAtHand(item));
   const showLocal =
@@ -67,7 +67,7 @@ export function CloudTaskEntry({
         <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
         <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
-      <CloudTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
+      <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
       <LocalArtifactGrid artifacts={made.filter(isAtHand)} onArtifactClick={showLocal} />
       {others.length > 0 ? (

@@ -8,7 +8,7 @@ import { grantArtifactRead, usableArtifactPath } from './artifact-location';
 import { lastingWrite } from './lasting-write';
 import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 
-export interface ComputerTask {
+export interface AiTaskSinkOptions {
   taskId: string;
   upstream: Pick<Upstream, 'callAbsolute'>;
   /** The first task of the thread, which keeps the agent's session for all that follow. */
@@ -19,7 +19,11 @@ export interface ComputerTask {
  * Where an agent of this computer reports that works on one of the account's AI tasks. Those have no messages: what an
  * agent says is a finished step. Everything an agent wrote is masked, the words this app chose are not.
  */
-export function makeAiAgentTaskSink({ taskId, upstream, sessionTaskId = taskId }: ComputerTask): RunSink {
+export function makeAiAgentTaskSink({
+  taskId,
+  upstream,
+  sessionTaskId = taskId,
+}: AiTaskSinkOptions): RunSink {
   const openSteps = new Set<string>();
 
   const inOrder = serialQueue();
