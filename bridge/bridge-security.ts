@@ -108,8 +108,8 @@ export class BridgeSecurity {
     return { allowed: true };
   }
 
-  requiresApproval(capability: string, method: string): boolean {
-    return this.policy.requireApprovalFor.includes(`${capability}.${method}`);
+  requiresApproval(key: string): boolean {
+    return this.policy.requireApprovalFor.includes(key);
   }
 
   validateFileSize(sizeBytes: number): Verdict {

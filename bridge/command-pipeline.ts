@@ -1,11 +1,13 @@
 import { statSync } from 'node:fs';
 import type {
   BridgeActivityEntry,
+  CapabilityCall,
   CapabilityParams,
   CapabilityRequest,
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
+import { operationRecord } from '@/common/bridge/operations.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
 import { listPendingApprovals } from '@/quarn/daemon/server/approvals';
@@ -167,7 +169,7 @@ export function resolveToolCall(
 
 /** Runs a call that has passed its checks. */
 export async function executeCapability(
-  { capability, method, params }: Omit<CapabilityRequest, 'id'>,
+  { capability, method, params }: CapabilityCall,
   { capabilities, approvals, settingsOf }: Workshop,
   projectId?: string,
 ): Promise<unknown> {
@@ -200,64 +202,37 @@ function needsQuestion(request: CapabilityRequest, workshop: Workshop): boolean 
   return requiresApproval(request, security) && !approvals.isAlwaysAllowed(request);
 }
 
-/**
- * What comes to the same as another operation is asked for like it: a click by name is a click, a search for any name
- * lists a folder, a file that a page is given has been read, and cookies are what a script would take.
- */
-const SAME_AS: Readonly<Record<string, readonly [capability: string, method: string]>> = {
-  'input-control.clickOnRef': ['input-control', 'mouseClick'],
-  'input-control.handleNativeFileDialog': ['filesystem', 'readFile'],
-  'input-control.handleNativeFolderDialog': ['input-control', 'keyboardType'],
-  'window-context.focusAndCaptureWindow': ['window-context', 'focusWindow'],
-  'filesystem.organizeFiles': ['filesystem', 'moveFile'],
-  'filesystem.searchFiles': ['filesystem', 'listDirectory'],
-  'browser.uploadFile': ['filesystem', 'readFile'],
-  'browser.uploadFileViaChooser': ['filesystem', 'readFile'],
-  'browser.uploadFileDragDrop': ['filesystem', 'readFile'],
-  'browser.getCookies': ['browser', 'evalJs'],
-  'browser.connectCDP': ['browser', 'evalJs'],
-  'browser.attachToExistingBrowser': ['browser', 'evalJs'],
-  'browser.nativeMessage': ['browser', 'evalJs'],
-};
-
-/** The parameters that name an application. */
-const APPLICATION_NAME: Readonly<Record<string, string>> = {
-  'system.openApplication': 'appName',
-  'window-context.launchApp': 'name',
-};
-
-function applicationIn({ capability, method, params }: Omit<CapabilityRequest, 'id'>): string | undefined {
-  const parameter = APPLICATION_NAME[`${capability}.${method}`];
+function applicationIn({ capability, method, params }: CapabilityCall): string | undefined {
+  const parameter = operationRecord(capability, method)?.application;
   return parameter && String(params[parameter] ?? '');
 }
 
-/** An application given as a path or an address opens anything at all, and some names are those of commands. */
-function twinOf(
-  request: Omit<CapabilityRequest, 'id'>,
-): readonly [capability: string, method: string] | undefined {
-  const application = applicationIn(request);
-  if (application === undefined) return SAME_AS[`${request.capability}.${request.method}`];
-  if (/[\\/:]/.test(application)) return ['process-manager', 'openPath'];
-  return namesCommand(application) ? ['shell', 'runCommand'] : undefined;
+/** What a call is asked for like. An application given as a path opens anything, and some names are those of commands. */
+function twinOf(call: CapabilityCall): string | undefined {
+  const application = applicationIn(call);
+  if (application === undefined) {
+    const asks = operationRecord(call.capability, call.method)?.asks;
+    return typeof asks === 'string' ? asks : undefined;
+  }
+  if (/[\\/:]/.test(application)) return 'process-manager.openPath';
+  return namesCommand(application) ? 'shell.runCommand' : undefined;
 }
 
-function requiresApproval(request: Omit<CapabilityRequest, 'id'>, security: BridgeSecurity): boolean {
-  const twin = twinOf(request);
-  return (
-    security.requiresApproval(request.capability, request.method) ||
-    (twin !== undefined && security.requiresApproval(...twin))
-  );
+function requiresApproval(call: CapabilityCall, security: BridgeSecurity): boolean {
+  const keys = [`${call.capability}.${call.method}`, twinOf(call)];
+  return keys.some((key) => key !== undefined && security.requiresApproval(key));
 }
 
 /** Why the owner's rules refuse the paths, the file or the command text of a request, if they do. */
 function refusalOf(
-  request: Omit<CapabilityRequest, 'id'>,
+  request: CapabilityCall,
   policy: BridgeSecurity,
   settings: ProjectSettings,
 ): string | undefined {
   const { capability, method, params } = request;
   const security = securityIn(policy, settings);
-  const paths = extractFilePaths(capability, params);
+  const { files = [], takesAway = '' } = operationRecord(capability, method) ?? {};
+  const paths = files.flatMap((name) => params[name]).filter((path) => typeof path === 'string');
   const application = applicationIn(request);
   const command = application !== undefined && namesCommand(application) ? application : undefined;
   const text = capability === 'shell' ? extractCommandText(method, params) : command;
@@ -265,7 +240,8 @@ function refusalOf(
     const verdict = security.validateFilePath(path);
     if (!verdict.valid) return verdict.reason;
   }
-  const moved = params[MOVES_ALL_OF[`${capability}.${method}`] ?? ''];
+  // What takes a whole folder elsewhere would take protected files out of their protection, or destroy them.
+  const moved = params[takesAway];
   const kept = typeof moved === 'string' ? security.protectedInside(moved) : undefined;
   if (kept !== undefined) return `This folder holds what is protected: ${kept}`;
   const refusal = refusalIn(settings, request, paths, text, policy);
@@ -280,25 +256,6 @@ function refusalOf(
   if (security.isProtected(folder)) return `Command runs in a protected folder: ${folder}`;
   if (text === undefined) return undefined;
   return security.validateCommand(text, folder).reason ?? emptyListRefusal(settings, policy);
-}
-
-/** What takes a whole folder elsewhere would take protected files out of their protection, or destroy them. */
-const MOVES_ALL_OF: Readonly<Record<string, string>> = {
-  'filesystem.deleteFile': 'path',
-  'filesystem.moveFile': 'source',
-  'filesystem.organizeFiles': 'path',
-};
-
-/** The parameters that name files of this computer. A file that a page is given leaves it. */
-const PATH_PARAMETERS: Readonly<Record<string, readonly string[]>> = {
-  filesystem: ['path', 'source', 'destination'],
-  browser: ['filePath', 'filePaths'],
-  'input-control': ['filePath', 'folderPath'],
-};
-
-function extractFilePaths(capability: string, params: CapabilityParams): string[] {
-  const names = Object.hasOwn(PATH_PARAMETERS, capability) ? PATH_PARAMETERS[capability]! : [];
-  return names.flatMap((name) => params[name]).filter((path) => typeof path === 'string');
 }
 
 /** How many bytes a request reads from a file or writes to one. */

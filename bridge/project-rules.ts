@@ -1,10 +1,9 @@
 import { join, sep } from 'node:path';
-import type { CapabilityRequest } from '@/common/bridge/bridge-types';
+import type { CapabilityCall } from '@/common/bridge/bridge-types';
 import type { AllowedDirectory, DesktopConfiguration } from '@/common/bridge/desktop-configuration';
+import { operationRecord } from '@/common/bridge/operations.pure';
 import { resolveInsideSync } from '@/system/safe-path';
 import { BridgeSecurity, resolvePath } from './bridge-security';
-
-type Call = Omit<CapabilityRequest, 'id'>;
 
 const MEBIBYTE = 1024 * 1024;
 
@@ -34,32 +33,24 @@ export const asksEachTime = ({ desktop }: DesktopConfiguration, capability: stri
 const OFF = (what: string) => `The owner of this computer doesn't let agents ${what} in this project.`;
 
 /** Each switch of the desktop page, and what it takes away. */
-const CONTROLS: readonly [
-  key: 'mouseControl' | 'keyboardControl' | 'screenCapture',
-  operations: RegExp,
-  reason: string,
-][] = [
-  ['mouseControl', /^input-control\.(mouse(?!GetPosition)|clickOnRef|handleNative)/, OFF('use the mouse')],
-  ['keyboardControl', /^input-control\.(keyboard|handleNative)/, OFF('type on the keyboard')],
-  [
-    'screenCapture',
-    /^(screenshot\.|screen-capture\.(?!getScreenSize|listDisplays)|window-context\.(captureWindowScreenshot|focusAndCaptureWindow))/,
-    OFF('see the screen'),
-  ],
-];
+const CONTROLS = [
+  ['mouseControl', 'mouse', OFF('use the mouse')],
+  ['keyboardControl', 'keyboard', OFF('type on the keyboard')],
+  ['screenCapture', 'screen', OFF('see the screen')],
+] as const;
 
 /** Why the owner's settings of the project refuse a call, if they do. `paths` are the files it names. */
 export function refusalIn(
   configuration: DesktopConfiguration,
-  call: Call,
+  call: CapabilityCall,
   paths: readonly string[],
   commandText: string | undefined,
   security: BridgeSecurity,
 ): string | undefined {
   const { desktop, filesystem, terminal } = configuration;
-  const key = `${call.capability}.${call.method}`;
-  for (const [control, operations, reason] of CONTROLS) {
-    if (desktop?.controls[control] === false && operations.test(key)) return reason;
+  const { uses = [] } = operationRecord(call.capability, call.method) ?? {};
+  for (const [control, needed, reason] of CONTROLS) {
+    if (desktop?.controls[control] === false && uses.includes(needed)) return reason;
   }
   if (filesystem) {
     for (const path of paths) {
@@ -95,7 +86,7 @@ const TAKES_AWAY = new Set(['deleteFile', 'moveFile']);
 function folderRefusal(
   folders: readonly AllowedDirectory[],
   named: string,
-  { capability, method }: Call,
+  { capability, method }: CapabilityCall,
   security: BridgeSecurity,
 ): string | undefined {
   const path = resolvePath(named);

@@ -1,3 +1,4 @@
+import type { OperationKey } from '@/common/bridge/operations.pure';
 import { browser } from './browser';
 import { clipboardCapability } from './clipboard';
 import { contextDiscovery } from './context-discovery';
@@ -11,16 +12,27 @@ import { screenshot } from './screenshot';
 import { shell } from './shell';
 import { system } from './system';
 import { systemInfo } from './system-info';
-import type { CapabilityModule } from './types';
+import type { CapabilityOperation } from './types';
 import { voiceAgent } from './voice-agent';
 import { windowContext } from './window-context';
+
+/** Takes only what is described: whether an operation asks its owner stands in its record and nowhere else. */
+const described = <Table>(table: Table & Described<Table>): Table => table;
+
+type Described<Table> = {
+  [C in keyof Table]: {
+    [M in keyof Table[C]]: `${C & string}.${M & string}` extends OperationKey
+      ? CapabilityOperation
+      : `${C & string}.${M & string} needs a record in common/bridge/operations.pure`;
+  };
+};
 
 /**
  * What this computer can do, by the names that policy, tools and cloud use. Keep the order: filesystem, shell, browser,
  * clipboard, system, screenshot, input-control, window-context, screen-capture, system-info, notifications, network,
  * process-manager, voice-agent, context-discovery.
  */
-export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {
+export const CAPABILITIES = described({
   filesystem,
   shell,
   browser,
@@ -36,4 +48,4 @@ export const CAPABILITIES: Readonly<Record<string, CapabilityModule>> = {
   'process-manager': processManager,
   'voice-agent': voiceAgent,
   'context-discovery': contextDiscovery,
-};
+});

@@ -57,13 +57,16 @@ export interface BridgeStatus {
 
 export type CapabilityParams = Record<string, unknown>;
 
-/** One command of the cloud, as it is checked, shown to the user and run. */
-export interface CapabilityRequest {
-  /** Chosen by the cloud, echoed unchanged; any JSON value. */
-  id: unknown;
+/** What an agent asks of this computer, as it is checked, shown to the user and run. */
+export interface CapabilityCall {
   capability: string;
   method: string;
   params: CapabilityParams;
+}
+
+export interface CapabilityRequest extends CapabilityCall {
+  /** Chosen by the cloud, echoed unchanged; any JSON value. */
+  id: unknown;
 }
 
 /** One thing that an agent did on this computer, or wanted to, as the activity log keeps it. */

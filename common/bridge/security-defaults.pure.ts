@@ -1,38 +1,5 @@
 import type { SecurityPolicy } from './bridge-types';
-
-/** The `capability.method` keys that always need the user's approval. */
-export const APPROVAL_KEYS: readonly string[] = [
-  'shell.runCommand',
-  'shell.runPython',
-  'shell.runNode',
-  'filesystem.writeFile',
-  'filesystem.deleteFile',
-  'filesystem.moveFile',
-  'filesystem.readFile',
-  'filesystem.listDirectory',
-  'browser.getPageContent',
-  'browser.fillForm',
-  'browser.clickElement',
-  'browser.evalJs',
-  'browser.download',
-  'input-control.mouseClick',
-  'input-control.mouseDrag',
-  'input-control.mouseScroll',
-  'input-control.keyboardType',
-  'input-control.keyboardPress',
-  'input-control.keyboardHold',
-  'window-context.focusWindow',
-  'window-context.moveWindow',
-  'window-context.resizeWindow',
-  'window-context.minimizeWindow',
-  'window-context.restoreWindow',
-  'notifications.showNotification',
-  'notifications.showAlert',
-  'notifications.showInputDialog',
-  'process-manager.killProcess',
-  'process-manager.openUrl',
-  'process-manager.openPath',
-];
+import { APPROVAL_KEYS } from './operations.pure';
 
 /** The policy of a fresh installation. Patterns are absolute and in the platform's own separator. */
 export function defaultSecurityPolicy(home: string, separator: string): SecurityPolicy {

@@ -64,6 +64,6 @@ const withPlainErrors =
   };
 
 /** One web browser for all agents: the owner's, where they have let agents in, or else one that the first call starts. */
-export const browser: CapabilityModule = Object.fromEntries(
+export const browser = Object.fromEntries(
   Object.entries(operations).map(([name, operation]) => [name, withPlainErrors(onItsRoad(name, operation))]),
-);
+) as Readonly<Record<keyof typeof operations, CapabilityOperation>>;

@@ -52,7 +52,7 @@ afterAll(async () => {
 });
 
 // biome-ignore lint/suspicious/noExplicitAny: answers of every shape.
-const call = (method: string, params = {}): Promise<any> => browser[method]!(params);
+const call = (method: keyof typeof browser, params = {}): Promise<any> => browser[method](params);
 const attach = () => call('attachToExistingBrowser', { reason: 'Pay\nthe bill' });
 const titles = async () => (await call('listTabs')).tabs.map(({ title }: { title: string }) => title);
 

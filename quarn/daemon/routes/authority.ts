@@ -1,5 +1,5 @@
+import { GATED_ACTIONS } from '@/common/daemon/gated-actions.pure';
 import { DEFAULT_CAPABILITY, ROLE_CAPABILITIES } from '@/quarn/daemon/context/role-capabilities';
-import { GATED_ACTIONS, NEVER_AUTO } from '@/quarn/daemon/server/approval-rules.pure';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 
@@ -7,10 +7,11 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 export const handleAuthority: RouteHandler = async (_, response, { method, segments }) => {
   if (method !== 'GET' || segments.join('/') !== 'authority') return false;
   const roles = Object.entries(ROLE_CAPABILITIES).map(([id, capability]) => ({ id, ...capability }));
+  const actions = Object.entries(GATED_ACTIONS).sort(([a], [b]) => (a < b ? -1 : 1));
   sendData(response, {
     roles: roles.sort((a, b) => a.id.localeCompare(b.id)),
-    gated: [...GATED_ACTIONS].sort(),
-    alwaysAsk: [...NEVER_AUTO].sort(),
+    gated: actions.map(([action]) => action),
+    alwaysAsk: actions.filter(([, { auto }]) => !auto).map(([action]) => action),
     unknownRole: DEFAULT_CAPABILITY,
   });
   return true;

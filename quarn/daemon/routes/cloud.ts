@@ -7,7 +7,7 @@ import {
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import { isRecord } from '@/common/daemon/json.pure';
-import { type ApprovalInput, passGate } from '@/quarn/daemon/server/approvals';
+import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import { sendError } from '@/quarn/daemon/server/respond';
@@ -20,8 +20,7 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
   if (family !== 'projects' || !projectId || area !== 'db') return false;
   const [, table, , row] = rest;
   const verb = `${method} ${rest.map((part, index) => (index % 2 ? '*' : part)).join('/')}`;
-  const ask = (about: Pick<ApprovalInput, 'action' | 'summary' | 'details'>) =>
-    passGate(response, context, { ...about, projectId });
+  const ask = (about: GateQuestion) => passGate(response, context, { ...about, projectId });
 
   switch (verb) {
     case 'GET tables':
@@ -59,7 +58,7 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
       }
       const details = { query: sql };
       // An agent may change rows by itself, but never delete a table, in whatever words.
-      const question = mayDropData(sql)
+      const question: GateQuestion = mayDropData(sql)
         ? { action: 'db.delete', summary: 'Run a query that may delete tables of this project', details }
         : {
             action: 'db.query.destructive',
@@ -78,7 +77,7 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
 };
 
 /** What each way to mend the apps' connection does to them. */
-const REPAIRS: Partial<Record<string, { action: string; summary: string }>> = {
+const REPAIRS: Partial<Record<string, GateQuestion>> = {
   'repair-connection': {
     action: 'db.credential.rotate',
     summary: "Set the database address of this project's apps again and publish those that are online anew",

@@ -1,3 +1,4 @@
+import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
@@ -26,7 +27,7 @@ export const handleDomains: RouteHandler = async (request, response, context) =>
 };
 
 /** What changes where customers find an app; the owner is asked first. */
-const ASKED: Partial<Record<string, { action: string; summary: (domain: string) => string }>> = {
+const ASKED: Partial<Record<string, { action: GatedActionId; summary: (domain: string) => string }>> = {
   POST: { action: 'domain.set', summary: (domain) => `Use ${domain} for this app` },
   'POST :domain primary': {
     action: 'domain.primary',

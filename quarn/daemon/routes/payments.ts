@@ -1,5 +1,5 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { type ApprovalInput, passGate } from '@/quarn/daemon/server/approvals';
+import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
@@ -42,8 +42,8 @@ export const handlePayments: RouteHandler = async (request, response, context) =
 function questionFor(
   verb: string,
   { country, email, environment, mode }: Record<string, unknown>,
-): Pick<ApprovalInput, 'action' | 'summary' | 'details'> | undefined {
-  const enable = { action: 'payment.enable', details: { country, email } };
+): GateQuestion | undefined {
+  const enable = { action: 'payment.enable', details: { country, email } } as const;
   if (verb === 'POST enable') return { ...enable, summary: 'Enable Stripe payments for this project' };
   if (verb === 'POST account') return { ...enable, summary: 'Create a Stripe account for this project' };
   // However it is written: the cloud may read it more kindly than this does.

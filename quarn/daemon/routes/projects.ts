@@ -1,3 +1,4 @@
+import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { filterProjectsForScope, scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay } from '@/quarn/daemon/server/relay';
@@ -49,7 +50,7 @@ const RELAYED: Record<string, readonly string[]> = {
 };
 
 /** The deletions that the owner is asked about, with what they say is deleted. */
-const GATED_DELETIONS: Record<string, [action: string, what: string]> = {
+const GATED_DELETIONS: Record<string, [action: GatedActionId, what: string]> = {
   'neon-functions/*': ['neon.function.delete', 'the function'],
   'neon-storage/buckets/*': ['neon.bucket.delete', 'the storage bucket'],
   'neon-storage/buckets/*/objects': ['neon.object.delete', 'a stored file of the bucket'],

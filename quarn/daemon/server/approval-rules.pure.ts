@@ -1,55 +1,13 @@
 import type { PendingApproval } from '@/common/channels/quarn';
+import { gatedAction } from '@/common/daemon/gated-actions.pure';
 import { redact } from './redact.pure';
 import type { Autonomy } from './types';
 
-type Risk = PendingApproval['risk'];
-
-interface ActionMeta {
-  risk: Risk;
-  /** Whether the owner can take it back. A secret once shown is out; a rotated key ends at once. */
-  reversible: PendingApproval['reversible'];
-  destinationLabel?: string;
-  /** Asked for even when the run may otherwise act by itself. */
-  neverAuto?: true;
-}
-
-/** What each gated action costs when it was a mistake. */
-const ACTION_META = {
-  'deploy.prod': { risk: 'high', reversible: 'unknown', destinationLabel: 'Production', neverAuto: true },
-  'publish.subdomain': { risk: 'medium', reversible: true },
-  'domain.set': { risk: 'medium', reversible: true },
-  'domain.primary': { risk: 'medium', reversible: true },
-  'domain.remove': { risk: 'high', reversible: true },
-  'env.get': { risk: 'high', reversible: false },
-  'db.connectionString': { risk: 'high', reversible: false },
-  'env.delete': { risk: 'high', reversible: false },
-  'db.delete': { risk: 'high', reversible: false, neverAuto: true },
-  // Migrations do this all the time, and the hosted database keeps the history behind them.
-  'db.query.destructive': { risk: 'high', reversible: false },
-  'db.credential.rotate': { risk: 'high', reversible: false },
-  'db.password.reset': { risk: 'high', reversible: false },
-  'key.rotate': { risk: 'high', reversible: false },
-  'payment.enable': { risk: 'high', reversible: true },
-  'payment.live': { risk: 'high', reversible: 'unknown', neverAuto: true },
-  'skills.install': { risk: 'high', reversible: false },
-  'neon.bucket.delete': { risk: 'high', reversible: false, neverAuto: true },
-  'neon.object.delete': { risk: 'medium', reversible: false },
-  'neon.function.delete': { risk: 'medium', reversible: false },
-} as const satisfies Record<string, ActionMeta>;
-
-const metaByAction = new Map<string, ActionMeta>(Object.entries(ACTION_META));
-
-export const GATED_ACTIONS: ReadonlySet<string> = new Set(metaByAction.keys());
-export const NEVER_AUTO: ReadonlySet<string> = new Set(
-  [...metaByAction].filter(([, meta]) => meta.neverAuto).map(([action]) => action),
-);
-
 /** How an action is presented. One that nobody described is never shown as safe. */
-export function actionMeta(action: string): Omit<ActionMeta, 'neverAuto'> {
-  const { risk, reversible, destinationLabel } = metaByAction.get(action) ?? {
-    risk: 'high',
-    reversible: 'unknown',
-  };
+export function actionMeta(
+  action: string,
+): Pick<PendingApproval, 'risk' | 'reversible' | 'destinationLabel'> {
+  const { risk = 'high', reversible = 'unknown', destinationLabel } = gatedAction(action) ?? {};
   return { risk, reversible, ...(destinationLabel && { destinationLabel }) };
 }
 
@@ -60,7 +18,7 @@ export function requiresInteractiveApproval(
   action?: string,
 ): boolean {
   if (!required) return false;
-  return (action !== undefined && NEVER_AUTO.has(action)) || autonomy !== 'auto';
+  return autonomy !== 'auto' || (action !== undefined && gatedAction(action)?.auto === false);
 }
 
 /**
@@ -71,7 +29,7 @@ export const isUnattended = ({ origin }: { origin?: string }): boolean =>
   origin === 'board-dispatch' || origin === 'schedule';
 
 export function isGated(action: string, autonomy?: Autonomy): boolean {
-  return requiresInteractiveApproval(GATED_ACTIONS.has(action), autonomy, action);
+  return requiresInteractiveApproval(gatedAction(action) !== undefined, autonomy, action);
 }
 
 const MAX_PREVIEW_TEXT = 200;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
+import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { pageChannels } from '@/system/page-channels';
 import { actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
 import { sendAwaitingApproval, untilGone } from './respond';
@@ -12,11 +13,10 @@ const PRESS_LIFETIME_MS = 5 * 60_000;
 
 export type Decision = ApprovalResolution['decision'];
 
-/** What a route tells the owner before it acts. */
-export interface ApprovalInput
+/** What the owner is told before something is done. A route can name only an action that is described. */
+export interface ApprovalInput<Action extends string = GatedActionId>
   extends Partial<Pick<PendingApproval, 'projectId' | 'risk' | 'reversible' | 'destinationLabel'>> {
-  /** One of `GATED_ACTIONS`, or `tool.<capability>.<method>`. */
-  action: string;
+  action: Action;
   /** One sentence: what happens, to what. */
   summary: string;
   /** The real values. They never leave the daemon. */
@@ -24,6 +24,9 @@ export interface ApprovalInput
   /** What pages may see in place of `details`; both are sanitised. */
   preview?: Record<string, unknown>;
 }
+
+/** What to ask of a kind of request, wherever it is about. */
+export type GateQuestion = Pick<ApprovalInput, 'action' | 'summary' | 'details'>;
 
 type ApprovalRequest = PendingApproval & Pick<ApprovalInput, 'details'>;
 
@@ -62,7 +65,7 @@ export async function passGate(
 
 /** Asks the owner. Nobody answering is a refusal, and so is a caller that is `gone` before the answer. */
 export function requestApproval(
-  input: ApprovalInput,
+  input: ApprovalInput<GatedActionId | `tool.${string}`>,
   timeoutMs = DEFAULT_TIMEOUT_MS,
   gone?: AbortSignal,
 ): Promise<Decision> {

@@ -1,4 +1,5 @@
 import type { PendingApproval } from '@/common/channels/quarn';
+import { gatedAction } from '@/common/daemon/gated-actions.pure';
 
 /** A question of the daemon in the words in which every surface asks it. */
 export interface ApprovalDecision {
@@ -15,23 +16,6 @@ export interface ApprovalDecision {
   expiresAt?: number;
   reviewPayload?: Record<string, unknown>;
 }
-
-const TITLES: Readonly<Record<string, string>> = {
-  'deploy.prod': 'Deploy to production',
-  'publish.subdomain': 'Publish to a public address',
-  'domain.set': 'Point a domain at this app',
-  'domain.primary': 'Make this the primary domain',
-  'domain.remove': 'Remove a domain',
-  'env.get': 'Reveal an environment value',
-  'db.connectionString': 'Reveal the database connection string',
-  'env.delete': 'Delete an environment variable',
-  'db.delete': 'Delete a database',
-  'db.query.destructive': 'Run a query that changes or removes data',
-  'db.credential.rotate': 'Rotate database credentials',
-  'db.password.reset': 'Reset a database password',
-  'payment.enable': 'Turn on payments',
-  'payment.live': 'Switch payments to live mode',
-};
 
 export const RISK_LABEL = { low: 'Routine', medium: 'Needs your approval', high: 'Sensitive' } as const;
 
@@ -53,7 +37,8 @@ export function toApprovalDecision(request: PendingApproval & { resourceLabel?: 
 
 /** Actions without a title of their own are named after their id, the tools of this computer after what they do. */
 export function approvalTitle(action: string): string {
-  if (Object.hasOwn(TITLES, action)) return TITLES[action]!;
+  const title = gatedAction(action)?.title;
+  if (title) return title;
   const words = action
     .replace(/^tool\.[^.]+\./, '')
     .split(/[.:_-]/)

@@ -2,6 +2,7 @@
 
 import { Lock, Shield } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
+import { gatedAction } from '@/common/daemon/gated-actions.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { approvalTitle } from '@/src/components/approvals/approval-decision.pure';
@@ -23,15 +24,6 @@ export interface AuthorityReport {
   gated?: readonly string[];
   alwaysAsk?: readonly string[];
 }
-
-/** Where the name of an action alone doesn't say it. */
-const IN_PLAIN_WORDS: Readonly<Record<string, string>> = {
-  'key.rotate': 'Replace an access key',
-  'neon.bucket.delete': 'Delete a storage bucket',
-  'neon.function.delete': 'Delete a cloud function',
-  'neon.object.delete': 'Delete a stored file',
-  'skills.install': 'Install a skill',
-};
 
 /** Who hands out work, who goes live, who changes files, who only reads. */
 const rank = ({ delegate, ship, fs }: RoleRules) => (delegate ? 0 : ship ? 1 : fs === 'read-only' ? 3 : 2);
@@ -137,7 +129,9 @@ function Actions({
             <span aria-hidden="true" className={tone ?? 'text-faint'}>
               •
             </span>
-            <span className="min-w-0 flex-1 truncate">{IN_PLAIN_WORDS[action] ?? approvalTitle(action)}</span>
+            <span className="min-w-0 flex-1 truncate">
+              {gatedAction(action)?.listed ?? approvalTitle(action)}
+            </span>
             <Mono className="shrink-0 text-2xs text-faint">{action}</Mono>
           </li>
         ))}

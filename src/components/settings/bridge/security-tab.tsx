@@ -4,7 +4,7 @@ import Link from 'next/link';
 import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
-import { APPROVAL_KEYS } from '@/common/bridge/security-defaults.pure';
+import { APPROVAL_KEYS } from '@/common/bridge/operations.pure';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
 import { Button, Checkbox, Field, Input, Spinner, Textarea } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
