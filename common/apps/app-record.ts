@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { type AppRecordType, kindNamed } from './app-kinds';
 
 /** An app of a project as every screen reads it, whatever spelling and older words the cloud's row has. */
 export interface AppRecord {
@@ -34,15 +35,6 @@ interface AppPreview {
   status: string;
   meta?: unknown;
 }
-
-/** What the cloud can store. A type that is missing here is shown as a web app. */
-const KNOWN_TYPES = [
-  ...(['web', 'api', 'ai-agent', 'worker', 'cron', 'mobile'] as const),
-  ...(['python-script-flow', 'desktop'] as const),
-];
-export type AppRecordType = (typeof KNOWN_TYPES)[number];
-
-const API_TYPES: readonly string[] = ['api', 'api-hono', 'api-python', 'python'];
 
 const STATUS_WORDS: Readonly<Record<string, readonly string[]>> = {
   live: ['live', 'ready', 'deployed', 'success'],
@@ -95,15 +87,19 @@ const isOnlyPreviewed = (urls: Partial<AppRecord>) =>
   Boolean(urls.previewUrl || urls.previewDeploymentUrl) &&
   !(urls.productionUrl || urls.productionDeploymentUrl);
 
-function normalizeType(stored = 'web'): AppRecordType {
-  const type = stored.toLowerCase();
-  return API_TYPES.includes(type) ? 'api' : (KNOWN_TYPES.find((known) => known === type) ?? 'web');
-}
+/** An older word of the cloud's. */
+const PYTHON = 'python';
+const storedKind = (type: string | undefined) => kindNamed(type === PYTHON ? 'api-python' : type);
 
-function frameworkOf(type: string | undefined): string | undefined {
-  if (type === 'api-python' || type === 'python') return 'fastapi';
-  return type === 'api-hono' || type === 'api' ? 'hono' : undefined;
-}
+/** A type that nobody knows is shown as a web app. */
+const normalizeType = (stored: string | undefined) =>
+  (storedKind(stored?.toLowerCase())?.type ?? 'web') as AppRecordType;
+
+const frameworkOf = (stored: string | undefined) => storedKind(stored)?.framework || undefined;
+
+/** Whether a stored app answers requests. */
+export const isStoredApi = (type: unknown): boolean =>
+  typeof type === 'string' && (storedKind(type)?.isApi ?? false);
 
 function normalizeStatus(value: unknown): string {
   const word = typeof value === 'string' ? value.toLowerCase() : '';
@@ -132,17 +128,8 @@ function previewOf(
     return { kind: 'screenshot', screenshotUrl: urls.screenshotUrl, status };
   }
   if (type === 'web' && address) return { kind: 'url', url: address, status };
-  return { kind: PREVIEW_KINDS[type] ?? 'none', status };
+  return { kind: kindNamed(type)?.preview ?? 'none', status };
 }
-
-const PREVIEW_KINDS: Partial<Record<AppRecordType, string>> = {
-  api: 'endpoint',
-  worker: 'schedule',
-  cron: 'schedule',
-  mobile: 'artifact',
-  desktop: 'artifact',
-  'python-script-flow': 'artifact',
-};
 
 const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 const url = (row: Row, name: string) => textOf(pick(row, name, snake(name)));

@@ -1,3 +1,4 @@
+import { kindNamed } from '@/common/apps/app-kinds';
 import { ASK_TYPES, type AskType } from '@/common/cards/ai-request';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
@@ -85,21 +86,6 @@ export function readStep(body: Fields): Report<RunStep> {
   };
 }
 
-/** What an agent may not have created, and what it does instead. Refused before the owner is bothered. */
-const NOT_CREATABLE: ReadonlyMap<string, string> = new Map([
-  [
-    'worker',
-    'a background job is not an app — add a secret-guarded POST route to the API app that already exists',
-  ],
-  [
-    'cron',
-    'a scheduled job is not an app — add the route to the API app and a `crons` entry to its vercel.json',
-  ],
-  ['python-script-flow', 'script flows are not created this way — use the `api-python` app type'],
-  ['ai-agent', 'the AI agent type is not being offered yet'],
-  ['desktop', 'desktop apps are not being offered yet'],
-]);
-
 const DEFAULT_ASK_TIMEOUT_S = 600;
 const MIN_ASK_TIMEOUT_S = 30;
 const MAX_ASK_TIMEOUT_S = 3_600;
@@ -124,7 +110,8 @@ export function readQuestion(body: Fields): Report<Question> {
   if (!title || !message) return refuse('`title` and `message` are required.');
 
   const appType = textOf(body.appType).toLowerCase().replaceAll('_', '-');
-  const reason = NOT_CREATABLE.get(appType);
+  // Refused before the owner is bothered.
+  const reason = kindNamed(appType)?.notMadeBecause;
   if (type === 'create_app' && !appType)
     return refuse('`appType` is required for a create_app ask — say which kind of app.');
   if (type === 'create_app' && reason)

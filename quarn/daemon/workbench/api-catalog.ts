@@ -1,5 +1,5 @@
 import type { ApiCatalogService, ApiEnvironments, ApiOperation } from '@/common/apps/api-calls';
-import { readAppRecord } from '@/common/apps/app-record';
+import { isStoredApi, readAppRecord } from '@/common/apps/app-record';
 import { firstText, isRecord, parseJson } from '@/common/daemon/json.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
@@ -12,7 +12,6 @@ import { AUTH_ENV_KEYS, envKeyForAuth, operationsFromOpenApi, overviewFromOpenAp
 
 /** What each service of a project offers, from the description that the service itself gives. */
 
-const API_TYPES: readonly unknown[] = ['api', 'api-python', 'api-hono', 'python'];
 const SPEC_FILES = ['openapi.json', 'api/openapi.json', 'docs/openapi.json', '.brimlet/openapi.json'];
 const MAX_SPEC_BYTES = 2 * 1024 * 1024;
 const TIMEOUT_MS = 5_000;
@@ -27,7 +26,7 @@ export async function readApiCatalog(
   const { data } = await upstream.call({ path: '/apps', query: { project: projectId } });
   const rows = Array.isArray(data) ? data.filter(isRecord) : [];
   const services = rows.filter(
-    ({ id, type }) => typeof id === 'string' && (!appId || id === appId) && API_TYPES.includes(type),
+    ({ id, type }) => typeof id === 'string' && (!appId || id === appId) && isStoredApi(type),
   );
   return Promise.all(services.map((row) => catalogFor(upstream, row, environment)));
 }

@@ -1,3 +1,4 @@
+import { APP_TYPE_KEYS, APP_TYPE_META, kindNamed } from '@/common/apps/app-kinds';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 
 /** A kind of app as the account offers it. */
@@ -36,31 +37,11 @@ export interface NewAppChoice {
   examples: string[];
 }
 
-const APP_TYPE_ORDER = [
-  'web',
-  'mobile',
-  'ai-agent',
-  'api-hono',
-  'worker',
-  'cron',
-  'api-python',
-  'python-script-flow',
-  'desktop',
-];
-
-/** What Brimlet can make today, whatever the cloud offers. */
-const CREATABLE_APP_TYPES = ['web', 'api-hono', 'api-python', 'mobile'];
 const EXPERIMENTAL_APP_TYPES = ['mobile'];
 
-const STACKS: Readonly<Record<string, { type: string; framework: string }>> = {
-  'api-hono': { type: 'api', framework: 'hono' },
-  'api-python': { type: 'api', framework: 'fastapi' },
-};
-
 /** Stands in while the cloud can't be asked. */
-const BUILT_IN: OfferedAppType[] = APP_TYPE_ORDER.map((id) => {
-  const { type, framework } = STACKS[id] ?? { type: id, framework: '' };
-  const { label, live } = appTypeMeta(type, framework);
+const BUILT_IN: OfferedAppType[] = APP_TYPE_KEYS.filter((id) => id !== 'api').map((id) => {
+  const { type, framework, label, live, triedAs } = APP_TYPE_META[id];
   return {
     id,
     type,
@@ -70,18 +51,19 @@ const BUILT_IN: OfferedAppType[] = APP_TYPE_ORDER.map((id) => {
     creatable: true,
     deployTarget: null,
     scaffoldHint: '',
-    previewKind: id === 'web' ? 'url' : id === 'ai-agent' ? 'chat' : 'none',
+    previewKind: triedAs,
   };
 });
 
 export function appCatalog(offered: readonly OfferedAppType[] | undefined): AppTypeInfo[] {
-  const place = ({ id }: AppTypeInfo) =>
-    APP_TYPE_ORDER.includes(id) ? APP_TYPE_ORDER.indexOf(id) : APP_TYPE_ORDER.length;
+  const order: readonly string[] = APP_TYPE_KEYS;
+  const place = ({ id }: AppTypeInfo) => (order.includes(id) ? order.indexOf(id) : order.length);
   return (offered?.length ? offered : BUILT_IN)
     .map((kind) => ({
       ...kind,
       icon: appTypeMeta(kind.type, kind.framework).icon,
-      creatable: kind.creatable && CREATABLE_APP_TYPES.includes(kind.id),
+      // What Brimlet can make today, whatever the cloud offers.
+      creatable: kind.creatable && (kindNamed(kind.id)?.made ?? false),
       experimental: EXPERIMENTAL_APP_TYPES.includes(kind.type),
     }))
     .toSorted((a, b) => place(a) - place(b));

@@ -4,6 +4,7 @@ import { ArrowRight } from 'lucide-react';
 import Link from 'next/link';
 import type { AnalysisRunRecord } from '@/common/apps/analysis';
 import type { ApiCatalogAnswer } from '@/common/apps/api-calls';
+import { kindNamed } from '@/common/apps/app-kinds';
 import type { ConsoleApp } from '@/common/daemon/console';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Chip, InlineStatus, Skeleton } from '@/src/components/kit';
@@ -15,7 +16,7 @@ const seg = encodeURIComponent;
 
 /** Whether an app has something to say in place of a picture. */
 export const hasSummary = (type: string | null) =>
-  type === 'python-script-flow' || ['api', 'api-hono', 'api-python'].includes(type ?? '');
+  type === 'python-script-flow' || (kindNamed(type)?.isApi ?? false);
 
 /** What an app without a page does, and what came of it last; null while that is read. Nothing of it changes by the second. */
 export function useAppSummary(

@@ -1,23 +1,12 @@
-import type { AppRecordType } from '@/common/apps/app-record';
+import { type AppRecordType, type KindPanel, kindNamed } from '@/common/apps/app-kinds';
 
 /** What one does with an app, from the first wish to what its customers see, and where in the studio. */
 
 export type PanelId =
-  | ('code' | 'server' | 'phone' | 'notes')
+  | KindPanel
+  | ('code' | 'server' | 'notes')
   | ('database' | 'auth' | 'storage' | 'functions' | 'gateway' | 'connections' | 'payments')
-  | (
-      | 'preview'
-      | 'phones'
-      | 'installers'
-      | 'deploy'
-      | 'versions'
-      | 'domains'
-      | 'deployments'
-      | 'logs'
-      | 'environment'
-      | 'schedule'
-    )
-  | ('requests' | 'walkthrough' | 'options' | 'reports' | 'capabilities' | 'channels');
+  | ('preview' | 'deploy' | 'versions' | 'domains' | 'deployments' | 'logs' | 'environment' | 'reports');
 
 export interface LifecycleArea {
   id: 'build' | 'data' | 'review' | 'release' | 'operate';
@@ -26,15 +15,12 @@ export interface LifecycleArea {
   panels: readonly {
     id: PanelId;
     label: string;
-    /** The kinds of apps it is about; all of them when left out. */
-    only?: readonly AppRecordType[];
+    /** Only some kinds of apps have it. */
+    special?: true;
     /** Only for those who want to see how things work. */
     advanced?: true;
   }[];
 }
-
-/** Apps that people look at. */
-const PAGED: readonly AppRecordType[] = ['web', 'mobile'];
 
 export const LIFECYCLE: readonly LifecycleArea[] = [
   {
@@ -45,7 +31,7 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
       { id: 'preview', label: 'Preview' },
       { id: 'code', label: 'Code' },
       { id: 'server', label: 'Server' },
-      { id: 'phone', label: 'On a phone', only: ['mobile'] },
+      { id: 'phone', label: 'On a phone', special: true },
       { id: 'notes', label: 'Notes' },
     ],
   },
@@ -68,11 +54,11 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     label: 'Review',
     hint: 'Look through its pages, ask it something, read its reports',
     panels: [
-      { id: 'capabilities', label: 'What it can do', only: ['ai-agent'] },
-      { id: 'channels', label: 'Channels', only: ['ai-agent'] },
-      { id: 'requests', label: 'Requests', only: ['api'] },
-      { id: 'walkthrough', label: 'Walkthrough', only: PAGED },
-      { id: 'options', label: 'Design options', only: PAGED },
+      { id: 'capabilities', label: 'What it can do', special: true },
+      { id: 'channels', label: 'Channels', special: true },
+      { id: 'requests', label: 'Requests', special: true },
+      { id: 'walkthrough', label: 'Walkthrough', special: true },
+      { id: 'options', label: 'Design options', special: true },
       { id: 'reports', label: 'Reports' },
     ],
   },
@@ -81,8 +67,8 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     label: 'Publish',
     hint: 'Put it on the test site, then live',
     panels: [
-      { id: 'phones', label: 'Phones', only: ['mobile'] },
-      { id: 'installers', label: 'Installers', only: ['desktop'] },
+      { id: 'phones', label: 'Phones', special: true },
+      { id: 'installers', label: 'Installers', special: true },
       { id: 'deploy', label: 'Publish' },
       { id: 'versions', label: 'Versions' },
       { id: 'domains', label: 'Domains' },
@@ -95,7 +81,7 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
     hint: 'What the published app does',
     panels: [
       { id: 'logs', label: 'Logs' },
-      { id: 'schedule', label: 'Schedule', only: ['cron', 'worker'] },
+      { id: 'schedule', label: 'Schedule', special: true },
       { id: 'environment', label: 'Keys & secrets' },
     ],
   },
@@ -106,9 +92,11 @@ export type AreaId = LifecycleArea['id'];
 /** An area with the panels that an app of this kind has. The one that is open stays, also where it isn't offered. */
 export function areaOf(id: AreaId, type: AppRecordType, isAdvanced: boolean, open?: PanelId): LifecycleArea {
   const area = LIFECYCLE.find((one) => one.id === id) ?? LIFECYCLE[0]!;
+  const own = kindNamed(type)?.panels ?? [];
   const panels = area.panels.filter(
     (panel) =>
-      (!panel.only || panel.only.includes(type)) && (!panel.advanced || isAdvanced || panel.id === open),
+      (!panel.special || own.some((id) => id === panel.id)) &&
+      (!panel.advanced || isAdvanced || panel.id === open),
   );
   return { ...area, panels };
 }

@@ -1,7 +1,8 @@
 'use client';
 
 import { useState } from 'react';
-import { APP_TYPE_BLURB, appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
+import { APP_TYPE_META } from '@/common/apps/app-kinds';
+import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
 import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
@@ -204,7 +205,7 @@ function KindButton({ choice, onClick }: { choice: NewAppChoice; onClick: () => 
   return (
     <button
       type="button"
-      title={kind ? APP_TYPE_BLURB[kind] : undefined}
+      title={kind ? APP_TYPE_META[kind].blurb : undefined}
       onClick={onClick}
       className="bm-focus flex w-full items-start gap-3 rounded-lg border px-3.5 py-3 text-left transition-colors hover:border-input hover:bg-accent"
     >

@@ -61,16 +61,9 @@ export function AppThumb({
   );
 }
 
-const HINTS: Readonly<Record<string, string>> = {
-  'ai-agent': 'Open it to talk to it',
-  api: 'Open it to try a request',
-  worker: 'Runs on its own — open it to see when',
-  cron: 'Runs on its own — open it to see when',
-};
-
 /** What to do with an app that has nothing to be seen yet. */
 export const pictureHint = ({ type, deployable }: Pick<AppRecord, 'type' | 'deployable'>) =>
-  deployable === false ? 'Build it now — deploying comes later' : (HINTS[type] ?? 'Nothing deployed yet');
+  deployable === false ? 'Build it now — deploying comes later' : appTypeMeta(type).pictureHint;
 
 /** The address once the desktop lets it be framed, which it does only for an app that answers. */
 function useFramable(address: string | null | undefined): string | null {

@@ -1,3 +1,4 @@
+import { kindNamed } from '@/common/apps/app-kinds';
 import { primaryApp, type TaskTarget } from '@/common/tasks/project-task';
 import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
 
@@ -43,7 +44,6 @@ export const targetTab = (target: TaskTarget): PanelTab => ({
   target,
 });
 
-const SERVICES = ['api', 'api-hono', 'api-python'];
 const REQUESTS: PanelTab = { id: 'api-hono', kind: 'api-hono', title: 'Requests' };
 const ANALYSIS: PanelTab = { id: 'analysis', kind: 'analysis', title: 'Analysis' };
 const SERVER: PanelTab = { id: 'console', kind: 'console', title: 'Server' };
@@ -66,12 +66,11 @@ export const appsAmong = (targets: readonly TaskTarget[]): string[] => [
 
 /** The app among them that people look at. */
 export const screenOf = (targets: readonly TaskTarget[]) =>
-  targets.find(({ appId, appType }) => appId && ['web', 'mobile', 'desktop'].includes(appType ?? ''))
-    ?.appId ?? undefined;
+  targets.find(({ appId, appType }) => appId && kindNamed(appType)?.hasScreen)?.appId ?? undefined;
 
 /** The app among them that answers requests and has no screen. */
 export const serviceOf = (targets: readonly TaskTarget[]) =>
-  targets.find(({ appId, appType }) => appId && SERVICES.includes(appType ?? ''))?.appId;
+  targets.find(({ appId, appType }) => appId && kindNamed(appType)?.isApi)?.appId;
 
 /** The app among them that is a set of Python scripts. */
 export const scriptsOf = (targets: readonly TaskTarget[]) =>

@@ -4,7 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { APP_TYPE_META } from '@/common/apps/app-types.pure';
+import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';

@@ -1,3 +1,4 @@
+import { kindNamed } from '@/common/apps/app-kinds';
 import type { AppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type Platform } from '@/common/apps/builds';
 import { folderLabel } from '@/common/files/path-text.pure';
@@ -130,9 +131,6 @@ const LISTING: Record<Platform, readonly ListingStep[]> = {
 
 export const listingSteps = (platform: Platform) => [...COMMON_LISTING, ...LISTING[platform]];
 
-/** Apps without a page of their own that other apps talk to. */
-const SERVICE_TYPES: readonly string[] = ['api', 'ai-agent', 'worker', 'cron'];
-
 export interface ServiceApp {
   id: string;
   name: string;
@@ -141,7 +139,7 @@ export interface ServiceApp {
 
 export const servicesBeside = (apps: readonly AppRecord[], appId: string): ServiceApp[] =>
   apps
-    .filter(({ id, type }) => id !== appId && SERVICE_TYPES.includes(type))
+    .filter(({ id, type }) => id !== appId && kindNamed(type)?.isService)
     .map(({ id, name, productionUrl }) => ({ id, name, ready: Boolean(productionUrl) }));
 
 /** What happens to people who get the app before what it talks to. */

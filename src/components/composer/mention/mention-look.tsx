@@ -15,7 +15,8 @@ import {
   Zap,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { APP_TYPE_META, resolveAppTypeKey } from '@/common/apps/app-types.pure';
+import { APP_TYPE_META } from '@/common/apps/app-kinds';
+import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import {
   mentionIcon as iconInValue,
   type MentionType,
