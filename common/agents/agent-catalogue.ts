@@ -1,120 +1,21 @@
-/** The local coding-agent tools as pages name, install and start them. */
-export interface AgentEntry {
-  id: string;
-  name: string;
-  /** Logo on a light ground; `iconDark` where it needs another one on dark. */
-  icon: string;
-  iconDark?: string;
-  /** The program that is looked for on the PATH. */
-  bin: string;
-  /** Empty when there is nothing to sign in to. */
-  loginCmd: string;
-  /** Offered before signing in, to install or update the tool. */
-  preLoginCommand?: { label: string; command: string };
-  /** Its output tells whether the user is signed in. Empty when there is no such command. */
-  authCheckCmd: string;
-  launchCmd: string;
-  installUrl: string;
-  installHint: string;
-  /** The subscription the tool's own maker asks for. */
-  requiredPlan?: string;
-}
+import { titleCase } from '@/common/text/title-case.pure';
+import { ROLE_AGENTS } from './agent-ids.pure';
+import { AGENT_TOOLS, agentTool } from './tools';
+import type { AgentTool } from './tools/agent-tool';
 
-const updateFromNpm = (name: string, packageName: string) => ({
-  label: `Install or update ${name} to the latest version`,
-  command: `npm install -g ${packageName}@latest`,
-});
+/** The order of agents in every picker, by the ids that detection reports. */
+export const AGENT_ORDER = ROLE_AGENTS.map((agent) => AGENT_TOOLS[agent].id);
 
-/** Keyed by the id that detection reports: `claude`, not `claude_code`. */
-export const AGENTS: Readonly<Record<string, AgentEntry>> = {
-  claude: {
-    id: 'claude',
-    name: 'Claude Code',
-    icon: '/brand/ai-agents/claude.png',
-    bin: 'claude',
-    loginCmd: 'claude /login',
-    preLoginCommand: updateFromNpm('Claude Code', '@anthropic-ai/claude-code'),
-    authCheckCmd: 'claude auth status',
-    launchCmd: 'claude',
-    installUrl: 'https://docs.claude.com/en/docs/claude-code/overview',
-    installHint: 'npm install -g @anthropic-ai/claude-code@latest',
-    requiredPlan: 'Claude Pro',
-  },
-  codex: {
-    id: 'codex',
-    name: 'Codex',
-    icon: '/brand/ai-agents/codex.png',
-    bin: 'codex',
-    loginCmd: 'codex login',
-    preLoginCommand: updateFromNpm('Codex', '@openai/codex'),
-    authCheckCmd: 'codex login status',
-    launchCmd: 'codex',
-    installUrl: 'https://developers.openai.com/codex/cli',
-    installHint: 'npm install -g @openai/codex@latest',
-    requiredPlan: 'ChatGPT Plus',
-  },
-  opencode: {
-    id: 'opencode',
-    name: 'OpenCode',
-    icon: '/brand/ai-agents/opencode-light.svg',
-    iconDark: '/brand/ai-agents/opencode-dark.svg',
-    bin: 'opencode',
-    loginCmd: 'opencode auth login',
-    preLoginCommand: updateFromNpm('OpenCode', 'opencode-ai'),
-    authCheckCmd: 'opencode auth list',
-    launchCmd: 'opencode',
-    installUrl: 'https://opencode.ai/docs',
-    installHint: 'npm install -g opencode-ai@latest',
-  },
-  cursor: {
-    id: 'cursor',
-    name: 'Cursor Agent',
-    icon: '/brand/ai-agents/cursor-light.svg',
-    iconDark: '/brand/ai-agents/cursor-dark.svg',
-    bin: 'cursor-agent',
-    loginCmd: 'cursor-agent login',
-    preLoginCommand: {
-      label: 'Update Cursor Agent to the latest version',
-      command: 'cursor-agent update',
-    },
-    authCheckCmd: 'cursor-agent status --format json',
-    launchCmd: 'cursor-agent',
-    installUrl: 'https://cursor.com/docs/cli/overview',
-    installHint: 'curl https://cursor.com/install -fsS | bash',
-    requiredPlan: 'Cursor Pro',
-  },
-  copilot: {
-    id: 'copilot',
-    name: 'GitHub Copilot',
-    icon: '/brand/ai-agents/copilot-light.svg',
-    iconDark: '/brand/ai-agents/copilot-dark.svg',
-    bin: 'copilot',
-    loginCmd: 'copilot',
-    authCheckCmd: '',
-    launchCmd: 'copilot',
-    installUrl: 'https://docs.github.com/copilot/concepts/agents/about-copilot-cli',
-    installHint: 'npm install -g @github/copilot',
-    requiredPlan: 'Copilot (any paid plan)',
-  },
-  // The managed models: the same program as OpenCode, shipped with the app.
-  brimlet_code: {
-    id: 'brimlet_code',
-    name: 'Brimlet Code',
-    icon: '/brimlet.png',
-    bin: 'opencode',
-    loginCmd: '',
-    authCheckCmd: '',
-    launchCmd: 'opencode',
-    installUrl: '',
-    installHint: 'Included with Brimlet — nothing to install.',
-  },
-};
+/** The local coding-agent tools as pages name, install and start them, by the ids that detection reports. */
+export const AGENTS: Readonly<Record<string, AgentTool>> = Object.fromEntries(
+  Object.values(AGENT_TOOLS).map((tool) => [tool.id, tool]),
+);
 
 /** The tool that has to be installed for an agent: the included one runs on the program of another. */
-export const installedWith = (id: string): AgentEntry => AGENTS[id === 'brimlet_code' ? 'opencode' : id]!;
-
-/** The order of agents in every picker. */
-export const AGENT_ORDER = ['claude', 'codex', 'opencode', 'brimlet_code', 'cursor', 'copilot'] as const;
+export function installedWith(id: string): AgentTool {
+  const tool = AGENTS[id]!;
+  return tool.runsOn ? AGENT_TOOLS[tool.runsOn] : tool;
+}
 
 /** How the hosted agents are called on screen. */
 export const AGENT_CLOUD_NAME = 'Zeraz Urova';
@@ -137,14 +38,10 @@ export function launchWithPrompt(agentId: string, prompt: string, shell: Command
 }
 
 /** Name of an agent by the id a team stores (`claude_code`) or detection reports; else the id itself. */
-export function roleAgentName(agentId: string): string {
-  return AGENTS[agentId === 'claude_code' ? 'claude' : agentId]?.name ?? agentId;
-}
+export const roleAgentName = (agentId: string): string => agentTool(agentId)?.name ?? agentId;
 
 /** The short product name on task cards. */
 export function agentProductName(agentId: string): string {
-  const known: Record<string, string> = { claude_code: 'Claude Code', codex: 'Codex', opencode: 'OpenCode' };
-  return (
-    known[agentId] ?? agentId.replace(/[_-]+/g, ' ').replace(/\b[a-z]/g, (letter) => letter.toUpperCase())
-  );
+  const tool = agentTool(agentId);
+  return tool ? (tool.productName ?? tool.name) : titleCase(agentId.replace(/[_-]+/g, ' '));
 }

@@ -1,3 +1,5 @@
+import { agentTool } from './tools';
+
 /**
  * A model choice is one text. "local:<agent>#<model>#<effort>" names an agent on this computer,
  * with an empty part for its own default; everything else is a model of the cloud.
@@ -39,15 +41,12 @@ function modelVendor(modelId: string | null | undefined): ModelVendor | undefine
 }
 
 /** `gemini` is no longer offered, but stored teams still name it. */
-const AGENT_VENDOR: Readonly<Record<string, ModelVendor>> = {
-  claude_code: 'anthropic',
-  codex: 'openai',
-  gemini: 'google',
-};
+const agentVendor = (agentId: string): ModelVendor | undefined =>
+  agentId === 'gemini' ? 'google' : agentTool(agentId)?.maker;
 
 /** Whether the model certainly belongs to another vendor's tool. What isn't recognised never does. */
 export function isForeignModel(modelId: string | null | undefined, agentId: string): boolean {
-  const agent = AGENT_VENDOR[agentId];
+  const agent = agentVendor(agentId);
   const model = modelVendor(modelId);
   return agent !== undefined && model !== undefined && agent !== model;
 }

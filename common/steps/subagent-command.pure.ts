@@ -1,4 +1,5 @@
-import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { ROLE_AGENTS, type RoleAgent } from '@/common/agents/agent-ids.pure';
+import { AGENT_TOOLS } from '@/common/agents/tools';
 import { argsOf, basename, commandSegments, commandWordIndex } from './shell-words.pure';
 
 /** A command line by which one agent hands work to another agent's tool. */
@@ -13,22 +14,14 @@ export interface SubagentCommand {
   probe: boolean;
 }
 
-/** A bare `cursor` is the editor, not an agent. */
-const BINS: ReadonlyMap<string, RoleAgent> = new Map([
-  ['claude', 'claude_code'],
-  ['claude-code', 'claude_code'],
-  ['codex', 'codex'],
-  ['opencode', 'opencode'],
-  ['cursor-agent', 'cursor'],
-  ['copilot', 'copilot'],
-]);
-
-/** As typed after a package runner. */
-const PACKAGES: ReadonlyMap<string, RoleAgent> = new Map([
-  ['@anthropic-ai/claude-code', 'claude_code'],
-  ['@openai/codex', 'codex'],
-  ['opencode-ai', 'opencode'],
-]);
+/** By program, and by package as typed after a package runner. */
+const COMMANDS: ReadonlyMap<string, RoleAgent> = new Map(
+  ROLE_AGENTS.flatMap((agent) => {
+    const { bin, otherBins = [], packageName, runsOn } = AGENT_TOOLS[agent];
+    const names = runsOn ? [] : [bin, ...otherBins, ...(packageName ? [packageName] : [])];
+    return names.map((name) => [name, agent] as const);
+  }),
+);
 
 const PROBE_FLAGS = new Set(['--help', '-h', '--version', '-v', '-V']);
 const PROBE_SUBCOMMANDS = new Set(
@@ -46,7 +39,7 @@ export function detectSubagentCommand(command: string | null | undefined): Subag
     const at = commandWordIndex(tokens);
     const program = tokens[at];
     if (program === undefined) continue;
-    const agent = BINS.get(basename(program)) ?? PACKAGES.get(program);
+    const agent = COMMANDS.get(basename(program)) ?? COMMANDS.get(program);
     if (!agent) continue;
     const args = tokens.slice(at + 1);
     const probe = isProbe(args);

@@ -1,3 +1,5 @@
+import { roleAgentName } from '@/common/agents/agent-catalogue';
+import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { djb2 } from '@/common/text/hash.pure';
 
 /** The words of the project board, for the pages and for whoever stores its cards. */
@@ -47,10 +49,8 @@ export function isStatus(value: unknown): value is WorkItemStatus {
 
 export const WORK_ITEM_AGENT_OPTIONS = [
   { value: '', label: 'Project default' },
-  { value: 'claude_code', label: 'Claude Code' },
-  { value: 'codex', label: 'Codex' },
-  { value: 'opencode', label: 'OpenCode' },
-] as const;
+  ...ROLE_AGENTS.map((agent) => ({ value: agent as string, label: roleAgentName(agent) })),
+];
 
 const LABEL_COLORS: readonly ChipColor[] = [
   'blue',

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
+import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
+import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { ttlCache } from '@/system/ttl-cache';
 import { ensureLoginShellPath, envWithAgentPath } from './agent-path';
@@ -17,14 +19,11 @@ import { runAgentTool } from './run-agent-tool';
  * every few seconds while work goes on, so a tool is started again only when its file has changed or
  * its last answer is old, and one that hangs never holds up the others.
  *
- * Only these commands are ever tried, and only with `--version`: others open a screen when started.
+ * Only the programs of these are ever tried, and only with `--version`: others open a screen when started.
  */
-const PROBES: readonly { id: DetectorId; bin: string }[] = [
-  { id: 'claude', bin: 'claude' },
-  { id: 'codex', bin: 'codex' },
-  { id: 'opencode', bin: 'opencode' },
-  { id: 'cursor', bin: 'cursor-agent' }, // `cursor` is the editor.
-  { id: 'copilot', bin: 'copilot' },
+const AGENTS: readonly AgentTool[] = [
+  ...Object.values(AGENT_TOOLS).filter(({ managed }) => !managed),
+  ...Object.values(AGENT_TOOLS).filter(({ managed }) => managed),
 ];
 
 const DETECTION_CACHE_TTL_MS = 5_000;
@@ -36,11 +35,9 @@ const PATIENCE_MS = 100;
 const VERSION_TTL_MS = { works: 10 * 60_000, fails: 60_000 };
 
 const records = ttlCache(DETECTION_CACHE_TTL_MS, (id: DetectorId) => {
-  const probe = PROBES.find((entry) => entry.id === id);
-  return probe ? detect(probe.id, probe.bin) : detectManagedAgent();
+  const { bin, managed } = agentTool(id)!;
+  return managed ? detectManagedAgent(id, bin) : detect(id, bin);
 });
-
-const AGENTS = [...PROBES, { id: 'brimlet_code', bin: 'opencode' }] as const;
 
 /** All agents in a fixed order, the managed one last. Missing and broken tools are entries too. */
 export async function detectAgents(): Promise<AgentDetection[]> {
@@ -60,9 +57,10 @@ export async function detectAgentsAnew(): Promise<AgentDetection[]> {
 
 /** One agent, waited for until its state is certain. */
 export async function detectAgent(id: string): Promise<AgentDetection | undefined> {
-  if (id !== 'brimlet_code' && !PROBES.some((probe) => probe.id === id)) return undefined;
+  const agent = AGENTS.find((one) => one.id === id);
+  if (!agent) return undefined;
   await ensureLoginShellPath();
-  return records.get(id as DetectorId);
+  return records.get(agent.id);
 }
 
 /** Whatever is asked next is read anew. */
@@ -76,7 +74,7 @@ export function invalidateAgentDetectionCache(): void {
 /** What the latest list said, for tools that don't answer in time. */
 const shown = new Map<DetectorId, AgentDetection>();
 
-async function recordInTime({ id, bin }: { id: DetectorId; bin: string }): Promise<AgentDetection> {
+async function recordInTime({ id, bin }: AgentTool): Promise<AgentDetection> {
   const known = shown.get(id);
   const answered = new AbortController();
   const tooLate = sleep(known ? PATIENCE_MS : FIRST_PATIENCE_MS, known ?? missing(id, bin), answered);
@@ -140,9 +138,9 @@ function findFile(bin: string, env: NodeJS.Dict<string>): string | undefined {
   return undefined;
 }
 
-/** Runs on the program that ships with the app and is lent its credential for each turn: never signed out. */
-async function detectManagedAgent(): Promise<AgentDetection> {
+/** Runs on the program that ships with the app. */
+async function detectManagedAgent(id: DetectorId, bin: string): Promise<AgentDetection> {
   const program = await findOpencode();
   const { version } = program ?? {};
-  return { id: 'brimlet_code', bin: 'opencode', installed: program !== null, version, authed: true };
+  return { id, bin, installed: program !== null, version, authed: await readSignIn(id) };
 }

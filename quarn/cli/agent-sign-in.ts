@@ -17,7 +17,7 @@ import { runAgentTool } from './run-agent-tool';
 export type SignIn = boolean | 'unknown';
 
 export async function readSignIn(agent: DetectorId): Promise<SignIn> {
-  return (await SIGNS[agent]?.()) ?? 'unknown';
+  return SIGNS[agent]();
 }
 
 /** After the user has signed in somewhere. */
@@ -25,7 +25,7 @@ export function forgetSignIns(): void {
   claudeStatus.forget();
 }
 
-const SIGNS: Partial<Record<DetectorId, () => Promise<SignIn>>> = {
+const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
   async claude() {
     if (anySet('CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN')) return true;
     const stored = await readJson('.claude/.credentials.json');
@@ -60,6 +60,11 @@ const SIGNS: Partial<Record<DetectorId, () => Promise<SignIn>>> = {
     if (anySet('COPILOT_GITHUB_TOKEN')) return true;
     const settings = await readText('.copilot/config.json');
     return /"(loggedInUsers|logged_in_users)"\s*:\s*\[\s*\{/.test(settings) || 'unknown';
+  },
+
+  /** It is lent its credential for each turn. */
+  async brimlet_code() {
+    return true;
   },
 };
 

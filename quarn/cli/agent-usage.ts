@@ -1,3 +1,4 @@
+import type { DetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentUsage, AgentUsageStatus } from '@/common/agents/detection';
 import { agentPathEnv } from './agent-path';
 import { PLAIN_OUTPUT_ENV } from './plain-output.pure';
@@ -57,16 +58,21 @@ export function readAllAgentUsage(
 }
 
 async function read(id: string, allowKeychain: boolean): Promise<AgentUsage> {
-  if (id === 'claude') return readClaudeUsage(allowKeychain);
-  if (id === 'codex') return readCodexUsage();
-  if (id === 'cursor') return readCursorUsage();
-  return fixed(id, 'unsupported', UNSUPPORTED[id] ?? "This agent doesn't report usage limits.");
+  const reader = READERS[id as DetectorId] ?? NOT_REPORTED;
+  return typeof reader === 'string' ? fixed(id, 'unsupported', reader) : reader(allowKeychain);
 }
 
-const UNSUPPORTED: Record<string, string> = {
+const NOT_REPORTED = "This agent doesn't report usage limits.";
+
+/** A sentence for those that can't say. */
+const READERS: Readonly<Record<DetectorId, string | ((allowKeychain: boolean) => Promise<AgentUsage>)>> = {
+  claude: readClaudeUsage,
+  codex: readCodexUsage,
+  cursor: readCursorUsage,
   opencode: 'OpenCode uses your configured providers, so each limit lives with that provider.',
   copilot:
     'Copilot counts premium requests against your seat — the balance is on github.com. Brimlet tracks what this machine spent.',
+  brimlet_code: NOT_REPORTED,
 };
 
 async function readCursorUsage(): Promise<AgentUsage> {

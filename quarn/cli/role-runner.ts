@@ -6,7 +6,7 @@ import { withBrimletPathAsync } from './brimlet-path';
 import { cliSupportsFlag } from './cli-flags';
 import { PLAIN_OUTPUT_ENV, stripAnsi } from './plain-output.pure';
 import { buildPrompt, type PromptOptions, type PromptRole } from './role-prompt.pure';
-import { extractText, READ_ONLY_ARGS, rolePromptFromStdin, spawnSpec } from './role-spawn.pure';
+import { extractText, LOOKOUTS, rolePromptFromStdin, spawnSpec } from './role-spawn.pure';
 import { runAgentTool } from './run-agent-tool';
 
 const RUN_TIMEOUT_MS = 300_000;
@@ -54,7 +54,7 @@ export async function runRole(
     exitCode,
     durationMs: Date.now() - started,
   });
-  if (readOnly && !READ_ONLY_ARGS[agent]) {
+  if (readOnly && !LOOKOUTS.includes(agent)) {
     return result('', `${agent} can't be kept from changing things, so it can't be sent to only look.`, 1);
   }
 

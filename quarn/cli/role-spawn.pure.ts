@@ -1,4 +1,5 @@
-import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { ROLE_AGENTS, type RoleAgent } from '@/common/agents/agent-ids.pure';
+import { AGENT_TOOLS } from '@/common/agents/tools';
 
 /** The command lines of a teammate's own short run: one prompt in, one text out, no terminal. */
 
@@ -19,76 +20,82 @@ export interface RoleSpawn {
   args: string[];
 }
 
-/** Each tool's own way to change nothing. An agent that isn't here can't be sent to only look. */
-export const READ_ONLY_ARGS: Partial<Record<RoleAgent, readonly string[]>> = {
-  claude_code: ['--permission-mode', 'plan'],
-  codex: ['--sandbox', 'read-only'],
-  opencode: ['--agent', 'plan'],
-  cursor: ['--mode', 'plan'],
-  copilot: ['--plan'],
+const given = (flag: string, value: string | undefined) => (value ? [flag, value] : []);
+
+interface RoleCommand {
+  /** The prompt goes to standard input, clear of the limits of a command line. */
+  fromStdin?: true;
+  args(prompt: string, options: RoleSpawnOptions, readOnly: readonly string[]): string[];
+}
+
+/** Null for an agent that only runs as part of a task. */
+const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
+  claude_code: {
+    fromStdin: true,
+    args: (_, { model, effort, mcpConfigPath, supports }, readOnly) => [
+      '-p',
+      '--output-format',
+      'json',
+      ...given('--model', model),
+      ...(supports?.('claude', '--effort') ? given('--effort', effort) : []),
+      ...given('--mcp-config', mcpConfigPath),
+      ...readOnly,
+    ],
+  },
+  codex: {
+    fromStdin: true,
+    args: (_, { model, mcpArgs = [] }, readOnly) => [
+      'exec',
+      '--skip-git-repo-check',
+      ...given('-m', model),
+      ...mcpArgs,
+      ...readOnly,
+      '-',
+    ],
+  },
+  opencode: {
+    fromStdin: true,
+    args: (_, { model, effort }, readOnly) => [
+      'run',
+      ...given('--model', model),
+      ...given('--variant', effort),
+      ...readOnly,
+    ],
+  },
+  brimlet_code: null,
+  cursor: {
+    args: (prompt, { model }, readOnly) => ['-p', prompt, '--trust', ...given('--model', model), ...readOnly],
+  },
+  copilot: {
+    args: (prompt, { model, mcpConfigPath, supports }, readOnly) => [
+      '-p',
+      prompt,
+      '--allow-all-tools',
+      '--no-ask-user',
+      '--no-color',
+      ...['--allow-all-paths', '--silent'].filter((flag) => supports?.('copilot', flag)),
+      ...(mcpConfigPath ? ['--additional-mcp-config', `@${mcpConfigPath}`] : []),
+      ...given('--model', model),
+      ...readOnly,
+    ],
+  },
 };
 
-const PROMPT_FROM_STDIN: ReadonlySet<RoleAgent> = new Set(['claude_code', 'codex', 'opencode']);
+/** Agents that can be sent to only look. */
+export const LOOKOUTS: readonly RoleAgent[] = ROLE_AGENTS.filter((agent) => COMMANDS[agent]);
 
-/** Whether the prompt goes to standard input, clear of the limits of a command line. */
-export const rolePromptFromStdin = (agent: RoleAgent) => PROMPT_FROM_STDIN.has(agent);
+export const rolePromptFromStdin = (agent: RoleAgent) => COMMANDS[agent]?.fromStdin === true;
 
-/** Nothing for an agent that only runs as part of a task. */
 export function spawnSpec(
   agent: RoleAgent,
   prompt: string,
   options: RoleSpawnOptions = {},
 ): RoleSpawn | undefined {
-  const { model, effort, mcpConfigPath, mcpArgs = [], supports = () => false } = options;
-  const given = (flag: string, value: string | undefined) => (value ? [flag, value] : []);
-  const readOnly = options.readOnly ? (READ_ONLY_ARGS[agent] ?? []) : [];
-  switch (agent) {
-    case 'claude_code':
-      return {
-        command: 'claude',
-        args: [
-          '-p',
-          '--output-format',
-          'json',
-          ...given('--model', model),
-          ...(supports('claude', '--effort') ? given('--effort', effort) : []),
-          ...given('--mcp-config', mcpConfigPath),
-          ...readOnly,
-        ],
-      };
-    case 'codex':
-      return {
-        command: 'codex',
-        args: ['exec', '--skip-git-repo-check', ...given('-m', model), ...mcpArgs, ...readOnly, '-'],
-      };
-    case 'opencode':
-      return {
-        command: 'opencode',
-        args: ['run', ...given('--model', model), ...given('--variant', effort), ...readOnly],
-      };
-    case 'cursor':
-      return {
-        command: 'cursor-agent',
-        args: ['-p', prompt, '--trust', ...given('--model', model), ...readOnly],
-      };
-    case 'copilot':
-      return {
-        command: 'copilot',
-        args: [
-          '-p',
-          prompt,
-          '--allow-all-tools',
-          '--no-ask-user',
-          '--no-color',
-          ...['--allow-all-paths', '--silent'].filter((flag) => supports('copilot', flag)),
-          ...(mcpConfigPath ? ['--additional-mcp-config', `@${mcpConfigPath}`] : []),
-          ...given('--model', model),
-          ...readOnly,
-        ],
-      };
-    default:
-      return undefined;
-  }
+  const command = COMMANDS[agent];
+  const { bin, readOnlyArgs } = AGENT_TOOLS[agent];
+  return command
+    ? { command: bin, args: command.args(prompt, options, options.readOnly ? readOnlyArgs : []) }
+    : undefined;
 }
 
 /** The text inside a tool's JSON answer, when it has one. */

@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { RolesInjection, TeachingKind, TeachingResult } from '@/common/agents/detection';
+import { agentTool } from '@/common/agents/tools';
 import { brimletFile } from '@/system/home-paths';
 import { resolveBundle } from './cli-bundle';
 import { blockBody, PRODUCT_BLOCK, ROLES_BLOCK, withBlock } from './guarded-block.pure';
@@ -16,9 +18,8 @@ import { changeUserFile } from './user-file';
 
 /** Where an agent is taught, in a project or for everything the user does. */
 export function mainTeachingFile(agent: string, projectDir?: string): { to: string; kind: TeachingKind } {
-  if (agent === 'claude') {
-    return { to: join(projectDir ?? homedir(), '.claude/skills/brimlet/SKILL.md'), kind: 'skill' };
-  }
+  const skills = agentTool(agent)?.skillFolder;
+  if (skills) return { to: join(projectDir ?? homedir(), skills, 'brimlet/SKILL.md'), kind: 'skill' };
   return { to: projectDir ? join(projectDir, 'AGENTS.md') : brimletFile('AGENTS.md'), kind: 'agents' };
 }
 
@@ -44,9 +45,8 @@ export function notTaught(agent: string, error: string): TeachingResult {
 
 /** Brings the user's own teaching files up to the present tool. Makes none that wasn't there. */
 export function refreshTeachingLayer(): TeachingResult[] {
-  return ['claude', 'codex']
-    .filter((agent) => existsSync(mainTeachingFile(agent).to))
-    .map((agent) => installTeachingLayer(agent));
+  const byFile = new Map(AGENT_ORDER.map((agent) => [mainTeachingFile(agent).to, agent]));
+  return [...byFile].filter(([file]) => existsSync(file)).map(([, agent]) => installTeachingLayer(agent));
 }
 
 /** A teammate as the main agent hears of it. */

@@ -1,28 +1,14 @@
 import type { AgentModelOption } from '@/common/agents/detection';
 import { prettyModelName } from '@/common/agents/model-names.pure';
+import { agentTool } from '@/common/agents/tools';
+import type { ModelOption } from '@/common/agents/tools/agent-tool';
 
 /** Models and efforts that pickers offer for an agent before, or without, its own list. Keyed by role agent id. */
 
-export interface ModelOption {
-  value: string;
-  label: string;
-  hint?: string;
-  description?: string;
-}
 export type EffortOption = Pick<ModelOption, 'value' | 'label' | 'hint'>;
 
 /** Stands for typing a model's name by hand. */
 export const CUSTOM_MODEL = '__custom__';
-
-const MODELS: Readonly<Record<string, readonly ModelOption[]>> = {
-  claude_code: [
-    { value: 'opus', label: 'Opus', hint: 'Most capable' },
-    { value: 'sonnet', label: 'Sonnet', hint: 'Balanced' },
-    { value: 'haiku', label: 'Haiku', hint: 'Fastest' },
-  ],
-  copilot: [{ value: 'auto', label: 'Auto', hint: 'Copilot picks' }],
-  cursor: [{ value: 'auto', label: 'Auto', hint: 'Cursor picks' }],
-};
 
 const LEVELS: Readonly<Record<string, EffortOption>> = {
   minimal: { value: 'minimal', label: 'Minimal' },
@@ -33,22 +19,14 @@ const LEVELS: Readonly<Record<string, EffortOption>> = {
   max: { value: 'max', label: 'Max', hint: 'Slow, and uses the most of your plan' },
 };
 
-/** Only levels that the tool or its service takes; Cursor and Copilot have them in the model's name. */
-const EFFORTS: Readonly<Record<string, readonly string[]>> = {
-  claude_code: ['low', 'medium', 'high', 'xhigh', 'max'],
-  codex: ['low', 'medium', 'high', 'xhigh'],
-  opencode: ['low', 'medium', 'high'],
-  brimlet_code: ['low', 'medium', 'high'],
-};
-
 const effortOption = (value: string): EffortOption => LEVELS[value] ?? { value, label: value };
 
-export const modelsFor = (agent: string): readonly ModelOption[] => MODELS[agent] ?? [];
+export const modelsFor = (agent: string): readonly ModelOption[] => agentTool(agent)?.models ?? [];
 
 export const effortsFor = (agent: string): readonly EffortOption[] =>
-  (EFFORTS[agent] ?? []).map(effortOption);
+  (agentTool(agent)?.efforts ?? []).map(effortOption);
 
-export const supportsEffort = (agent: string, _model?: string | null) => agent in EFFORTS;
+export const supportsEffort = (agent: string, _model?: string | null) => effortsFor(agent).length > 0;
 
 /** A model that names its own levels has no others. */
 export function effortsForModel(
@@ -61,16 +39,11 @@ export function effortsForModel(
   return own ? own.map(effortOption) : effortsFor(agent);
 }
 
-/** OpenCode has no default until the user gave it a provider. */
-export const requiresExplicitModel = (agent: string) => agent === 'opencode';
+/** It has no default until the user gave it a provider. */
+export const requiresExplicitModel = (agent: string) => agentTool(agent)?.needsModel === true;
 
 /** What a person should know about an agent's list as a whole. */
-export const modelListNote = (agent: string): string | undefined => NOTES[agent];
-
-const NOTES: Readonly<Record<string, string>> = {
-  opencode: 'These are the models of the providers that OpenCode is signed in to.',
-  brimlet_code: 'These models use your Brimlet credits, except the free ones.',
-};
+export const modelListNote = (agent: string): string | undefined => agentTool(agent)?.modelListNote;
 
 const FREE_NAME = /\s*\(free\)$/i;
 const FREE_ID = /[:-]free$/i;

@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
+import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { asErrorText, trunc } from './adapter-shared.pure';
 import type { BuildArgsOptions, ParsedEvent } from './adapter-types';
-import { ADAPTERS, agentCommands, getAdapter, supportsStructuredRun } from './agent-adapters';
+import { agentCommands, getAdapter, supportsStructuredRun } from './agent-adapters';
 
 const flags = vi.hoisted(() => new Set<string>());
 vi.mock('@/quarn/cli/cli-flags', () => ({
@@ -411,7 +412,7 @@ describe('single lines', () => {
       {},
       { type: 'assistant', message: { content: [null, 7] } },
     ];
-    for (const id of ADAPTERS.keys()) for (const line of odd) expect(parse(id, line)).toStrictEqual({});
+    for (const id of ROLE_AGENTS) for (const line of odd) expect(parse(id, line)).toStrictEqual({});
   });
 
   it.each([

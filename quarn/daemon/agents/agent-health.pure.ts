@@ -1,4 +1,6 @@
+import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentFix } from '@/common/agents/detection';
+import { agentTool } from '@/common/agents/tools';
 import { isRecord } from '@/common/daemon/json.pure';
 import { numberIn, recordOf, textIn } from './adapter-shared.pure';
 import type { RunErrorCode } from './adapter-types';
@@ -10,35 +12,13 @@ export interface HealthVerdict {
   fix?: AgentFix;
 }
 
-interface ToolWords {
-  name: string;
-  login?: string;
-  install?: string;
+/** These take the ids of detection. */
+export function label(id: string): string {
+  const tool = agentTool(id);
+  return tool?.programName ?? tool?.name ?? id;
 }
-
-const npm = (packageName: string) => `npm install -g ${packageName}`;
-
-/** Keyed by the ids of detection. */
-const TOOLS: ReadonlyMap<string, ToolWords> = new Map<string, ToolWords>([
-  ['claude', { name: 'Claude Code', login: 'claude auth login', install: npm('@anthropic-ai/claude-code') }],
-  ['codex', { name: 'Codex', login: 'codex login', install: npm('@openai/codex') }],
-  ['opencode', { name: 'opencode', install: npm('opencode-ai') }],
-  ['brimlet_code', { name: 'Brimlet Code' }],
-  [
-    'cursor',
-    {
-      name: 'Cursor Agent',
-      login: 'cursor-agent login',
-      install: 'curl https://cursor.com/install -fsS | bash',
-    },
-  ],
-  // It has no sign-in of its own: opening it offers one.
-  ['copilot', { name: 'GitHub Copilot CLI', login: 'copilot', install: npm('@github/copilot') }],
-]);
-
-export const label = (id: string): string => TOOLS.get(id)?.name ?? id;
-export const loginCommand = (id: string): string | undefined => TOOLS.get(id)?.login;
-export const installCommand = (id: string): string | undefined => TOOLS.get(id)?.install;
+export const loginCommand = (id: string): string | undefined => agentTool(id)?.signInCmd;
+export const installCommand = (id: string): string | undefined => agentTool(id)?.repairCmd;
 
 export const reinstallFix = (id: string): AgentFix =>
   fix('Reinstall the CLI, then test again.', installCommand(id));
@@ -125,16 +105,18 @@ const RULES: readonly Rule[] = [
     (text) =>
       WHAT_WAS_REFUSED.test(text) &&
       (REFUSED.test(text) || (/\b(denied|rejected)\b/i.test(text) && !SIGN_IN.test(text))),
-    (id, name) => ({
-      code: 'needs_permission',
-      summary: `${name} didn't have permission to run a command.`,
-      fix:
-        id === 'opencode' || id === 'brimlet_code'
-          ? fix(
-              'Look at the section permission.bash of your opencode.json: a rule there refuses it. Whatever that file allows, publishing, deleting and payments still need your approval in Brimlet.',
-            )
-          : fix(`Allow it in the permission settings of ${name}, then test again.`),
-    }),
+    (id, name) => {
+      const rules = agentTool(id)?.permissionRules;
+      return {
+        code: 'needs_permission',
+        summary: `${name} didn't have permission to run a command.`,
+        fix: fix(
+          rules
+            ? `Look at ${rules}: a rule there refuses it. Whatever that file allows, publishing, deleting and payments still need your approval in Brimlet.`
+            : `Allow it in the permission settings of ${name}, then test again.`,
+        ),
+      };
+    },
   ],
   [
     says(
@@ -216,10 +198,12 @@ const RULES: readonly Rule[] = [
 
 function signInFix(id: string, name: string): AgentFix {
   // Its key is lent by Brimlet: there is nothing the owner could sign in to.
-  if (id === 'brimlet_code')
+  if (isManagedAgent(id))
     return fix('This is for Brimlet to put right. Choose another model, or try again later.');
-  const command = id === 'opencode' ? 'opencode auth login' : loginCommand(id);
-  return fix(`Sign in to ${name} in a terminal, then test again.`, command);
+  return fix(
+    `Sign in to ${name} in a terminal, then test again.`,
+    loginCommand(id) ?? agentTool(id)?.loginCmd,
+  );
 }
 
 /** Names the cause behind a failed turn's own words. `id` is an id of detection. */

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentHealth, HealthStage } from '@/common/agents/detection';
+import { offeredAgent } from '@/common/agents/tools';
 import { parseJson } from '@/common/daemon/json.pure';
 import { detectAgent } from '@/quarn/cli/agent-detector';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
@@ -84,7 +85,7 @@ type Outcome = Omit<HealthVerdict, 'code'> & { code: HealthVerdict['code'] | 'ok
   >;
 type Reached = (stage: HealthStage['stage'], ok: boolean) => unknown;
 
-const adapterOf = (id: string) => getAdapter(id === 'claude' ? toRoleAgent(id) : id);
+const adapterOf = (id: string) => getAdapter(offeredAgent(id) ?? id);
 
 /** The program a turn of this agent would start. */
 async function programOf(adapter: AgentAdapter): Promise<string> {
@@ -116,7 +117,7 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
       ),
     };
   }
-  const lent = id === 'brimlet_code' && model ? await fetchGatewayCredential(model) : undefined;
+  const lent = isManagedAgent(id) && model ? await fetchGatewayCredential(model) : undefined;
   if (lent && !lent.ok) {
     reached('starts', false);
     const code = lent.code === 'not_connected' ? 'network_error' : 'not_entitled';
@@ -137,7 +138,7 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
  * than a missing one, and one that only took long, as after an update, is none of both: that gives nothing.
  */
 async function missingOrBroken(id: string): Promise<Outcome | undefined> {
-  if (id === 'brimlet_code') {
+  if (isManagedAgent(id)) {
     return (await findOpencode()) ? undefined : { code: 'broken_install', summary: NO_OPENCODE_MESSAGE };
   }
   const program = adapterOf(id)?.binary;

@@ -1,4 +1,6 @@
+import { type DetectorId, isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentModelOption } from '@/common/agents/detection';
+import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { PLAIN_OUTPUT_ENV } from '@/quarn/cli/plain-output.pure';
@@ -14,26 +16,22 @@ export { stripAnsi };
 
 /** How a tool is asked for the models it can run for this user, on this computer. */
 interface ModelLister {
-  program: string;
   args: string[];
   parse: (output: string) => AgentModelOption[];
   maxChars?: number;
 }
 
-const LISTERS: ReadonlyMap<string, ModelLister> = new Map<string, ModelLister>([
-  ['opencode', { program: 'opencode', args: ['models'], parse: parseTokenLines }],
+/** Null for tools that have no such command. */
+const LISTERS: Readonly<Record<DetectorId, ModelLister | null>> = {
+  claude: null,
   // Its catalogue carries the instructions of every model.
-  [
-    'codex',
-    { program: 'codex', args: ['debug', 'models'], parse: parseCodexCatalog, maxChars: 16 * 1024 ** 2 },
-  ],
-  ['cursor', { program: 'cursor-agent', args: ['models'], parse: parseLabeledLines }],
-]);
-
-/** Choices a tool takes though they name no model, so that no run ever reports them. */
-const ALWAYS_VALID: ReadonlyMap<string, AgentModelOption[]> = new Map([
-  ['copilot', [{ value: 'auto', label: 'Auto', description: 'Copilot picks' }]],
-]);
+  codex: { args: ['debug', 'models'], parse: parseCodexCatalog, maxChars: 16 * 1024 ** 2 },
+  opencode: { args: ['models'], parse: parseTokenLines },
+  // The cloud says what is on offer.
+  brimlet_code: null,
+  cursor: { args: ['models'], parse: parseLabeledLines },
+  copilot: null,
+};
 
 const TTL_MS = 5 * 60_000;
 const LIST_TIMEOUT_MS = 15_000;
@@ -50,14 +48,15 @@ export async function listAgentModels(
   agentId: string,
   { force = false }: { force?: boolean } = {},
 ): Promise<AgentModelOption[] | null> {
-  if (agentId === 'brimlet_code') return managedModels();
-  const lister = LISTERS.get(agentId);
-  if (!lister) return modelsSeen(agentId);
+  if (isManagedAgent(agentId)) return managedModels();
+  const lister = LISTERS[agentId as DetectorId];
+  const program = agentTool(agentId)?.bin;
+  if (!lister || !program) return modelsSeen(agentId);
   const known = cache.get(agentId);
   if (!force && known && Date.now() - known.at < TTL_MS) return known.models;
 
-  const command = [lister.program, ...lister.args].join(' ');
-  const output = await run(lister);
+  const command = [program, ...lister.args].join(' ');
+  const output = await run(program, lister);
   if (output === undefined) return without(agentId, `${command} failed to run`);
   const models = lister.parse(output);
   if (models.length === 0) return without(agentId, unreadable(output));
@@ -96,19 +95,24 @@ async function modelsSeen(agentId: string): Promise<AgentModelOption[] | null> {
   const seen = (await observedModels(agentId))?.models ?? [];
   if (seen.length === 0) return without(agentId, 'no lister: this CLI publishes no model list');
   diagnostics.delete(agentId);
-  const always = ALWAYS_VALID.get(agentId) ?? [];
+  // Choices it takes though they name no model, so that no run ever reports them.
+  const always = agentTool(agentId)?.models ?? [];
   return [
-    ...always,
+    ...always.map(({ value, label, hint }) => ({ value, label, ...(hint && { description: hint }) })),
     ...seen
       .filter((model) => !always.some(({ value }) => value === model))
       .map((model) => ({ value: model, label: model, description: 'seen on a recent run' })),
   ];
 }
 
-async function run({ program, args, maxChars = MAX_LIST_CHARS }: ModelLister): Promise<string | undefined> {
+async function run(
+  program: string,
+  { args, maxChars = MAX_LIST_CHARS }: ModelLister,
+): Promise<string | undefined> {
   // The same copy that turns run on: another one may know other providers.
-  if (program === 'opencode') await findOpencode();
-  const result = await runAgentTool(program === 'opencode' ? opencodePath() : program, args, {
+  const isOpencode = program === AGENT_TOOLS.opencode.bin;
+  if (isOpencode) await findOpencode();
+  const result = await runAgentTool(isOpencode ? opencodePath() : program, args, {
     env: { ...(await agentPathEnv()), ...PLAIN_OUTPUT_ENV },
     timeoutMs: LIST_TIMEOUT_MS,
     maxChars,

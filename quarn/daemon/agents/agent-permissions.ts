@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isRoleAgent, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import { changeUserFile } from '@/quarn/cli/user-file';
 import { OPENCODE_CONFIG_SCHEMA } from './gateway-credential';
@@ -37,9 +38,18 @@ const OPENCODE_GLOB = 'brimlet *';
 
 /** Call it before a turn of that agent. Never throws, and writes only when something is missing. */
 export function ensureAgentPermissions(agentId: string): void {
-  if (agentId === 'cursor') ensureCursorAllowsBrimlet();
-  if (agentId === 'opencode' || agentId === 'brimlet_code') ensureOpencodeAllowsBrimlet();
+  if (isRoleAgent(agentId)) ALLOWS_BRIMLET[agentId]?.();
 }
+
+/** Null for tools that are told on their command line. */
+const ALLOWS_BRIMLET: Readonly<Record<RoleAgent, (() => void) | null>> = {
+  claude_code: null,
+  codex: null,
+  opencode: () => ensureOpencodeAllowsBrimlet(),
+  brimlet_code: () => ensureOpencodeAllowsBrimlet(),
+  cursor: () => ensureCursorAllowsBrimlet(),
+  copilot: null,
+};
 
 export const cursorConfigPath = (home = homedir()): string => join(home, '.cursor', 'cli-config.json');
 

@@ -12,6 +12,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { McpConnection } from '@/common/agents/agent-config';
+import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import { AGENT_TOOLS } from '@/common/agents/tools';
 import {
   cursorConfigPath,
   ensureCursorAllowsBrimlet,
@@ -179,6 +181,14 @@ describe('MCP servers for one run', () => {
       ['opencode', []],
     ] as const) {
       expect(wireMcpFor(agent, list)).toMatchObject({ wired: false, servers: list });
+    }
+  });
+
+  it('reach exactly the tools that pages say they reach', () => {
+    for (const agent of ROLE_AGENTS) {
+      const { wired, cleanup } = wireMcpFor(agent, servers);
+      cleanup();
+      expect([agent, wired]).toEqual([agent, AGENT_TOOLS[agent].takesMcp]);
     }
   });
 });

@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { McpConnection } from '@/common/agents/agent-config';
+import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { offeredAgent } from '@/common/agents/tools';
 import { isRecord } from '@/common/daemon/json.pure';
 
 /**
@@ -28,29 +30,36 @@ export interface McpWiring {
 /** Hands the servers to a tool in the way it takes them. Never throws. */
 export function wireMcpFor(agentId: string, servers: readonly McpConnection[]): McpWiring {
   const none: McpWiring = { servers, wired: false, cleanup: () => {} };
-  if (servers.length === 0) return none;
+  const agent = offeredAgent(agentId);
+  if (servers.length === 0 || !agent) return none;
   try {
-    switch (agentId) {
-      case 'claude':
-      case 'claude_code':
-      case 'copilot':
-        return { ...none, wired: true, ...configFile(servers) };
-      case 'codex': {
-        const { extraArgs, env } = codexServers(servers);
-        return extraArgs.length > 0 ? { ...none, wired: true, extraArgs, env } : none;
-      }
-      case 'opencode':
-      case 'brimlet_code': {
-        const configJson = opencodeConfig(servers);
-        return Object.keys(configJson.mcp).length > 0 ? { ...none, wired: true, configJson } : none;
-      }
-      default:
-        return none;
-    }
+    const handed = WIRES[agent]?.(servers);
+    return handed ? { ...none, wired: true, ...handed } : none;
   } catch {
     return none;
   }
 }
+
+/** Gives nothing when none of the servers is usable. */
+type Wire = (servers: readonly McpConnection[]) => Partial<McpWiring> | undefined;
+
+const wireOpencode: Wire = (servers) => {
+  const configJson = opencodeConfig(servers);
+  return hasEntries(configJson.mcp) ? { configJson } : undefined;
+};
+
+/** Null for a tool that takes none per run. */
+const WIRES: Readonly<Record<RoleAgent, Wire | null>> = {
+  claude_code: configFile,
+  copilot: configFile,
+  codex: (servers) => {
+    const { extraArgs, env } = codexServers(servers);
+    return extraArgs.length > 0 ? { extraArgs, env } : undefined;
+  },
+  opencode: wireOpencode,
+  brimlet_code: wireOpencode,
+  cursor: null,
+};
 
 function configFile(servers: readonly McpConnection[]): Pick<McpWiring, 'configPath' | 'cleanup'> {
   const folder = mkdtempSync(join(tmpdir(), 'brimlet-mcp-'));

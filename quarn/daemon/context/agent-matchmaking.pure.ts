@@ -1,7 +1,9 @@
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { RoleConfig } from '@/common/agents/agent-config';
-import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import { isRoleAgent, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentUsage } from '@/common/agents/detection';
+import { AGENT_TOOLS } from '@/common/agents/tools';
+import type { ModelTier } from '@/common/agents/tools/agent-tool';
 import type { AgentAvailability } from '@/quarn/daemon/agents/agent-availability';
 import { blockedModelsLine } from '@/quarn/daemon/agents/model-policy';
 
@@ -10,50 +12,8 @@ import { blockedModelsLine } from '@/quarn/daemon/agents/model-policy';
  * plan is left, and what a step is worth. The owner's team decides where the manager has no reason to.
  */
 
-type Tier = 'frontier' | 'balanced' | 'economy';
-
-interface AgentProfile {
-  strengths: string;
-  /** Only where the names hold true on every computer. */
-  models?: Readonly<Record<Tier, string>>;
-  efforts?: readonly string[];
-  note: string;
-}
-
-/** By the id that a team stores, which is the one `--agent` takes. */
-const AGENT_PROFILES: Readonly<Record<string, AgentProfile>> = {
-  claude_code: {
-    strengths: 'long changes across many files, reading a codebase nobody explained, careful refactoring',
-    models: { frontier: 'opus', balanced: 'sonnet', economy: 'haiku' },
-    efforts: ['low', 'medium', 'high', 'xhigh', 'max'],
-    note: 'These names always mean the present model of their tier; prefer them to the id of one version.',
-  },
-  codex: {
-    strengths: 'tight changes with a clear description, work driven by tests; it follows an exact spec',
-    efforts: ['low', 'medium', 'high', 'xhigh'],
-    note: 'Its model ids change often: leave the model unset and choose with the effort.',
-  },
-  cursor: {
-    strengths: 'fast edits with clear limits, finding its way in a large codebase',
-    note: "Leave the model unset unless the owner named one, and never set an effort. It can't be given a role's MCP servers, so never give it a step whose whole job is to call one.",
-  },
-  copilot: {
-    strengths:
-      "everyday building with a good sense of the repository, often paid for by the owner's employer",
-    note: 'Leave the model unset or use "auto". It counts premium requests, so the cost of its long steps can\'t be compared with that of the others.',
-  },
-  brimlet_code: {
-    strengths: 'everyday building on the models the owner configured',
-    note: 'Its models differ from computer to computer: leave the model unset.',
-  },
-  opencode: {
-    strengths: 'everyday building on whatever providers are set up here',
-    note: 'Its models differ from computer to computer: leave the model unset.',
-  },
-};
-
 /** By the shape of the work, not by who does it. */
-const WORK_GUIDE: readonly { work: string; tier: Tier; effort: string }[] = [
+const WORK_GUIDE: readonly { work: string; tier: ModelTier; effort: string }[] = [
   { work: 'a version bump, dependency fix, config or copy change', tier: 'balanced', effort: 'low' },
   { work: 'a bug with a known cause, or a small change in one file', tier: 'balanced', effort: 'low' },
   { work: 'a feature across several files in one app', tier: 'balanced', effort: 'medium' },
@@ -85,7 +45,7 @@ export interface MatchmakingInput {
 
 export function matchmakingBlock(input: MatchmakingInput): string | undefined {
   const { availability = [], usage = {}, roles = [] } = input;
-  const agents = input.installed.filter((id) => Object.hasOwn(AGENT_PROFILES, id));
+  const agents = input.installed.filter(isRoleAgent);
   if (agents.length === 0) return undefined;
   const usageOf = (id: string) => usage[id] ?? usage[toDetectorId(id)];
   const team = roles.filter(({ role }) => role.trim());
@@ -112,8 +72,9 @@ export function matchmakingBlock(input: MatchmakingInput): string | undefined {
     .join('\n');
 }
 
-function agentLine(id: string): string {
-  const { strengths, models, efforts, note } = AGENT_PROFILES[id]!;
+/** By the id that a team stores, which is the one `--agent` takes. */
+function agentLine(id: RoleAgent): string {
+  const { strengths, models, efforts, note } = AGENT_TOOLS[id].planning;
   const tiers = Object.entries(models ?? {}).map((tier) => tier.join('='));
   return [
     `  - ${id} (${roleAgentName(id)}) — ${strengths}.`,

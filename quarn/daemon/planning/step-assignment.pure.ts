@@ -1,5 +1,6 @@
 import type { RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { agentTool } from '@/common/agents/tools';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { resolveEffectiveRoleAgent } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunnerContext } from './plan-context';
@@ -18,9 +19,9 @@ export type AgentTest = (agent: RoleAgent) => boolean;
 /** Roles that only read and report. */
 const ECONOMY_ROLES: ReadonlySet<string> = new Set(['qa', 'security', 'sre', 'analyst']);
 
-/** A cheaper model where nobody chose one. Only Claude Code's names for its tiers outlive a release. */
+/** A cheaper model where nobody chose one. */
 const economyModelFor = (role: string | null | undefined, agent: string): string | undefined =>
-  role && ECONOMY_ROLES.has(role) && agent === 'claude_code' ? 'sonnet' : undefined;
+  role && ECONOMY_ROLES.has(role) ? agentTool(agent)?.reportingModel : undefined;
 
 /**
  * What is chosen for the step wins, then its teammate's setting, then the conversation's own. A model only ever goes with

@@ -5,7 +5,7 @@ import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
-import { READ_ONLY_ARGS } from '@/quarn/cli/role-spawn.pure';
+import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
 import {
@@ -165,10 +165,9 @@ const chooseTeammate: Choose = async (body, team) => {
 /** Another agent tool that looks at something and reports; it changes nothing. */
 const chooseLookout: Choose = async (body) => {
   const agent = textOf(body.agent)?.trim();
-  if (!isRoleAgent(agent) || !READ_ONLY_ARGS[agent] || body.readOnly !== true) {
-    const able = Object.keys(READ_ONLY_ARGS).join(', ');
+  if (!isRoleAgent(agent) || !LOOKOUTS.includes(agent) || body.readOnly !== true) {
     return {
-      refused: `An agent can only be sent to look (\`readOnly\`), and only one of: ${able}. File other work as a subtask.`,
+      refused: `An agent can only be sent to look (\`readOnly\`), and only one of: ${LOOKOUTS.join(', ')}. File other work as a subtask.`,
     };
   }
   const model = textOf(body.model);

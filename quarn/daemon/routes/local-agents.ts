@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
-import { isRoleAgent, toDetectorId, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { toDetectorId, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
+import { offeredAgent } from '@/common/agents/tools';
 import { isRecord } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { readAgentUsage, readAllAgentUsage } from '@/quarn/cli/agent-usage';
@@ -48,7 +49,7 @@ export const handleLocalAgents: RouteHandler = async (request, response, context
 };
 
 /** Only known ids get through: an unknown one would otherwise stand for the default agent. */
-const isAgent = (id: string) => id === 'claude' || isRoleAgent(id);
+const isAgent = (id: string) => offeredAgent(id) !== undefined;
 
 const notFound = (response: ServerResponse) =>
   sendError(response, 'bad_request', 'There is nothing at this address of the local agents.', 404);

@@ -1,5 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
 import type { AgentAdapter, RunError } from '@/quarn/daemon/agents/adapter-types';
@@ -49,7 +50,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
   const { opts, control } = turn;
   let { model } = settings;
   let credential: string | undefined;
-  if (agentId === 'brimlet_code') {
+  if (isManagedAgent(agentId)) {
     const managed = await startManaged(turn, model);
     if (!managed.ok) return notStarted({ code: 'not_entitled', summary: managed.refusal });
     model = managed.model;
@@ -136,7 +137,7 @@ async function follow(
 
   const pump = new EventPump(turn, agentId, wiring?.servers);
   const output = new AttemptOutput(child, adapter, (event) => {
-    if (event.usage && agentId === 'brimlet_code') void turn.managed?.spend(turn, event.usage);
+    if (event.usage && isManagedAgent(agentId)) void turn.managed?.spend(turn, event.usage);
     return pump.take(event);
   });
   const watched = {
@@ -171,7 +172,7 @@ async function follow(
   const clean = code === 0 && !record.errorText && !isHalted(control);
   await pump.settle(control.stopped ? 'cancelled' : clean || record.finished ? 'completed' : 'failed');
   noteTurnSpend({ ...record.usage, agentId, taskId: chargedTask(opts), at: Date.now() });
-  if (agentId === 'brimlet_code') {
+  if (isManagedAgent(agentId)) {
     const { firstWordAt } = record;
     turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);
   }

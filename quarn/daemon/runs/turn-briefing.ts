@@ -1,4 +1,5 @@
 import type { McpConnection } from '@/common/agents/agent-config';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/role-prompt.pure';
@@ -95,9 +96,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
     projectApps: listAppsAround(folder),
     appPort,
     ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
-    connectedAgents: agents
-      .filter(({ installed }) => installed)
-      .map(({ id }) => (id === 'claude' ? 'claude_code' : id)),
+    connectedAgents: agents.filter(({ installed }) => installed).map(({ id }) => toRoleAgent(id)),
   };
   const changing: PromptOptions = {
     projectMemory: projectMemory || undefined,

@@ -1,20 +1,15 @@
 'use client';
 
 import { useEffect, useState } from 'react';
-import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentModelOption } from '@/common/agents/detection';
 import {
   getProviderImageFromGatewayModelId,
   getProviderSlugFromGatewayModelId,
 } from '@/common/agents/model-names.pure';
+import type { ModelOption } from '@/common/agents/tools/agent-tool';
 import { Button, Field, Input, Select, type SelectOption, StatusPill } from '@/src/components/kit';
-import {
-  CUSTOM_MODEL,
-  effortsForModel,
-  type ModelOption,
-  modelListNote,
-  modelRow,
-} from '@/src/constants/model-options';
+import { CUSTOM_MODEL, effortsForModel, modelListNote, modelRow } from '@/src/constants/model-options';
 import type { ModelChoice } from './own-team.pure';
 import { ProviderAvatar } from './provider-avatar';
 import { useAgentModels } from './use-local-agents';
@@ -110,7 +105,7 @@ function modelOption(agent: RoleAgent, model: AgentModelOption & ModelOption): S
     ) : (
       label
     ),
-    ...(agent === 'brimlet_code' && {
+    ...(isManagedAgent(agent) && {
       icon: (
         <ProviderAvatar
           src={getProviderImageFromGatewayModelId(model.value)}

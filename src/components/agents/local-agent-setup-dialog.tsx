@@ -3,7 +3,7 @@
 import { Check, ChevronRight, Gift } from 'lucide-react';
 import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
-import { ROLE_AGENTS, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, ROLE_AGENTS, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import { Badge, InlineStatus, Modal, Spinner } from '@/src/components/kit';
 import { AgentMark } from './agent-mark';
 import type { ModelChoice } from './own-team.pure';
@@ -78,7 +78,7 @@ function AgentList({
 }) {
   // The one that needs the least to begin.
   const recommended =
-    ROLE_AGENTS.find((id) => get(id)?.authed === true && id !== 'brimlet_code') ??
+    ROLE_AGENTS.find((id) => get(id)?.authed === true && !isManagedAgent(id)) ??
     ROLE_AGENTS.find((id) => get(id)?.installed) ??
     'claude_code';
   return (

@@ -2,8 +2,9 @@
 
 import { Check, Gift } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import { AGENTS, type AgentEntry, installedWith } from '@/common/agents/agent-catalogue';
+import { AGENTS, installedWith } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { effortsFor, freeModelLabel, modelsFor } from '@/src/constants/model-options';
@@ -172,7 +173,7 @@ export function AgentSetupSteps({
 }
 
 /** The commands of one step, with a terminal to run them in. */
-function Commands({ step, entry, free }: { step: 'install' | 'login'; entry: AgentEntry; free: boolean }) {
+function Commands({ step, entry, free }: { step: 'install' | 'login'; entry: AgentTool; free: boolean }) {
   const terminal = useRef<SetupTerminalHandle>(null);
   const run = (command: string) => terminal.current?.run(command);
   const { name, requiredPlan, loginCmd, preLoginCommand } = entry;

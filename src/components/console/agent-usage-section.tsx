@@ -3,6 +3,7 @@
 import { ChevronDown, LoaderCircle } from 'lucide-react';
 import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
+import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentUsage, UsageWindow } from '@/common/agents/detection';
 import { getOrganizationCredit } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -37,7 +38,7 @@ export function AgentUsageSection({
     .filter(({ status }) => status !== 'unavailable')
     .sort((a, b) => agentRank(a.id) - agentRank(b.id));
   // The built-in agent has no plan whose usage could be read; its row tells the credits.
-  const planned = entries.filter(({ id }) => id !== 'brimlet_code');
+  const planned = entries.filter(({ id }) => !isManagedAgent(id));
   const unsupported = planned.filter(({ status }) => status === 'unsupported');
   const readable = planned.filter(({ status }) => status !== 'unsupported');
   const title = standalone ? 'Agent usage' : 'What the team has left';

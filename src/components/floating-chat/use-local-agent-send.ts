@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import type { AppRecord } from '@/common/apps/app-record';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
@@ -63,11 +64,9 @@ export function notifyLocalAgentStarted(
   agentType?: string | null,
 ): void {
   toast.success('Your local agent is working on this.', {
-    // The included agent is paid from the organization's credit.
-    description:
-      agentType === 'brimlet_code'
-        ? undefined
-        : 'Runs on your own agent subscription — no Brimlet credits used.',
+    description: isManagedAgent(agentType)
+      ? undefined
+      : 'Runs on your own agent subscription — no Brimlet credits used.',
     action: { label: 'Watch it run', onClick: () => router.push(href) },
   });
 }

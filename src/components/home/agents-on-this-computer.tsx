@@ -3,7 +3,7 @@
 import { RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
-import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
@@ -47,7 +47,7 @@ export function AgentsOnThisComputer() {
   if (!available) return null;
   const stateOf = (id: string) => {
     const found = data?.find((agent) => agent.id === id);
-    return id === 'brimlet_code' ? managedState(found, managed.data?.models) : agentState(found);
+    return isManagedAgent(id) ? managedState(found, managed.data?.models) : agentState(found);
   };
   return (
     <section aria-labelledby="agents-here">
@@ -72,7 +72,7 @@ export function AgentsOnThisComputer() {
       <ul className="divide-y rounded-lg border bg-raised">
         {AGENT_ORDER.map((id) => (
           <AgentRow key={id} id={id}>
-            {loading || (id === 'brimlet_code' && managed.loading) ? (
+            {loading || (isManagedAgent(id) && managed.loading) ? (
               <Skeleton className="h-4 w-20" />
             ) : (
               <State name={AGENTS[id]!.name} state={stateOf(id)} onNext={() => setUp(toRoleAgent(id))} />

@@ -1,5 +1,6 @@
 import type { McpConnection, RoleConfig, RoleReference } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { agentTool } from '@/common/agents/tools';
 import { isRecord } from '@/common/daemon/json.pure';
 
 /** A teammate as the team page holds it. `known`: the catalogue has its role. */
@@ -95,10 +96,8 @@ export function vendorSpread(
   return { agent: first.agent, onOne: active.length, total: active.length };
 }
 
-const WIRED: readonly string[] = ['claude_code', 'codex', 'copilot', 'opencode', 'brimlet_code'];
-
 /** Whether the agent gets a teammate's MCP servers as tools. */
-export const wiresMcp = (agent: string) => WIRED.includes(agent);
+export const wiresMcp = (agent: string) => agentTool(agent)?.takesMcp === true;
 
 /** The entry that the agent's tool is given, with its secrets hidden, or why it is given none. */
 export function mcpPreview({ name, transport, command, args, url, env }: McpConnection): string {

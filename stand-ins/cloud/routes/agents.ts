@@ -1,3 +1,4 @@
+import { isRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import { REGISTRY_SKILLS } from '@/stand-ins/cloud/catalog/skills';
 import { collection } from '@/stand-ins/cloud/collection';
@@ -29,8 +30,6 @@ function writeTeam(call: Call) {
   return call.body;
 }
 
-const AGENTS = ['claude_code', 'codex', 'opencode', 'brimlet_code', 'cursor', 'copilot'];
-
 interface FoundAgent {
   agentId: string;
   installed: boolean;
@@ -61,8 +60,8 @@ function localAgents(call: Call, found: FoundAgent[]) {
 }
 
 const knownAgent = (agentId: unknown) => {
-  if (!AGENTS.includes(agentId as string)) throw badRequest(`"${agentId}" is no agent that Brimlet knows.`);
-  return agentId as string;
+  if (!isRoleAgent(agentId)) throw badRequest(`"${agentId}" is no agent that Brimlet knows.`);
+  return agentId;
 };
 
 function report(call: Call) {

@@ -1,5 +1,6 @@
 import { Bot, Text, User } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
+import { agentTool } from '@/common/agents/tools';
 import {
   type ChipColor,
   labelVisual,
@@ -83,7 +84,7 @@ function PriorityChip({ priority, showLabel = true }: { priority: string; showLa
   );
 }
 
-const agentName = (type: string) => (type === 'claude_code' ? 'Claude' : type);
+const agentName = (type: string) => agentTool(type)?.boardName ?? type;
 
 /** One thing to do, on the board or on its way over it. */
 export function WorkItemCard({

@@ -5,14 +5,13 @@ import {
   prettyModelName,
   providerImage,
 } from '@/common/agents/model-names.pure';
+import { agentTool } from '@/common/agents/tools';
 import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
 import { cn } from '@/src/components/kit';
 
-const MAKER: Readonly<Record<string, string>> = { claude_code: 'anthropic', codex: 'openai' };
-
 function pictureOf(agentType: string | null | undefined, model: string | null | undefined): string | null {
   if (model && stripGatewayPrefix(model) !== model) return getProviderImageFromGatewayModelId(model);
-  const maker = agentType ? MAKER[agentType] : undefined;
+  const maker = agentTool(agentType)?.maker;
   return maker ? providerImage(maker) : null;
 }
 

@@ -1,0 +1,38 @@
+import type { AgentTool } from './agent-tool';
+
+const PACKAGE = '@github/copilot';
+
+export const copilot: AgentTool = {
+  id: 'copilot',
+  name: 'GitHub Copilot',
+  productName: 'Copilot',
+  programName: 'GitHub Copilot CLI',
+  icon: '/brand/ai-agents/copilot-light.svg',
+  iconDark: '/brand/ai-agents/copilot-dark.svg',
+
+  bin: 'copilot',
+  packageName: PACKAGE,
+  launchCmd: 'copilot',
+
+  installUrl: 'https://docs.github.com/copilot/concepts/agents/about-copilot-cli',
+  installHint: `npm install -g ${PACKAGE}`,
+  repairCmd: `npm install -g ${PACKAGE}`,
+  // It has no sign-in of its own: opening it offers one.
+  loginCmd: 'copilot',
+  signInCmd: 'copilot',
+  authCheckCmd: '',
+  requiredPlan: 'Copilot (any paid plan)',
+
+  models: [{ value: 'auto', label: 'Auto', hint: 'Copilot picks' }],
+  efforts: [],
+
+  takesMcp: true,
+  readOnlyArgs: ['--plan'],
+
+  backupPlace: 4,
+  planning: {
+    strengths:
+      "everyday building with a good sense of the repository, often paid for by the owner's employer",
+    note: 'Leave the model unset or use "auto". It counts premium requests, so the cost of its long steps can\'t be compared with that of the others.',
+  },
+};
