@@ -54,7 +54,7 @@ export function nextStepLabel(text: string): NextStepLabel {
 export const nextStepLabels = (steps: readonly string[]) => steps.map(nextStepLabel);
 
 function split(text: string): [string, string] | undefined {
-  const at = /\s+(?:—|–|--)\s+/.exec(text);
+  const at = /\s(?:—|–|--)\s/.exec(text);
   if (!at) return undefined;
   const title = text.slice(0, at.index).trim();
   const detail = text.slice(at.index + at[0].length).trim();
@@ -67,7 +67,7 @@ function shorten(text: string): string {
     .replaceAll('`', '')
     .replace(/\s+/g, ' ')
     .trim()
-    .replace(/[.!]+$/, '');
+    .replace(/(?<![.!])[.!]+$/, '');
   if (plain.length <= MAX_TITLE) return plain;
   const lower = plain.toLowerCase();
   const prefixes = CUTS.map((cut) => lower.indexOf(cut))

@@ -7,9 +7,6 @@
 /** Programs whose "-c" holds the command that really runs. */
 export const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
 
-/** Past this a "$(" counts as ordinary text: looking further would cost time on hostile input. */
-const MAX_SUBSTITUTION = 400;
-
 /** Text in which no character can mean anything to these splitters. */
 const PLAIN = /[^"'\\$`|&;\n{}\s]+/y;
 
@@ -29,16 +26,16 @@ function quoteEnd(text: string, open: number): number {
   return -1;
 }
 
-/** Where the "$(" at `open` closes, or -1. */
-function substitutionEnd(text: string, open: number): number {
-  if (text[open] !== '$' || text[open + 1] !== '(') return -1;
-  let depth = 0;
-  const limit = Math.min(text.length, open + MAX_SUBSTITUTION);
-  for (let at = open + 1; at < limit; at++) {
-    if (text[at] === '(') depth++;
-    else if (text[at] === ')' && --depth === 0) return at;
+/** Where each "$(" closes, by where it opens. All at once: they may be nested thousands deep. */
+function substitutionEnds(text: string): ReadonlyMap<number, number> {
+  const ends = new Map<number, number>();
+  if (!text.includes('$(')) return ends;
+  const open: number[] = [];
+  for (const { 0: bracket, index } of text.matchAll(/[()]/g)) {
+    if (bracket === '(') open.push(index);
+    else ends.set((open.pop() ?? 0) - 1, index);
   }
-  return -1;
+  return ends;
 }
 
 /**
@@ -47,6 +44,7 @@ function substitutionEnd(text: string, open: number): number {
  */
 export function splitCommands(command: string, separators: readonly string[]): string[] {
   const opensSubstitutions = separators.includes('$(');
+  const ends = opensSubstitutions ? undefined : substitutionEnds(command);
   const pieces: string[] = [];
   let start = 0;
   let at = 0;
@@ -67,7 +65,7 @@ export function splitCommands(command: string, separators: readonly string[]): s
       if (opens) closing = end;
       at = end > 0 && !opens ? end + 1 : at + 1;
     } else {
-      const end = opensSubstitutions ? -1 : substitutionEnd(command, at);
+      const end = (char === '$' && ends?.get(at)) || -1;
       const separator = end > 0 ? undefined : separators.find((each) => command.startsWith(each, at));
       if (separator) {
         pieces.push(command.slice(start, at));
@@ -89,6 +87,7 @@ const runsCommand = (quoted: string) => /(^|[^\\])(\$\(|`)/.test(quoted);
  */
 export function argsOf(command: string): string[] {
   const words: string[] = [];
+  const ends = substitutionEnds(command);
   let word: string | undefined;
   let at = 0;
   const take = (text: string, end: number) => {
@@ -100,7 +99,7 @@ export function argsOf(command: string): string[] {
     const next = command[at + 1] ?? '';
     const plain = plainEnd(command, at);
     const quoted = char === '"' || char === "'" ? quoteEnd(command, at) : -1;
-    const substituted = substitutionEnd(command, at);
+    const substituted = (char === '$' && ends.get(at)) || -1;
     if (plain > at) take(command.slice(at, plain), plain);
     else if (quoted > 0) {
       const inside = command.slice(at + 1, quoted);

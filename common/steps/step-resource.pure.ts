@@ -31,9 +31,9 @@ export const RESOURCE_LABEL: Readonly<Record<StepResource['kind'], string>> = {
   reference: 'Reference',
 };
 
-/** A path into a skill's folder, inside any longer text; its one group is the skill's name. */
-const SKILL_PATH =
-  /[^\s"'\x60;&|]*\.?(?:claude|agents)[/\\]skills[/\\]([^\s"'\x60;&|/\\]+)(?:[/\\][^\s"'\x60;&|/\\]+)?/i;
+/** A skill's folder inside any longer text; its one group is the skill's name. */
+const SKILL_FOLDER = /(?:claude|agents)[/\\]skills[/\\]([^\s"'\x60;&|/\\]+)(?:[/\\][^\s"'\x60;&|/\\]+)?/i;
+const ENDS_PATH = /[\s"'\x60;&|]/;
 
 /** The most certain answer first: an MCP name states its server, a path only suggests a skill or reference. */
 export function classifyStepResource({ tool, input, context }: StepResourceInput): StepResource | null {
@@ -70,17 +70,29 @@ function usedSkill(tool: string, values: readonly string[], enabled: readonly st
     if (named) return resource('skill', named.replace(/^skills?\//, ''));
   }
   for (const value of values) {
-    const path = SKILL_PATH.exec(value);
-    if (path?.[1]) return resource('skill', path[1], path[0]);
+    const found = skillPath(value);
+    if (found) return resource('skill', found.skill, found.path);
   }
   for (const skill of enabled) {
     if (skill.length < 3) continue;
     const value = values.find((candidate) =>
       candidate.toLowerCase().includes(`skills/${skill.toLowerCase()}`),
     );
-    if (value) return resource('skill', skill, SKILL_PATH.exec(value)?.[0]);
+    if (value) return resource('skill', skill);
   }
   return null;
+}
+
+/**
+ * The folder is looked for first and what stands before it second: the other way round, a picture that an agent writes
+ * into a page would be searched anew from each of its characters.
+ */
+function skillPath(text: string): { skill: string; path: string } | null {
+  const found = SKILL_FOLDER.exec(text);
+  if (!found?.[1]) return null;
+  let start = found.index;
+  while (start > 0 && !ENDS_PATH.test(text.charAt(start - 1))) start--;
+  return { skill: found[1], path: text.slice(start, found.index + found[0].length) };
 }
 
 function usedReference(values: readonly string[], references: readonly RoleReference[]): StepResource | null {

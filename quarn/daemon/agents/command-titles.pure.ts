@@ -9,6 +9,8 @@ const COMMAND_WORD = /^[a-z][\w+-]{0,30}$/i;
 const OUR_APP_FOLDER = /(^|-)[0-9a-f]{8}$/i;
 
 const MAX_SHELL_DEPTH = 3;
+/** Each layer is read anew, and nobody wraps a command that often. */
+const MAX_LAYERS = 6;
 /** A title needs the first words only, and `npx npx npx …` must not lead anywhere deep. */
 const MAX_WORDS = 500;
 
@@ -28,11 +30,13 @@ export function describeCommand(command: unknown, description?: unknown): string
 
 /** The one command worth naming, out of every wrapper, shell and compound around it. */
 function principalCommand(text: string): string {
-  for (let inner = text; ; ) {
+  let inner = text;
+  for (let layer = 0; layer < MAX_LAYERS; layer++) {
     const next = principalSegment(unwrapShell(withoutWrappers(inner)));
-    if (next === inner) return next;
+    if (next === inner) break;
     inner = next;
   }
+  return inner;
 }
 
 const WRAPPER =
@@ -62,7 +66,7 @@ const BLOCK_HEADER = /^(?:for|while|until|if|case)\b/i;
 /** The first part of a compound command that does something, past setup and the frame of loops. */
 function principalSegment(command: string): string {
   const parts = splitCommands(command, SEPARATORS)
-    .map((part) => part.replace(/^(?:(?:do|then|else)\s+|[({]\s*)/i, '').trim())
+    .map((part) => part.replace(/^(?:(?:do|then|else)\s+|(?:[({]\s*)+)/i, '').trim())
     .filter((part) => part !== '');
   const meaningful = parts.find(
     (part) =>

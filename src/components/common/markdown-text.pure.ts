@@ -58,3 +58,22 @@ export function tidyMarkdown(text: string): string {
     .join('\n')
     .trim();
 }
+
+/** Emphasis and links: the parser tries each of these marks with each other one of its paragraph. */
+const MARKS = /[*_~\]]/g;
+const MOST_MARKS = 1_000;
+const PARAGRAPH = /\n(?=[ \t]*(?:\n|[|>#]|[-+*][ \t]|\d{1,9}[.)][ \t]))/;
+/** Lists and quotes inside each other, deeper than anybody writes. */
+const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){50}/m;
+
+/**
+ * Whether reading the text as markdown would hold up its window for seconds. That is output which only looks like
+ * markdown, and reads best as it stands.
+ */
+export function isTangled(text: string): boolean {
+  const prose = splitAtFences(text).filter((piece) => !piece.code);
+  const paragraphs = prose.flatMap((piece) => piece.text.split(PARAGRAPH));
+  return (
+    TOO_DEEP.test(text) || paragraphs.some((paragraph) => (paragraph.match(MARKS)?.length ?? 0) > MOST_MARKS)
+  );
+}

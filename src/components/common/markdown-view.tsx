@@ -4,6 +4,7 @@ import './markdown.css';
 import { createContext, type MouseEvent, use, useEffect, useRef, useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
+import { isTangled } from './markdown-text.pure';
 import { openExternalUrl } from './open-links';
 
 /** Texts that were shown before: a list that scrolls back draws them at once. */
@@ -118,5 +119,6 @@ export function MarkdownView({
 function readKnown(content: string): Rendered {
   if (!content) return { html: '' };
   const html = known.get(content);
-  return html === undefined ? null : { html };
+  if (html !== undefined) return { html };
+  return isTangled(content) ? { text: content } : null;
 }

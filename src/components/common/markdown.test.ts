@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { addCodeHeaders } from './code-headers';
 import { processMarkdown } from './markdown';
+import { isTangled } from './markdown-text.pure';
 
 const FENCE = '```';
 
@@ -59,4 +60,18 @@ test('asks nobody for a picture', async () => {
   expect(html).toBe(
     '<p><a href="out/chart.png">Chart</a> <a href="/auth/v1/logout">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png">Far</a></p>',
   );
+});
+
+test('what would hold up its window for seconds is not read as markdown', () => {
+  for (const piece of ['A_=', '*a', '[a](', '> ', '- ', 'a_b=_c\n'])
+    expect(isTangled(piece.repeat(20_000))).toBe(true);
+  const ordinary = [
+    '- **One** and *two*: [three](#)\n',
+    '| **a** | _b_ |\n',
+    '**a** [b](#)\n\n',
+    '- '.repeat(40),
+    '-'.repeat(99),
+  ];
+  for (const piece of ordinary) expect(isTangled(piece.repeat(piece.includes('\n') ? 2_000 : 1))).toBe(false);
+  expect(isTangled(`${FENCE}\n${'*a_'.repeat(20_000)}\n${FENCE}`)).toBe(false);
 });

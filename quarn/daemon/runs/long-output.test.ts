@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import {
+  parseAgentAsks,
+  parseAgentCards,
+  stripAgentAsks,
+  stripAgentCards,
+} from '@/common/cards/agent-blocks.pure';
+import { requestNoticeFor } from '@/common/cards/message-type.pure';
+import { nextStepLabel, parseNextSteps } from '@/common/cards/next-steps.pure';
+import { classifyStepResource } from '@/common/steps/step-resource.pure';
+import { detectSubagentCommand } from '@/common/steps/subagent-command.pure';
+import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
+import { classify, meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
+import { describeCommand } from '@/quarn/daemon/agents/command-titles.pure';
+import { describeFileAction, describeToolName } from '@/quarn/daemon/agents/step-language.pure';
+import { redact } from '@/quarn/daemon/server/redact.pure';
+import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
+import { isTangled, tidyMarkdown } from '@/src/components/common/markdown-text.pure';
+import { readBrimletStep } from '@/src/components/conversation/steps/brimlet-steps.pure';
+import { parseReadOutput } from '@/src/components/conversation/steps/step-files.pure';
+import { displayStepTitle, readStep } from '@/src/components/conversation/steps/step-reading.pure';
+import { formatStepResults } from '@/src/components/conversation/steps/step-results.pure';
+import { extractLinks } from '@/src/components/conversation/thread/link-extraction.pure';
+import { noteText } from '@/src/components/conversation/thread/turns.pure';
+import { cpuTime } from '@/test/cpu-time';
+import { errorCardBlock } from './run-errors.pure';
+import { parseSubagentActions } from './subagent-trace';
+import { clean } from './terminal-capture';
+
+const LENGTH = 100_000;
+const PIECES = ['x', 'iVBORw0KGgo/AAAA+NSUhEUg', ' ', '\n', '{', '}', '(', '[', ']', '*', '*a_', '.', '$('];
+/** What follows a long run decides whether a pattern tries it again from each of its characters. */
+const TEXTS = PIECES.map((piece) => `a ${piece.repeat(LENGTH / piece.length)}\t~`);
+
+const inEachFormat = (text: string) => {
+  const call = { type: 'tool_use', name: 'Write', input: { file_path: text, content: text, command: text } };
+  const message = { content: [call, { type: 'text', text }, { type: 'tool_result', content: text }] };
+  const item = { type: 'command_execution', command: text, aggregated_output: text };
+  for (const agent of ROLE_AGENTS) {
+    const { parseEvent } = getAdapter(agent)!;
+    for (const type of ['assistant', 'user']) parseEvent({ type, message });
+    parseEvent({ type: 'item.completed', item });
+  }
+};
+
+/** Everything runs on one event loop: a reader that takes long over one agent's text holds up all the others. */
+test.each<[string, (text: string) => unknown]>([
+  ['lines of agent tools', inEachFormat],
+  ['titles of commands', (text) => describeCommand(text, text)],
+  ['titles of scripts', (text) => describeCommand(`sudo bash -c "cd x && ${text}"`)],
+  ['titles of files', (text) => describeFileAction('edit', text)],
+  ['titles of tools', (text) => describeToolName(text, { path: text })],
+  [
+    'resources',
+    (content) =>
+      classifyStepResource({
+        tool: 'Write',
+        input: { content },
+        context: { skills: ['brand'], references: [{ id: 'r', kind: 'folder', value: 'docs/brand' }] },
+      }),
+  ],
+  ['cards', (text) => [parseAgentCards(text), stripAgentCards(text), stripAgentCards(`brimlet ${text}`)]],
+  ['questions', (text) => [parseAgentAsks(`brimlet ${text}`), stripAgentAsks(`brimlet ${text}`)]],
+  ['notices', (content) => requestNoticeFor({ role: 'assistant', content })],
+  ['suggestions', (text) => parseNextSteps(`${text}\nNEXT: ${text}`)],
+  ['labels of suggestions', nextStepLabel],
+  ['redaction', redact],
+  ['handed work', (text) => [detectSubagentCommand(text), parseSubagentActions('claude_code', text)]],
+  ['verdicts', readVerifyToolResult],
+  ['failures', (text) => [classify('claude', text), meaningfulError(text), errorCardBlock('Failed', text)]],
+  ['terminals', clean],
+  ['messages', (text) => [isTangled(text), tidyMarkdown(text), noteText(text), extractLinks(text)]],
+  ['steps', (text) => readStep({ input: { command: text }, output: { stdout: text }, error: text })],
+  ['steps that edit', (command) => displayStepTitle({ title: 'Edit text in a file', input: { command } })],
+  ['steps of Brimlet', (text) => readBrimletStep(`brimlet ${text}`, text)],
+  ['results', (text) => [parseReadOutput(text), formatStepResults(text)]],
+])('reads long %s in time', (_, read) => {
+  const slow = TEXTS.filter((text) => cpuTime(() => read(text)) > 100);
+  expect(slow.map((text) => text.slice(0, 30))).toEqual([]);
+});
